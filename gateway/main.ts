@@ -6,9 +6,17 @@ import { StartFailure } from "./core/errors.ts";
 import { giveBackAtRest } from "./core/memory.ts";
 import { startGateway } from "./gateway.ts";
 import { OUTBOX_PATH } from "./core/outbox.ts";
-import { firstDayWithoutCbs, readCbs } from "./modules/tax/shared/rates.ts";
+import { firstDayWithoutCbs, readCbs, readFuelRates } from "./modules/tax/shared/rates.ts";
 
-const { PORT = "", ORBIVA_DATA = "", ORBIVA_USER, ORBIVA_PASSWORD, ORBIVA_CBS, ORBIVA_DEV } = process.env;
+const {
+  PORT = "",
+  ORBIVA_DATA = "",
+  ORBIVA_USER,
+  ORBIVA_PASSWORD,
+  ORBIVA_CBS,
+  ORBIVA_COMBUSTIVEIS,
+  ORBIVA_DEV,
+} = process.env;
 
 try {
   const port = Number(PORT || 3000);
@@ -16,6 +24,10 @@ try {
     throw new StartFailure(`PORT must be a number from 1 to 65535, not "${PORT}".`);
   if (ORBIVA_CBS && !readCbs())
     throw new StartFailure(`ORBIVA_CBS must be a year and its rate in percent, such as 2027=8.8, not "${ORBIVA_CBS}".`);
+  if (!readFuelRates())
+    throw new StartFailure(
+      `ORBIVA_COMBUSTIVEIS must be a year, the beginning of a fuel's code, and its IBS and CBS in reais, such as 2027:3201=0.05/0.45, not "${ORBIVA_COMBUSTIVEIS}".`,
+    );
   const { address, signIn, close } = await startGateway({
     port,
     dataFolder: ORBIVA_DATA ? resolve(ORBIVA_DATA) : fileURLToPath(new URL("../.data", import.meta.url)),

@@ -1,13 +1,16 @@
 /** A note as the official layout 4.00 writes it, element by element in the layout's order. */
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
 import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { modFreteOpcoes, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
-import { fuelName } from "../tax/shared/fuels.ts";
+import { fuelName, fuelsOn } from "../tax/shared/fuels.ts";
 import { fiscalText as text } from "./shared/fiscalText.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
 
@@ -273,9 +276,35 @@ const reformTax = (
   [`v${name}`]: money(valor),
 });
 
-function reform({ ibsCbs }: ImpostosJson): Xml {
+/** Fuels that are charged once: what is owed with this note, or was paid before. */
+function fuelReform({ ibsUf, ibsMunicipio, cbs, monofasia }: ImpostoIbsCbsJson, quantity: Decimal): Xml {
+  const { monofasiaPadrao: due, monofasiaRet: paid } = monofasia ?? {};
+  const ibs = rate(Number(ibsUf?.aliquotaProporcional ?? 0) + Number(ibsMunicipio?.aliquotaProporcional ?? 0));
+  return {
+    gMonoPadrao: due && {
+      qBCMono: upTo(quantity, 4),
+      adRemIBS: ibs,
+      adRemCBS: rate(cbs?.aliquotaProporcional),
+      vIBSMono: money(due.valorIbs),
+      vCBSMono: money(due.valorCbs),
+    },
+    gMonoRet: paid && {
+      qBCMonoRet: upTo(quantity, 4),
+      adRemIBSRet: ibs,
+      vIBSMonoRet: money(paid.valorIbs),
+      adRemCBSRet: rate(cbs?.aliquotaProporcional),
+      vCBSMonoRet: money(paid.valorCbs),
+    },
+    vTotIBSMonoItem: money(due?.valorIbs),
+    vTotCBSMonoItem: money(due?.valorCbs),
+  };
+}
+
+function reform({ ibsCbs }: ImpostosJson, quantity: Decimal): Xml {
   if (!ibsCbs?.cst) return undefined;
   const { cst, cClassTrib, baseValor, ibsUf, ibsMunicipio, cbs, valorIbs, estornoCredito } = ibsCbs;
+  const credit = (of?: ImpostoIbsCbsJson["credPresIbs"]) =>
+    of?.valor ? { pCredPres: rate(of.percentual), vCredPres: money(of.valor) } : undefined;
   return {
     CST: cst,
     cClassTrib,
@@ -288,10 +317,19 @@ function reform({ ibsCbs }: ImpostosJson): Xml {
           gCBS: reformTax("CBS", baseValor, cbs),
         }
       : undefined,
+    gIBSCBSMono: ibsCbs.monofasia ? fuelReform(ibsCbs, quantity) : undefined,
     gEstornoCred:
       estornoCredito?.valorCbs || estornoCredito?.valorIbs
         ? { vIBSEstCred: money(estornoCredito.valorIbs), vCBSEstCred: money(estornoCredito.valorCbs) }
         : undefined,
+    gCredPresOper: ibsCbs.creditoPresumidoCodigo
+      ? {
+          vBCCredPres: money(baseValor),
+          cCredPres: ibsCbs.creditoPresumidoCodigo,
+          gIBSCredPres: credit(ibsCbs.credPresIbs),
+          gCBSCredPres: credit(ibsCbs.credPresCbs),
+        }
+      : undefined,
   };
 }
 
@@ -302,6 +340,8 @@ const selective = ({ is }: ImpostosJson): Xml =>
         cClassTribIS: is.cClassTribIs,
         vBCIS: money(is.baseValor),
         pIS: rate(is.aliquota),
+        pISEspec: optional(is.aliquotaEspecifica, rate),
+        ...(is.unidadeTributaria && { uTrib: text(is.unidadeTributaria, 6), qTrib: upTo(is.quantidadeTributada, 4) }),
         vIS: money(is.valor),
       }
     : undefined;
@@ -329,9 +369,11 @@ interface ItemTerms {
   isSimples: boolean;
   /** Where the goods are used up. */
   uf: string;
+  /** The day of issue. */
+  date: Day;
 }
 
-function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimples, uf }: ItemTerms): Xml {
+function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimples, uf, date }: ItemTerms): Xml {
   const { impostos = {}, total = 0 } = produto;
   const un = text(produto.un, 6) ?? "UN";
   const taxable = text(produto.unTrib, 6) ?? un;
@@ -381,6 +423,10 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
               descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95),
               UFCons: uf,
               encerrante: totaliser(produto),
+              pBio: optional(
+                fuelsOn(date).find(({ codigo }) => codigo === produto.codigoAnp)?.percentualBiodiesel,
+                rate,
+              ),
             }
           : undefined,
     },
@@ -392,7 +438,7 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
       COFINS: contribution("COFINS", impostos.cofins),
       ICMSUFDest: share(impostos),
       IS: selective(impostos),
-      IBSCBS: reform(impostos),
+      IBSCBS: reform(impostos, produto.quantidade),
     },
     infAdProd: text(produto.obs, 500),
   };
@@ -401,7 +447,11 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
 function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
   const of = (read: (taxes: ImpostosJson) => Decimal) => money(sum(taxes.map(read)));
   const { totais } = note;
-  const { ibs, cbs } = totais?.ibsCbsTotal ?? {};
+  const { ibs, cbs, monofasia: fuel, estornoCredito: credit } = totais?.ibsCbsTotal ?? {};
+  const has = (part: object = {}) => Object.values(part).some((value) => Number(value));
+  const ofTax = (name: "ibsUf" | "ibsMunicipio" | "cbs", part?: "diferimento" | "devolucaoTributos") =>
+    // Fuels have sums of their own.
+    of(({ ibsCbs }) => (ibsCbs?.monofasia ? 0 : part ? ibsCbs?.[name]?.[part]?.valor : ibsCbs?.[name]?.valor));
   const hasReform = taxes.some(({ ibsCbs }) => ibsCbs?.cst);
   return {
     ICMSTot: {
@@ -435,19 +485,41 @@ function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
       ? {
           vBCIBSCBS: money(totais?.ibsCbsTotal?.valorBase),
           gIBS: {
-            gIBSUF: { vDif: money(ibs?.diferimento?.valorIbs), vDevTrib: "0.00", vIBSUF: money(ibs?.valorUf) },
-            gIBSMun: { vDif: "0.00", vDevTrib: "0.00", vIBSMun: money(ibs?.valorMunicipio) },
-            vIBS: money(ibs?.valor),
-            vCredPres: "0.00",
+            gIBSUF: {
+              vDif: ofTax("ibsUf", "diferimento"),
+              vDevTrib: ofTax("ibsUf", "devolucaoTributos"),
+              vIBSUF: ofTax("ibsUf"),
+            },
+            gIBSMun: {
+              vDif: ofTax("ibsMunicipio", "diferimento"),
+              vDevTrib: ofTax("ibsMunicipio", "devolucaoTributos"),
+              vIBSMun: ofTax("ibsMunicipio"),
+            },
+            vIBS: of(({ ibsCbs }) => (ibsCbs?.monofasia ? 0 : ibsCbs?.valorIbs)),
+            vCredPres: money(ibs?.creditoPresumido?.valorIbs),
             vCredPresCondSus: "0.00",
           },
           gCBS: {
-            vDif: money(cbs?.diferimento?.valorCbs),
-            vDevTrib: "0.00",
-            vCBS: money(cbs?.valor),
-            vCredPres: "0.00",
+            vDif: ofTax("cbs", "diferimento"),
+            vDevTrib: ofTax("cbs", "devolucaoTributos"),
+            vCBS: ofTax("cbs"),
+            vCredPres: money(cbs?.creditoPresumido?.valorCbs),
             vCredPresCondSus: "0.00",
           },
+          gMono:
+            has(fuel?.ibs) || has(fuel?.cbs)
+              ? {
+                  vIBSMono: money(fuel?.ibs?.valor),
+                  vCBSMono: money(fuel?.cbs?.valor),
+                  vIBSMonoReten: "0.00",
+                  vCBSMonoReten: "0.00",
+                  vIBSMonoRet: money(fuel?.ibs?.valorRet),
+                  vCBSMonoRet: money(fuel?.cbs?.valorRet),
+                }
+              : undefined,
+          gEstornoCred: has(credit)
+            ? { vIBSEstCred: money(credit?.valorIbs), vCBSEstCred: money(credit?.valorCbs) }
+            : undefined,
         }
       : undefined,
   };
@@ -570,6 +642,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
         isConsumerNote,
         isSimples: issuer.regime !== "NORMAL",
         uf: (!isConsumerNote && (note.localEntrega?.uf || pessoa.endUf)) || issuer.uf,
+        date: dayOf(note.dataHoraEmissao!),
       }),
     ),
     total: totals(note, taxes),

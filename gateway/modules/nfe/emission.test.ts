@@ -11,13 +11,14 @@ import {
   type InutilizacaoJson,
   type ListNumerosFaltantesResponseJson,
 } from "#schema/inutilizacao/inutilizacao_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
-import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { accessKeyDigit, isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -321,6 +322,41 @@ describe("issuing", () => {
     expect(await moved("RJ", "6949")).not.toBe("5949");
     expect(await moved("SP")).toBe("6949");
     expect(await moved("MG")).not.toBe("6949");
+  });
+
+  it("gives back the credit of lost goods by what their purchase brought, until somebody types another one", async () => {
+    const key = "3126121144477700016155001000000077112345678";
+    const chave = key + accessKeyDigit(key);
+    const { id: produtoId } = admin().records(ProdutoSchema).create({ nome: "Balança", un: "UN", ncm: "84238110" });
+    const ibsCbs = { valorIbs: 10, cbs: { valor: 90 } };
+    // Two boxes with five scales each.
+    admin()
+      .records(NfeSchema)
+      .create({
+        tipo: "nfeentrada",
+        chave,
+        produtos: [{ produtoId, quantidade: 2, conversaoFator: 5, impostos: { ibsCbs } }],
+      });
+    const { nfe } = await ask("POST", "/nfe", {
+      nfe: { pessoa: buyer, finalidadeEmissao: "deb", tipoNotaDebito: "07", naturezaOperacao: "PERDA" },
+    });
+    await ask("POST", "/nfe/produtos", { nfeId: nfe.id, produto: { ...item, produtoId, quantidade: 2 } });
+    await ask("POST", "/nfe/referencias", { nfeId: nfe.id, referencia: { chave } });
+    const given = async () => (await read(nfe.id!)).totais?.ibsCbsTotal?.estornoCredito;
+    const change = async (next: (line: NfeProdutoJson) => NfeProdutoJson) => {
+      const [line] = (await read(nfe.id!)).produtos!;
+      await ask("PUT", `/nfe/produtos/${line.id}`, { nfeId: nfe.id, id: line.id, produto: next(line) });
+      return given();
+    };
+    expect(await given()).toEqual({ valorIbs: 2, valorCbs: 18 });
+    expect(await change((line) => ({ ...line, quantidade: 3 }))).toEqual({ valorIbs: 3, valorCbs: 27 });
+    const typed = { valorIbs: 3, valorCbs: 25.5 };
+    const withCredit = (line: NfeProdutoJson) => ({
+      ...line,
+      impostos: { ...line.impostos, ibsCbs: { ...line.impostos?.ibsCbs, estornoCredito: typed } },
+    });
+    expect(await change(withCredit)).toEqual(typed);
+    expect(await change((line) => ({ ...line, quantidade: 4 }))).toEqual(typed);
   });
 
   it("refuses the header's totals, number and state, and changes to an issued note", async () => {

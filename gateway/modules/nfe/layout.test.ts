@@ -200,6 +200,32 @@ beforeAll(async () => {
   vi.stubEnv("ORBIVA_CBS", "8,8");
   await leave("normal", { ...extras, produtos: codes.map((cst) => taxed(cst)) });
   await leave("normal", await giveBack());
+  const reformed = (cst: string, more: ImpostosJson): NfeProdutoJson => {
+    const item = taxed(cst);
+    return { ...item, codigoAnp: item.codigoAnp && "820101034", impostos: { ...item.impostos, ...more } };
+  };
+  const byLitre = {
+    aliquotasManuais: true,
+    ibsUf: { aliquotaProporcional: 0.05 },
+    cbs: { aliquotaProporcional: 0.45 },
+  };
+  await leave("normal", {
+    produtos: [
+      reformed("02", { ibsCbs: { cClassTrib: "620001", ...byLitre } }),
+      reformed("61", { ibsCbs: { cClassTrib: "620006", ...byLitre } }),
+      reformed("00", {
+        is: { cstIs: "000", cClassTribIs: "000001", aliquota: 1, aliquotaEspecifica: 0.1, unidadeTributaria: "UN" },
+        ibsCbs: {
+          cClassTrib: "000001",
+          ibsUf: { diferimento: { percentual: 50 } },
+          cbs: { devolucaoTributos: { percentual: 20 } },
+          creditoPresumidoCodigo: "01",
+          credPresCbs: { percentual: 1 },
+          estornoCredito: { valorCbs: 3 },
+        },
+      }),
+    ],
+  });
   for (const org of ["normal", "simples"])
     for (const [pessoa, path] of [
       [{}, "nfce"],
@@ -251,6 +277,19 @@ it("totals are the sums of the items", () => {
     vPIS: group("PIS", "vPIS"),
     vCOFINS: group("COFINS", "vCOFINS"),
   };
+  const parts = documents.join("");
+  for (const part of [
+    "pBio>15.0000",
+    "gMonoPadrao",
+    "gMonoRet",
+    "gMono",
+    "gDif",
+    "gDevTrib",
+    "gCredPresOper",
+    "gEstornoCred",
+    "vIS",
+  ])
+    expect(parts).toContain(`<${part}`);
   for (const xml of documents) {
     const note = at(readXml(xml), "nfeProc.NFe.infNFe");
     const total = at(note, "total.ICMSTot");

@@ -16,6 +16,7 @@ import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { isOwnNote, noteKinds, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { redoesItems } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
+import { withFuelProfile } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import { internalRate, standardRate } from "../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -309,6 +310,24 @@ const withTaxation = (item: NfeProdutoJson, { cfop, icmsCst, icmsAliquota }: Tri
   },
 });
 
+/** What was changed in an item's taxes brings along what says the same, and stays where the system would fill it in. */
+function withTypedTaxes(item: NfeProdutoJson, before: NfeProdutoJson = {}): NfeProdutoJson {
+  const { impostos } = item;
+  if (!impostos) return item;
+  const credit = ({ impostos }: NfeProdutoJson) => {
+    const { valorIbs, valorCbs } = impostos?.ibsCbs?.estornoCredito ?? {};
+    return `${toCents(valorIbs)} ${toCents(valorCbs)}`;
+  };
+  return {
+    ...item,
+    impostos: {
+      ...impostos,
+      ...(impostos.icms && { icms: withFuelProfile(impostos.icms, before.impostos?.icms) }),
+      ...(credit(item) !== credit(before) && { ibsCbs: { ...impostos.ibsCbs, estornoManual: true } }),
+    },
+  };
+}
+
 /** Rules are told apart by whether they must wait; none of these does. */
 function serve(
   tipo: TipoDocumento,
@@ -341,7 +360,7 @@ function serve(
     return {
       nfe: makeNote(context, tipo, {
         ...pick(nfe, typed),
-        produtos: nfe.produtos?.map((item) => priced(context, item)),
+        produtos: nfe.produtos?.map((item) => withTypedTaxes(priced(context, item))),
         pagamentos: nfe.pagamentos,
       }),
     };
@@ -373,7 +392,7 @@ function serve(
       const { produtos = [] } = note;
       const known = produtos.find((item) => item.id === id);
       if (known && Number(known.quantidade) === Number(produto.quantidade)) return note;
-      const item = { ...completed(context, priced(context, produto)), id };
+      const item = { ...completed(context, withTypedTaxes(priced(context, produto))), id };
       return { ...note, produtos: known ? replaced(produtos, id, item) : [...produtos, item] };
     });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
@@ -382,7 +401,8 @@ function serve(
     const nfe = change(context, nfeId, (note) => {
       const rows = note.produtos ?? [];
       const before = rows[positionOf(rows, id)];
-      const own = before.un === produto.un ? produto : inOtherUnit(context, produto);
+      const typed = withTypedTaxes(produto, before);
+      const own = before.un === typed.un ? typed : inOtherUnit(context, typed);
       const item = isIncoming(note) ? incomingItem(produto, before) : own;
       return { ...note, produtos: replaced(rows, id, item) };
     });

@@ -81,6 +81,15 @@ function taxesOf(node: XmlRead): ImpostosJson {
       aliquota: numberAt(cofins, "pCOFINS"),
       valor: numberAt(cofins, "vCOFINS"),
     },
+    ...(textAt(node, "IS.CSTIS") && {
+      is: {
+        cstIs: textAt(node, "IS.CSTIS"),
+        cClassTribIs: textAt(node, "IS.cClassTribIS"),
+        baseValor: numberAt(node, "IS.vBCIS"),
+        aliquota: numberAt(node, "IS.pIS"),
+        valor: numberAt(node, "IS.vIS"),
+      },
+    }),
     ...(textAt(node, "IBSCBS.CST") && {
       ibsCbs: {
         cst: textAt(node, "IBSCBS.CST"),

@@ -1,9 +1,12 @@
 /** Notes meet the tax rules: who buys, where, and on which day. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { EstornoCreditoJson } from "#schema/nfe/reform_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
+import { fromCents, proportion, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import { isStockLoss, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../core/context.ts";
 import { taxesFor, type TaxedNoteItem } from "../tax/shared/profiles.ts";
 import type { Issuer } from "./shared/issuer.ts";
@@ -21,7 +24,37 @@ function taxer(
       ? {}
       : { uf: localEntrega?.uf || pessoa.endUf, revenda: pessoa.revenda, contribuinte: taxpayerKind(pessoa) },
     date: dayOf(dataHoraEmissao ?? new Date()),
+    isEntry: note.tipoOperacao === "e",
   });
+}
+
+/** IBS and CBS that the company took as credit when it bought what is lost now: by quantity, from the notes that this one names. */
+function creditOf(
+  context: Context,
+  { referencias = [] }: NfeJson,
+): (item: NfeProdutoJson) => EstornoCreditoJson | undefined {
+  const keys = referencias.flatMap(({ chave }) => chave || []);
+  const bought = keys.length
+    ? context
+        .records(NfeSchema)
+        .list({ match: { tipo: "nfeentrada", chave: keys } })
+        .flatMap(({ produtos = [] }) => produtos)
+    : [];
+  return ({ produtoId, variationProductId = "", codigo, quantidade }) => {
+    const same = bought.filter((item) =>
+      produtoId
+        ? item.produtoId === produtoId && (item.variationProductId ?? "") === variationProductId
+        : Boolean(codigo) && item.codigo === codigo,
+    );
+    if (!same.length) return undefined;
+    const whole = same.reduce((sum, item) => sum + stockQuantity(item), 0);
+    const lost = Math.min(Number(quantidade ?? 0), whole);
+    const part = (amounts: Decimal[]) => fromCents(proportion(toCents(sum(amounts)), lost, whole));
+    return {
+      valorIbs: part(same.map(({ impostos }) => impostos?.ibsCbs?.valorIbs)),
+      valorCbs: part(same.map(({ impostos }) => impostos?.ibsCbs?.cbs?.valor)),
+    };
+  };
 }
 
 const entryOf: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
@@ -29,18 +62,22 @@ const entryOf: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 /** Each item with its taxes, and with the CFOP of its profile unless somebody typed another one. */
 export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJson {
   const taxes = taxer(context, note, issuer);
+  const lost = isStockLoss(note) ? creditOf(context, note) : undefined;
   const inward = (cfop: string) =>
     note.tipoOperacao === "e" ? (entryOf[cfop[0]] ?? cfop[0] ?? "") + cfop.slice(1) : cfop;
   const produtos = (note.produtos ?? []).map((item): NfeProdutoJson => {
     const { impostos, profile, ...told } = taxes(item);
     const usual = inward(told.cfop);
     const isUsual = !item.cfop || item.cfop === item.cadastro?.cfop;
-    const estornoCredito = item.impostos?.ibsCbs?.estornoCredito;
+    const { estornoManual, ...typed } = item.impostos?.ibsCbs ?? {};
+    const estornoCredito = estornoManual ? typed.estornoCredito : (lost?.(item) ?? typed.estornoCredito);
     return {
       ...item,
       ...(isUsual && { cfop: usual, cadastro: { ...item.cadastro, cfop: usual } }),
       tributacaoId: profile?.id ?? item.tributacaoId,
-      impostos: estornoCredito ? { ...impostos, ibsCbs: { ...impostos.ibsCbs, estornoCredito } } : impostos,
+      impostos: estornoCredito
+        ? { ...impostos, ibsCbs: { ...impostos.ibsCbs, estornoCredito, estornoManual } }
+        : impostos,
     };
   });
   return { ...note, produtos };

@@ -95,6 +95,8 @@ export function withTotals(note: NfeJson): NfeJson {
   const valorIpi = of(({ ipi }) => ipi?.valor);
   const valorIcmsDesoneracao = of(({ icms }) => icms?.desoneracaoValor);
   const { subtotal, totalDesconto, totalFrete, totalSeguro, totalOutrasDespesas } = note;
+  const reform = (name: "ibsUf" | "ibsMunicipio" | "cbs", part: "diferimento" | "devolucaoTributos") =>
+    of(({ ibsCbs }) => ibsCbs?.[name]?.[part]?.valor);
   const negative = (value: Decimal) => -Number(value ?? 0);
   const total = sum([
     subtotal,
@@ -143,8 +145,28 @@ export function withTotals(note: NfeJson): NfeJson {
           valor: valorIbs,
           valorUf: of(({ ibsCbs }) => ibsCbs?.ibsUf?.valor),
           valorMunicipio: of(({ ibsCbs }) => ibsCbs?.ibsMunicipio?.valor),
+          creditoPresumido: { valorIbs: of(({ ibsCbs }) => ibsCbs?.credPresIbs?.valor) },
+          diferimento: { valorIbs: sum([reform("ibsUf", "diferimento"), reform("ibsMunicipio", "diferimento")]) },
+          devolucaoTributos: {
+            valorIbs: sum([reform("ibsUf", "devolucaoTributos"), reform("ibsMunicipio", "devolucaoTributos")]),
+          },
         },
-        cbs: { valor: valorCbs },
+        cbs: {
+          valor: valorCbs,
+          creditoPresumido: { valorCbs: of(({ ibsCbs }) => ibsCbs?.credPresCbs?.valor) },
+          diferimento: { valorCbs: reform("cbs", "diferimento") },
+          devolucaoTributos: { valorCbs: reform("cbs", "devolucaoTributos") },
+        },
+        monofasia: {
+          ibs: {
+            valor: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaPadrao?.valorIbs),
+            valorRet: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaRet?.valorIbs),
+          },
+          cbs: {
+            valor: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaPadrao?.valorCbs),
+            valorRet: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaRet?.valorCbs),
+          },
+        },
         estornoCredito: {
           valorIbs: of(({ ibsCbs }) => ibsCbs?.estornoCredito?.valorIbs),
           valorCbs: of(({ ibsCbs }) => ibsCbs?.estornoCredito?.valorCbs),

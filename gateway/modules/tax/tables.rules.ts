@@ -3,6 +3,7 @@ import { AnpSchema, AnpService } from "#schema/anp/anp_pb.js";
 import { CfopSchema, CfopService, type CfopJson } from "#schema/cfop/cfop_pb.js";
 import { CfopEntradaSchema, CfopEntradaService } from "#schema/cfopentrada/cfopentrada_pb.js";
 import { NcmSchema } from "#schema/ncm/ncm_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { describeCfop, operations } from "../../../src/modules/tax/shared/cfops.ts";
 import { reportText } from "../../../src/modules/tax/shared/importReport.ts";
@@ -127,6 +128,27 @@ function checkedEntry<Row extends { sufixo?: string; sufixoEntrada?: string; suf
 
 // --- ANP
 
-rule(AnpService.method.list, ({ filter = {} }) => ({
-  anpList: applyFilter(AnpSchema, fuelsOn(today()) as JsonObject[], { orderBy: [{ fieldName: "codigo" }], ...filter }),
-}));
+/** The agency has hundreds of codes: whoever types a whole one gets it, and what the company's products have stays. */
+rule(AnpService.method.list, ({ filter = {} }, context) => {
+  const known = fuelsOn(today());
+  const codes = new Set(known.map(({ codigo }) => codigo));
+  const others = new Map(
+    context
+      .records(ProdutoSchema)
+      .list({ conditions: [{ fieldName: "codigoAnp", operator: "NOT_NULL" }], limit: 500 })
+      .map(({ codigoAnp = "", codigoAnpDescricao }) => [codigoAnp, codigoAnpDescricao]),
+  );
+  const typed = filter.main?.trim() ?? "";
+  if (/^\d{9}$/.test(typed)) others.set(typed, others.get(typed));
+  const list = [
+    ...known,
+    ...[...others]
+      .filter(([codigo]) => /^\d{9}$/.test(codigo) && !codes.has(codigo))
+      .map(([codigo, descricao]) => ({
+        id: codigo.padStart(24, "0"),
+        codigo,
+        descricao: descricao || "Outro combustível ou lubrificante",
+      })),
+  ];
+  return { anpList: applyFilter(AnpSchema, list as JsonObject[], { orderBy: [{ fieldName: "codigo" }], ...filter }) };
+});

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { AnpJson } from "#schema/anp/anp_pb.js";
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
 import type { NcmJson, SincronizaTabelaOficialResponseJson } from "#schema/ncm/ncm_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -107,6 +108,24 @@ describe("standard tables", () => {
     expect(cfopList.map(({ codigo }) => codigo)).toContain("5202");
     expect(await outcome(call("GET", "/cfops/by-operacao/..%2Flist"))).toContain("Não existe a operação");
   });
+});
+
+it("a table of operations brings their kinds, by the words of the screen, and no others", async () => {
+  const fileString = "CFOP;Descrição;Tipo Operação\n5901;Própria remessa;Remessa\n5902;Outra;qualquer";
+  const { mensagem } = await call<{ mensagem: string }>("POST", "/cfops/importa-tabela", { fileString });
+  expect(readReport(mensagem)).toMatchObject({ updated: 1, refused: [{ line: 3 }] });
+  expect(await cfops({ ids: ["5901"] })).toMatchObject([{ tipoOperacao: "remessa" }]);
+});
+
+it("the table of fuels takes whole codes that it does not know, and keeps those of the company's products", async () => {
+  const codes = async (main: string) =>
+    (await call<{ anpList: AnpJson[] }>("POST", "/anp/list", { filter: { main } })).anpList.map(({ codigo }) => codigo);
+  expect((await codes("diesel b s10")).toSorted()).toEqual(["820101033", "820101034"]);
+  expect([await codes("999999"), await codes("999999999")]).toEqual([[], ["999999999"]]);
+  expect(await codes("")).not.toContain("999999999");
+  shops.as("loja.admin").records(ProdutoSchema).create({ nome: "Óleo 15W40", codigoAnp: "999999999" });
+  expect(await codes("")).toContain("999999999");
+  expect(await codes("820101034")).toEqual(["820101034"]);
 });
 
 describe("NCM from a file", () => {

@@ -146,6 +146,9 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): 
   if (!isExit && /^[567]/.test(cfop)) return refuse("519", place);
   if (!/^\d{4}$/.test(cfop) || !textAt(item, "prod.xProd") || !(numberAt(item, "prod.qCom") > 0))
     return refuse("225", place);
+  // Codes of IPI for what comes in begin with 0, or are 49.
+  const ipi = textAt(item, "imposto.IPI.IPITrib.CST") || textAt(item, "imposto.IPI.IPINT.CST");
+  if (ipi && isExit !== /^(5|99)/.test(ipi)) return refuse("225", `${place} CST do IPI`);
   if (!isKnownNcm(textAt(item, "prod.NCM"))) return refuse("778", place);
   const group = Object.values((at(item, "imposto.ICMS") as Record<string, XmlRead>) ?? {})[0];
   const isSimples = crt === "1" || crt === "4";

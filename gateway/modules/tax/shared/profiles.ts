@@ -16,7 +16,7 @@ import {
 import { standardRate } from "../../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
 import { fuelsOn } from "./fuels.ts";
-import { ratesOn } from "./rates.ts";
+import { fuelReformOn, ratesOn } from "./rates.ts";
 import { ncmTable } from "./tables.ts";
 
 export interface NoteTerms {
@@ -24,6 +24,8 @@ export interface NoteTerms {
   buyer: TaxBuyer;
   /** The day of issue. */
   date: Day;
+  /** The goods come in. */
+  isEntry?: boolean;
 }
 
 export interface TaxedNoteItem extends ItemTaxes {
@@ -71,11 +73,12 @@ export function saleIcms(context: Context): (profile: TributacaoJson) => number 
  */
 export function taxesFor(
   context: Context,
-  { issuer, buyer, date }: NoteTerms,
+  { issuer, buyer, date, isEntry }: NoteTerms,
 ): (item: NfeProdutoJson) => TaxedNoteItem {
   const products = context.records(ProdutoSchema);
   const ncms = ncmTable(context);
   const rates = ratesOn(date);
+  const fuelReform = fuelReformOn(date);
   const fuels = new Map(fuelsOn(date).map((fuel) => [fuel.codigo, fuel]));
   return (item) => {
     const product: ProdutoJson = (item.produtoId && products.find(item.produtoId)) || {};
@@ -86,15 +89,18 @@ export function taxesFor(
       buyer,
     );
     const ncm = item.ncm || product.ncm;
+    const codigoAnp = item.codigoAnp || product.codigoAnp || "";
     const taxes = itemTaxes({
       date,
+      isEntry,
       issuer,
       buyer,
       item,
       rates,
       profile: profile ?? {},
       product: product.dadosFiscais,
-      fuelIcms: fuels.get(item.codigoAnp || product.codigoAnp || "")?.icmsMonofasico as number | undefined,
+      fuelIcms: fuels.get(codigoAnp)?.icmsMonofasico as number | undefined,
+      fuelReform: fuelReform(codigoAnp),
       ncm: ncm ? ncms.find(ncm) : undefined,
     });
     const name = item.produtoNomeNfe || item.produtoNome || product.nome || "sem nome";

@@ -1,6 +1,6 @@
 /** IBS and CBS rates of a day, with what the operator has set for a year whose rate came out after this version. */
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
-import { reformRates, type ReformRates } from "../../../../src/modules/tax/shared/reform.ts";
+import { reformRates, type FuelReform, type ReformRates } from "../../../../src/modules/tax/shared/reform.ts";
 
 /** The first year whose rate came out after this version: that of a rate which names none. */
 const FIRST_YEAR = "2027";
@@ -32,3 +32,28 @@ export const firstDayWithoutCbs = (today: Day): Day | undefined =>
       const rates = ratesOn(day);
       return rates && rates.cbs === undefined;
     });
+
+/** "2027:3201=0.05/0.45" for each unit of the fuels whose code begins so, IBS first; nothing where any part is no rate. */
+export function readFuelRates(
+  text = process.env.ORBIVA_COMBUSTIVEIS ?? "",
+): (FuelReform & { year: string; code: string })[] | undefined {
+  const rates = text
+    .trim()
+    .split(/\s+/)
+    .filter(Boolean)
+    .map((part) => {
+      const [, year = "", code = "", ibs, cbs] =
+        /^(20\d\d):(\d{1,9})=(\d+(?:[.,]\d+)?)\/(\d+(?:[.,]\d+)?)$/.exec(part) ?? [];
+      const rate = (written = "") => Number(written.replace(",", "."));
+      return { year, code, ibs: rate(ibs), cbs: rate(cbs) };
+    });
+  return rates.every(({ year }) => year) ? rates : undefined;
+}
+
+/** IBS and CBS of a fuel on a day: what was said of the longest beginning of its code. */
+export const fuelReformOn = (day: Day): ((codigo: string) => FuelReform | undefined) => {
+  const ofYear = (readFuelRates() ?? [])
+    .filter(({ year }) => year === day.slice(0, 4))
+    .toSorted((a, b) => b.code.length - a.code.length);
+  return (codigo) => (codigo ? ofYear.find(({ code }) => codigo.startsWith(code)) : undefined);
+};

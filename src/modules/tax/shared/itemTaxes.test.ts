@@ -1,8 +1,9 @@
 import { describe, expect, it } from "vitest";
+import type { PerfilMonofasicoJson } from "#schema/nfe/item_pb.js";
 import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { saleCfop } from "./cfops.ts";
-import { itemTaxes, type ItemTaxes, type TaxCase } from "./itemTaxes.ts";
+import { itemTaxes, withFuelProfile, type ItemTaxes, type TaxCase } from "./itemTaxes.ts";
 
 const normal: TributacaoJson = {
   icmsPorUf: { MG: { aliquota: 18, stAliquota: 18 } },
@@ -221,6 +222,84 @@ const cases: [string, TaxCase, Record<string, number>][] = [
 ];
 
 describe("taxes of an item", () => {
+  it.each([
+    ["due with this sale", "620001", { valorIbs: 2, ibsUf: { valor: 2 }, cbs: { valor: 18 } }, "monofasiaPadrao"],
+    ["paid before", "620006", { valorIbs: 0, ibsUf: { valor: 0 }, cbs: { valor: 0 } }, "monofasiaRet"],
+  ])("fuels have IBS and CBS by the unit: %s", (_, classificacaoTributaria, owed, group) => {
+    const fuel = (more: Partial<TaxCase>) =>
+      itemTaxes(
+        sale(0, {
+          date: "2027-01-04",
+          profile: coded("02", { classificacaoTributaria }),
+          item: { quantidade: 40, valorUnitario: 6 },
+          ...more,
+        }),
+      );
+    const amounts = { valorIbs: 2, valorCbs: 18 };
+    expect(fuel({ fuelReform: { ibs: 0.05, cbs: 0.45 } })).toMatchObject({
+      faltas: [],
+      impostos: { ibsCbs: { baseValor: 0, ...owed, monofasia: { [group]: amounts } } },
+    });
+    // Who sells on what was taxed before owes nothing that he could not know.
+    expect(fuel({}).faltas).toHaveLength(group === "monofasiaPadrao" ? 1 : 0);
+    expect(fuel({ date: "2026-06-15" }).faltas).toEqual([]);
+  });
+
+  it("what is deferred, given back or selective counts, and is part of the base", () => {
+    const { impostos } = itemTaxes({
+      ...reformed({
+        ibsUf: { aliquota: 2, diferimento: { percentual: 50 } },
+        cbs: { aliquota: 10, devolucaoTributos: { percentual: 20 } },
+        creditoPresumidoCodigo: "01",
+        credPresCbs: { percentual: 1 },
+      }),
+    });
+    expect(impostos.ibsCbs).toMatchObject({
+      ibsUf: { valor: 10, diferimento: { valor: 10 } },
+      cbs: { valor: 80, devolucaoTributos: { valor: 20 } },
+      credPresCbs: { valor: 10 },
+    });
+    const { is, ibsCbs } = itemTaxes(
+      sale(0, {
+        issuer: { ...simples, destacaIbsCbs: true },
+        item: {
+          quantidade: 2,
+          valorUnitario: 5,
+          impostos: { is: { cstIs: "000", aliquota: 10, aliquotaEspecifica: 0.5 } },
+        },
+      }),
+    ).impostos;
+    expect([is?.baseValor, is?.valor, ibsCbs?.baseValor]).toEqual([10, 2, 12]);
+  });
+
+  it("IPI is named for goods that come in or leave", () => {
+    const profile = coded("00", { ipiAliquota: 10 });
+    const code = (isEntry: boolean, cst?: string) =>
+      itemTaxes(
+        sale(0, {
+          profile,
+          isEntry,
+          item: { quantidade: 1, valorUnitario: 10, impostos: cst ? { manual: true, ipi: { cst } } : undefined },
+        }),
+      ).impostos.ipi?.cst;
+    expect([code(false), code(true), code(true, "53"), code(true, "99"), code(false, "03"), code(false, "49")]).toEqual(
+      ["50", "00", "03", "49", "53", "99"],
+    );
+  });
+
+  it("a fuel's profile and its code follow each other", () => {
+    const perfil = (name: string) => `PERFIL_MONOFASICO_${name}` as const as PerfilMonofasicoJson;
+    const before = { cst: "02", perfilMonofasico: perfil("PADRAO") };
+    const after = (change: object) => Object.values(withFuelProfile({ ...before, ...change }, before));
+    expect(after({ perfilMonofasico: perfil("SUBSTITUIDO") })).toEqual(["61", perfil("SUBSTITUIDO")]);
+    expect(after({ cst: "15" })).toEqual(["15", perfil("SUBSTITUTO")]);
+    expect(after({ cst: "00" })).toEqual(["00", perfil("UNSPECIFIED")]);
+    expect(after({ perfilMonofasico: perfil("UNSPECIFIED") })).toEqual(["", perfil("UNSPECIFIED")]);
+    // No longer a fuel that is charged once: the usual code and rate.
+    const item = { quantidade: 1, valorUnitario: 100, impostos: { manual: true, icms: { cst: "" } } };
+    expect(amounts(itemTaxes(sale(0, { profile: coded("02"), item })))).toMatchObject({ icms: 18 });
+  });
+
   it.each(cases)("%s", (_, given, expected) => {
     expect(amounts(itemTaxes(given))).toEqual(expected);
   });

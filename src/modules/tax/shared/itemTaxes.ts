@@ -2,7 +2,7 @@
  * All taxes of one item of a note. Client and gateway compute them here, from the taxation profile, for the day on which
  * the note is issued.
  */
-import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
+import type { ImpostoIbsCbsJson, ImpostoIsJson } from "#schema/nfe/reform_pb.js";
 import type {
   AliquotasNacionaisJson,
   ImpostoIcmsJson,
@@ -20,6 +20,7 @@ import {
   lineTotal,
   percentOf,
   round,
+  sum,
   toCents,
   type Cents,
   type Decimal,
@@ -28,10 +29,14 @@ import {
 import {
   classificationOf,
   EXPORT,
+  FUEL,
+  FUEL_PAID,
   FULLY_TAXED,
   missingCbs,
+  missingFuel,
   PIS_COFINS_END,
   reformRates,
+  type FuelReform,
   type ReformRates,
 } from "./reform.ts";
 import { internalRate, isImported, standardRate } from "./states.ts";
@@ -80,6 +85,10 @@ export interface TaxCase {
   product?: Produto_DadosFiscaisJson;
   /** ICMS in reais for each unit of a fuel. */
   fuelIcms?: number;
+  /** IBS and CBS in reais for each unit of it. */
+  fuelReform?: FuelReform;
+  /** The goods come in: a return, or what the company takes in by a note of its own. */
+  isEntry?: boolean;
   /** What prices hold in taxes, about, by the product's NCM. */
   ncm?: {
     aliquotaFederal?: Decimal;
@@ -132,6 +141,23 @@ const fuelCodes: Record<string, PerfilMonofasicoJson> = {
   "53": "PERFIL_MONOFASICO_DIFERIMENTO",
   "61": "PERFIL_MONOFASICO_SUBSTITUIDO",
 };
+type FuelProfile = Pick<ImpostoIcmsJson, "cst" | "perfilMonofasico">;
+const NO_PROFILE = "PERFIL_MONOFASICO_UNSPECIFIED";
+
+/** Code and profile say the same of a fuel: whichever was changed brings the other one along. */
+export function withFuelProfile<T extends FuelProfile>(icms: T, before: FuelProfile = {}): T {
+  const { cst = "", perfilMonofasico = NO_PROFILE } = icms;
+  const ofCode = fuelCodes[cst] ?? NO_PROFILE;
+  if (cst !== (before.cst ?? "") || perfilMonofasico === (before.perfilMonofasico ?? NO_PROFILE))
+    return perfilMonofasico === ofCode ? icms : { ...icms, perfilMonofasico: ofCode };
+  const code = Object.keys(fuelCodes).find((known) => fuelCodes[known] === perfilMonofasico);
+  return { ...icms, perfilMonofasico, cst: code ?? (ofCode === NO_PROFILE ? cst : "") };
+}
+
+/** The code for goods that leave, or come in, which says the same as this one. */
+export const ipiCode = (cst: string, isEntry = false): string =>
+  isEntry ? cst.replace(/^5(?=[0-5]$)/, "0").replace("99", "49") : cst.replace(/^0(?=[0-5]$)/, "5").replace("49", "99");
+
 /** Without contribution, whatever rate stands there. */
 const freeOfPisCofins = new Set(["04", "05", "06", "07", "08", "09"]);
 
@@ -207,6 +233,7 @@ const icmsResults = [
   "stBaseValor",
   "stValor",
   "stFcpValor",
+  "perfilMonofasico",
   "monofasicoValor",
   "interestadualBaseValor",
   "interestadualAliquota",
@@ -301,7 +328,7 @@ function contribution(rules: ImpostoPisJson = {}, base: Cents): ImpostoPisJson {
 
 /** The state's IBS, the city's, or the CBS: by the rate in percent, or in reais for each unit where one was typed. */
 function reformTax(
-  { aliquota = 0, aliquotaProporcional, reducao }: ReformTax,
+  { aliquota = 0, aliquotaProporcional, reducao, diferimento, devolucaoTributos }: ReformTax,
   base: Cents,
   quantity: Decimal,
 ): ReformTax {
@@ -311,29 +338,82 @@ function reformTax(
     : percentOf(base, aliquota);
   const percentualEfetivo = round(Number(aliquota) * (1 - percentual / 100), 4);
   const cents = Number(aliquotaProporcional) ? reduced(whole, percentual) : percentOf(base, percentualEfetivo);
+  const later = percentOf(cents, diferimento?.percentual);
+  // What the buyer gets back was told as a share or as an amount.
+  const back = Number(devolucaoTributos?.percentual)
+    ? percentOf(cents - later, devolucaoTributos!.percentual)
+    : Math.min(cents - later, toCents(devolucaoTributos?.valor));
   return {
     aliquota,
     ...(Number(aliquotaProporcional) && { aliquotaProporcional }),
-    valor: fromCents(cents),
+    valor: fromCents(cents - later - back),
     ...(percentual && { reducao: { percentual, percentualEfetivo, valor: fromCents(whole - cents) } }),
+    ...(Number(diferimento?.percentual) && { diferimento: { ...diferimento, valor: fromCents(later) } }),
+    ...(back && { devolucaoTributos: { ...devolucaoTributos, valor: fromCents(back) } }),
   };
 }
 
-function reformOf(rules: ImpostoIbsCbsJson, base: Cents, rates: ReformRates, quantity: Decimal): ImpostoIbsCbsJson {
-  const { cClassTrib = "", aliquotasManuais } = rules;
+/** Of a fuel that is charged once, by the unit: what is owed now, or what was paid before it came here. */
+function reformOfFuel(
+  { cClassTrib, aliquotasManuais, ...rules }: ImpostoIbsCbsJson,
+  published: FuelReform | undefined,
+  quantity: Decimal,
+): ImpostoIbsCbsJson {
+  const typed = (name: "ibsUf" | "ibsMunicipio" | "cbs") => Number(rules[name]?.aliquotaProporcional ?? 0);
+  const rates = aliquotasManuais
+    ? { ibsUf: typed("ibsUf"), ibsMunicipio: typed("ibsMunicipio"), cbs: typed("cbs") }
+    : { ibsUf: published?.ibs ?? 0, ibsMunicipio: 0, cbs: published?.cbs ?? 0 };
+  const isPaid = cClassTrib === FUEL_PAID;
+  const part = (rate: number): ReformTax => ({
+    aliquotaProporcional: rate,
+    valor: isPaid ? 0 : multiply(rate, quantity),
+  });
+  const amounts = {
+    valorIbs: sum([multiply(rates.ibsUf, quantity), multiply(rates.ibsMunicipio, quantity)]),
+    valorCbs: multiply(rates.cbs, quantity),
+  };
+  return {
+    cst: cClassTrib?.slice(0, 3),
+    cClassTrib,
+    ...(aliquotasManuais && { aliquotasManuais }),
+    baseValor: 0,
+    valorIbs: isPaid ? 0 : amounts.valorIbs,
+    ...((amounts.valorIbs || amounts.valorCbs) && {
+      ibsUf: part(rates.ibsUf),
+      ibsMunicipio: part(rates.ibsMunicipio),
+      cbs: part(rates.cbs),
+      monofasia: isPaid ? { monofasiaRet: amounts } : { monofasiaPadrao: amounts },
+    }),
+  };
+}
+
+function reformOf(
+  rules: ImpostoIbsCbsJson,
+  base: Cents,
+  rates: ReformRates,
+  { item: { quantidade }, fuelReform }: TaxCase,
+): ImpostoIbsCbsJson {
+  const { cClassTrib = "", aliquotasManuais, credPresIbs, credPresCbs, creditoPresumidoCodigo } = rules;
+  if (cClassTrib === FUEL || cClassTrib === FUEL_PAID) return reformOfFuel(rules, fuelReform, quantidade);
   const cst = cClassTrib.slice(0, 3);
   const found = classificationOf(cClassTrib);
   if (!found?.exigeTributacao) return { cst, cClassTrib, baseValor: 0, valorIbs: 0 };
-  const part = (name: "ibsUf" | "ibsMunicipio" | "cbs", percentual = 0) =>
-    reformTax(
-      aliquotasManuais ? (rules[name] ?? {}) : { aliquota: rates[name] ?? 0, reducao: { percentual } },
+  const part = (name: "ibsUf" | "ibsMunicipio" | "cbs", percentual = 0) => {
+    const { diferimento, devolucaoTributos } = rules[name] ?? {};
+    return reformTax(
+      aliquotasManuais
+        ? (rules[name] ?? {})
+        : { aliquota: rates[name] ?? 0, reducao: { percentual }, diferimento, devolucaoTributos },
       base,
-      quantity,
+      quantidade,
     );
+  };
   const ibsUf = part("ibsUf", found.reducaoIbs as number);
   const ibsMunicipio = part("ibsMunicipio", found.reducaoIbs as number);
   const cbs = part("cbs", found.reducaoCbs as number);
   const valorIbs = fromCents(toCents(ibsUf.valor) + toCents(ibsMunicipio.valor));
+  const credit = (told: typeof credPresIbs) =>
+    Number(told?.percentual) ? { ...told, valor: fromCents(percentOf(base, told!.percentual)) } : undefined;
   return {
     cst,
     cClassTrib,
@@ -343,7 +423,19 @@ function reformOf(rules: ImpostoIbsCbsJson, base: Cents, rates: ReformRates, qua
     ibsUf,
     ibsMunicipio,
     cbs,
+    ...(creditoPresumidoCodigo && {
+      creditoPresumidoCodigo,
+      credPresIbs: credit(credPresIbs),
+      credPresCbs: credit(credPresCbs),
+    }),
   };
+}
+
+/** What goods that harm people or nature cost on top, in percent and by the unit. */
+function selectiveOf(is: ImpostoIsJson, base: Cents, item: TaxedItem): ImpostoIsJson {
+  const quantidadeTributada = Number(is.quantidadeTributada || item.quantidade || 0);
+  const valor = percentOf(base, is.aliquota) + toCents(multiply(is.aliquotaEspecifica, quantidadeTributada));
+  return { ...is, quantidadeTributada, baseValor: fromCents(base), valor: fromCents(valor) };
 }
 
 function burden(value: Cents, origem: string | undefined, ncm: NonNullable<TaxCase["ncm"]>): AliquotasNacionaisJson {
@@ -361,6 +453,15 @@ function burden(value: Cents, origem: string | undefined, ncm: NonNullable<TaxCa
   };
 }
 
+/** A typed ICMS without a code has the profile's; that of a fuel which is no longer taxed as one has the usual code. */
+function coded(typed: ImpostoIcmsJson, own: ImpostoIcmsJson = {}, { issuer, buyer }: TaxCase): ImpostoIcmsJson {
+  if (typed.cst) return typed;
+  if (!fuelCodes[own.cst ?? ""]) return { ...typed, cst: own.cst, aliquota: typed.aliquota || own.aliquota };
+  return regimeOf(issuer.regime) === "NORMAL"
+    ? { ...typed, cst: "00", aliquota: typed.aliquota || standardRate(issuer.uf, buyer.uf || issuer.uf, typed.origem) }
+    : { ...typed, cst: "102" };
+}
+
 export function itemTaxes(given: TaxCase): ItemTaxes {
   const { date, issuer, item, ncm } = given;
   const value =
@@ -372,17 +473,21 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
   const base = value + lineTotal(item.adicionalTributado, item.quantidade);
   const typed = item.impostos?.manual ? item.impostos : undefined;
   const own = rulesOf(given);
-  const rules: ImpostosJson = typed ? { ...own, ...typed } : own;
+  const rules: ImpostosJson = typed
+    ? { ...own, ...typed, icms: typed.icms ? coded(typed.icms, own.icms, given) : own.icms }
+    : own;
 
   const ipi: ImpostoIpiJson | undefined = rules.ipi && {
     ...rules.ipi,
+    cst: ipiCode(rules.ipi.cst ?? "", given.isEntry),
     baseValor: fromCents(base),
     valor: fromCents(percentOf(base, rules.ipi.aliquota)),
   };
   const ipiCents = toCents(ipi?.valor);
   const icms = icmsOf(rules.icms ?? {}, base, ipiCents, given);
   const withoutIcms = base - toCents(icms.valor);
-  const impostos: ImpostosJson = { ...(typed && { manual: true, is: typed.is }), icms, ...(ipi && { ipi }) };
+  const is = item.impostos?.is?.cstIs ? selectiveOf(item.impostos.is, base, item) : typed?.is;
+  const impostos: ImpostosJson = { ...(typed && { manual: true }), ...(is && { is }), icms, ...(ipi && { ipi }) };
 
   let withoutTaxes = withoutIcms - toCents(icms.interestadualValorDestino);
   if (date < PIS_COFINS_END) {
@@ -395,11 +500,14 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
   const rates = given.rates ?? reformRates(date);
   const isObliged = regimeOf(issuer.regime) === "NORMAL";
   if (rates && (isObliged || issuer.destacaIbsCbs)) {
-    const reform = reformOf(rules.ibsCbs ?? {}, withoutTaxes, rates, item.quantidade);
-    const isUnknown = rates.cbs === undefined && reform.cbs && !reform.aliquotasManuais;
+    const reform = reformOf(rules.ibsCbs ?? {}, withoutTaxes + toCents(is?.valor), rates, given);
+    const isFuel = reform.cClassTrib === FUEL;
+    const isUnknown = !isFuel && rates.cbs === undefined && reform.baseValor && !reform.aliquotasManuais;
     // Who shows them by choice goes on without, until the year's rate is known.
     if (isObliged || !isUnknown) impostos.ibsCbs = reform;
     if (isObliged && isUnknown) faltas.push(missingCbs(date));
+    // In the year of trial nobody owes it.
+    if (isObliged && isFuel && !reform.monofasia && date >= PIS_COFINS_END) faltas.push(missingFuel(date));
   }
   if (ncm) impostos.aliquotasNacionais = burden(value, icms.origem, ncm);
   const total = value + ipiCents + toCents(icms.stValor) + toCents(icms.stFcpValor);

@@ -22,6 +22,15 @@ export const reformRates = (day: Day): ReformRates | undefined => published.find
 export const missingCbs = (day: Day): string =>
   `A alíquota da CBS em ${day.slice(0, 4)} ainda não está no sistema. Peça a quem cuida do servidor que atualize o sistema ou informe a alíquota em ORBIVA_CBS.`;
 
+/** IBS and CBS of a fuel that is charged once, in reais for each unit. */
+export interface FuelReform {
+  ibs: number;
+  cbs: number;
+}
+
+export const missingFuel = (day: Day): string =>
+  `As alíquotas de IBS e CBS por unidade de combustível em ${day.slice(0, 4)} ainda não estão no sistema. Informe-as no item, em "IBS e CBS", ou peça a quem cuida do servidor que as informe em ORBIVA_COMBUSTIVEIS.`;
+
 /** From this day on, CBS stands in the place of PIS and COFINS. */
 export const PIS_COFINS_END: Day = "2027-01-01";
 
@@ -47,6 +56,9 @@ const untaxed = (codigo: string, descricao: string): ClassificacaoTributariaJson
 
 export const FULLY_TAXED = "000001";
 export const EXPORT = "410004";
+/** Fuels: taxed with this sale, or before it. */
+export const FUEL = "620001";
+export const FUEL_PAID = "620006";
 
 /** Those that trade and services meet. The first three digits are the CST. */
 export const classifications: readonly ClassificacaoTributariaJson[] = [
@@ -105,8 +117,8 @@ export const classifications: readonly ClassificacaoTributariaJson[] = [
   untaxed("410009", "Fonogramas e videofonogramas musicais de autores ou intérpretes brasileiros"),
   untaxed("410012", "Fornecimento por condomínio edilício fora do regime regular"),
   untaxed("410999", "Operação não onerosa"),
-  untaxed("620001", "Combustíveis: tributação monofásica"),
-  untaxed("620006", "Combustíveis: tributação monofásica cobrada anteriormente"),
+  untaxed(FUEL, "Combustíveis: tributação monofásica"),
+  untaxed(FUEL_PAID, "Combustíveis: tributação monofásica cobrada anteriormente"),
 ];
 
 export const classificationOf = (codigo: string | undefined): ClassificacaoTributariaJson | undefined =>

@@ -4,6 +4,7 @@ import type { CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
 import type { NcmJson } from "#schema/ncm/ncm_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
 import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
+import { operations } from "./cfops.ts";
 
 const flag = (caption: string) => ({ caption, type: "boolean" }) as const;
 const percent = (caption: string) => ({ caption, type: "%" }) as const;
@@ -13,7 +14,7 @@ export const cfopFields = {
   descricao: { caption: "Descrição" },
   aplicacao: { caption: "Aplicação" },
   categoria: { caption: "Categoria" },
-  tipoOperacao: { caption: "Tipo Operação" },
+  tipoOperacao: { caption: "Tipo Operação", options: operations.map(({ value, text }) => ({ value, label: text })) },
   foraDoEstado: flag("Fora do estado?"),
   operacaoComExterior: flag("Operação com o exterior"),
   validoNfe: flag("NF-e"),
