@@ -15,6 +15,7 @@ import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { withCarrier } from "../orders/shared/carrier.ts";
 import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
@@ -85,7 +86,7 @@ function passCarrier(
       (order) =>
         isVoid(order) || order.delivery?.carrierPersonId === carrierPersonId
           ? order
-          : { ...order, delivery: { ...order.delivery, carrierPersonId, carrierName } },
+          : withCarrier(order, carrierPersonId, carrierName),
       { right: null },
     );
   }

@@ -12,6 +12,7 @@ import { rule } from "../../core/rules.ts";
 import { demandSameKind } from "../stock/shared/corrections.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { productLine } from "./shared/lines.ts";
+import { withCarrier } from "./shared/carrier.ts";
 import { changeOrder, demandRight, orders, readOrder, tellPages, withCommissions, withEvent } from "./shared/orders.ts";
 
 // --- Numbers
@@ -118,12 +119,8 @@ rule(
                 `${documentLabel(order)} não pode mais ser alterad${documentType(order.tipo).artigo}.`,
                 "ids",
               );
-            const carrier = {
-              carrierPersonId,
-              carrierName: person?.name ?? carrierName,
-              ...(freightMode && { freightMode }),
-            };
-            return { ...order, delivery: { ...order.delivery, ...carrier } };
+            const next = withCarrier(order, carrierPersonId, person?.name ?? carrierName);
+            return freightMode ? { ...next, delivery: { ...next.delivery, freightMode } } : next;
           },
           { action: "UPDATE" },
         );

@@ -293,3 +293,17 @@ it("reports what was sold, without what was merged or cancelled", async () => {
     expect.objectContaining({ numero: paid.numero, valor: 10 }),
   ]);
 });
+
+it("forgets the vehicle with its carrier", async () => {
+  const vehicle = { vehiclePlate: "ABC1D23", vehicleUf: "MG", vehicleRntc: "12345678" };
+  const { id } = await sale(1, "rita", {
+    delivery: { carrierPersonId: "rita", carrierName: "Rita Prado", ...vehicle },
+  });
+  const carriedBy = async (carrierPersonId: string) => {
+    await post("/transportadora", { ids: [id], carrierPersonId });
+    return orders(ana).get(id!).delivery;
+  };
+  expect(await carriedBy("rita")).toMatchObject(vehicle);
+  const { carrierName, vehiclePlate, vehicleUf, vehicleRntc } = (await carriedBy("joao"))!;
+  expect([carrierName, vehiclePlate, vehicleUf, vehicleRntc]).toEqual(["João Lima", undefined, undefined, undefined]);
+});

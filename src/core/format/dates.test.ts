@@ -107,4 +107,9 @@ describe.each([
     ]);
     expect(there(() => DiffInDays(kept, "2026-12-31"))).toBe(1);
   });
+
+  it("stays the same day where its last second is kept", () => {
+    for (const kept of ["2027-01-02T02:59:59.999Z", "2027-01-02T02:59:59Z"])
+      expect(there(() => [formatDatetime(kept, "DD/MM/YYYY"), dayOf(kept)])).toEqual(["01/01/2027", "2027-01-01"]);
+  });
 });

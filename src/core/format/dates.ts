@@ -38,13 +38,18 @@ export function toDate(value: DateValue): Date | null {
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
-/** A day without a time is kept as its midnight in Brasília, whoever wrote it. */
+/** A day without a time is kept as its midnight in Brasília, whoever wrote it; what holds for a whole day, as its last second. */
 const KEPT_DAY = /^(\d{4}-\d{2}-\d{2})T(?:03:00:00(?:\.0+)?Z|00:00:00-03:00)$/;
+const KEPT_END = /^\d{4}-\d{2}-\d{2}T02:59:59(?:\.\d+)?Z$/;
 const DAY_END = /^(\d{4}-\d{2}-\d{2})T23:59:59-03:00$/;
 
 /** The date of a value that is read as a day. In Manaus or Tokyo too, a kept day is that same day, at its local midnight. */
 export function toDayDate(value: DateValue): Date | null {
-  return toDate((typeof value === "string" && KEPT_DAY.exec(value.trim())?.[1]) || value);
+  if (typeof value !== "string") return toDate(value);
+  const text = value.trim();
+  // In UTC the next day has begun.
+  if (KEPT_END.test(text)) return toDate(new Date(Date.parse(text) - DAY_MS).toISOString().slice(0, 10));
+  return toDate(KEPT_DAY.exec(text)?.[1] || text);
 }
 
 function offset(date: Date): string {

@@ -2,6 +2,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import { effectScope } from "vue";
+import { errorRecord } from "@/core/services/errors";
 import { useNoticeStore } from "@/core/stores/notice";
 import { useOrderImport } from "./useOrderImport";
 
@@ -30,7 +31,11 @@ it("warns of failures, tells the list only of what was stored, and asks for the 
 
   tool.options.validateOnly = false;
   await tool.choose([file()]);
-  importaPedido.mockRejectedValueOnce(new Error("A conexão caiu"));
+  importaPedido.mockRejectedValueOnce(new Error('A planilha não tem a coluna "Número".'));
+  await tool.run();
+  expect(tool.content.value).toBe("");
+  await tool.choose([file()]);
+  importaPedido.mockRejectedValueOnce(errorRecord("A conexão caiu", { code: "NO_RESPONSE" }));
   await tool.run();
   expect([tool.content.value.includes("Número"), tool.isBusy.value]).toEqual([true, false]);
   await tool.run();

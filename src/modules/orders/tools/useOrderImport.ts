@@ -5,7 +5,7 @@ import { writeCsv } from "@/core/format/csv";
 import { sanitizeHtml } from "@/core/format/html";
 import { decodeText } from "@/core/format/encoding";
 import { readFileRows } from "@/core/kit/records/importTable";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 
 const isJson = ({ name }: File) => /\.json$/i.test(name);
@@ -62,6 +62,11 @@ export function useOrderImport(
     }
   }
 
+  function forget() {
+    content.value = fileName.value = "";
+    round.value++;
+  }
+
   async function run() {
     if (!content.value || isBusy.value) return;
     const isTrial = options.validateOnly;
@@ -84,9 +89,9 @@ export function useOrderImport(
         message: `${prefix} ${success} importado(s), ${failed} falha(s).`,
       });
       if (!isTrial && success > 0) onSuccess();
-      content.value = fileName.value = "";
-      round.value++;
+      forget();
     } catch (failure) {
+      if (!hasErrorCode(failure, "NO_RESPONSE")) forget();
       $showMessage({ title, type: "error", message: `Importação não realizada: ${getErrorMessage(failure)}` });
     } finally {
       isBusy.value = false;
