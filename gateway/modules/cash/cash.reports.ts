@@ -109,6 +109,7 @@ const reports: ReportDefinition[] = [
     nome: "fechamentoCaixaLista",
     descricao: "Fechamentos de caixa",
     categoria: "Caixa",
+    datasource: "fechamentocaixa",
     padrao: true,
     template: {
       ...sheet,

@@ -1,4 +1,5 @@
 import {
+  ApuracaoSchema,
   FechamentoCaixaService,
   type FechamentoCaixaRapidoRequestJson,
   type ResumoGeralLancamentoJson,
@@ -10,6 +11,7 @@ import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, closings, pendingClosing, rejectClosing, withLines } from "./closings.ts";
@@ -54,20 +56,21 @@ rule(method.rejeita, ({ id = "", motivo = "" }, context) => {
   return { fechamentoCaixa };
 });
 
-rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {} }, context) =>
+rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, updateMask }, context) =>
   context.transaction(() => {
     const closing = pendingClosing(context, fechamentoCaixaId);
     const entry = closing.apuracoes?.find((candidate) => candidate.id === id);
     if (!entry) throw notFound("Este fechamento não tem a modalidade escolhida.");
-    const changed = line(entry.modalidade!, toCents(entry.apurado), toCents(apuracao.informado));
+    const { informado } = changed(ApuracaoSchema, entry, apuracao, updateMask);
+    const counted = line(entry.modalidade!, toCents(entry.apurado), toCents(informado));
     closings(context).update(
       fechamentoCaixaId,
       withLines(
         closing,
-        closing.apuracoes!.map((other) => (other === entry ? changed : other)),
+        closing.apuracoes!.map((other) => (other === entry ? counted : other)),
       ),
     );
-    return { apuracao: changed };
+    return { apuracao: counted };
   }),
 );
 

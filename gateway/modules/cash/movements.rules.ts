@@ -17,9 +17,10 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { accountOf, findAccount } from "./shared/accounts.ts";
+import { accountOf, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, withBalances } from "./shared/balances.ts";
 import { postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
+import { cashIn, currentTurn } from "./shared/turns.ts";
 
 const { method } = MovimentoCaixaService;
 
@@ -54,6 +55,8 @@ rule(method.list, (request, context) => ({
 rule(method.get, ({ id = "" }, context) => ({
   movimentoCaixa: withBalances(context, [context.records(MovimentoCaixaSchema).get(id)])[0],
 }));
+
+const isCash = (tipoPagamento?: string): boolean => (tipoPagamento || "DINHEIRO") === "DINHEIRO";
 
 rule(method.create, ({ movimentoCaixa = {} }, context) => {
   const { caixa, caixaNome, valor, operacao, descricao } = movimentoCaixa;
@@ -104,6 +107,8 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
     source: "MANUAL",
     sourceId: id,
     key: id,
+    // A fee for Pix or cards that the office types is no money of the drawer.
+    ...(!isCash(tipoPagamento) && { turnoId: "" }),
   });
   return { movimentoCaixa: withBalances(context, [movement])[0] };
 });
@@ -170,12 +175,20 @@ rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagam
     throw invalid("Escolha a conta de origem e a de destino.", caixaOrigemId ? "caixaDestinoId" : "caixaOrigemId");
   const items = itens.length ? itens : [{ tipoPagamento, valor }];
   const id = newId();
+  const turn = currentTurn(context);
+  const isExit = accountOf(context, caixaOrigemId).nome === SALES_ACCOUNT;
+  /** Only cash lies in the caller's open drawer, and none leaves it that it doesn't hold: that is what earlier turns left. */
+  const drawerOf = (type: string | undefined, amount: Cents) =>
+    turn && isCash(type) && (!isExit || amount <= cashIn(context, turn)) ? turn.id : "";
   transferMoney(context, {
     from: caixaOrigemId,
     to: caixaDestinoId,
     source: "TRANSFERENCIA",
     sourceId: id,
-    items: items.map((item) => ({ tipoPagamento: item.tipoPagamento, amount: toCents(item.valor) })),
+    items: items.map((item) => {
+      const amount = toCents(item.valor);
+      return { tipoPagamento: item.tipoPagamento, amount, turnoId: drawerOf(item.tipoPagamento, amount) };
+    }),
   });
   return { id };
 });

@@ -204,3 +204,38 @@ it("names on receipts how was paid, in words", async () => {
   });
   expect(response.data).toContain("Cartão de crédito");
 });
+
+it("counts in a turn only what its drawer gives or gets, whatever the office moves meanwhile", async () => {
+  if (currentTurn(ana)) await closeTill(0);
+  const transfer = (valor: number, tipoPagamento: string) =>
+    call(ana, "POST", "/movimento-caixa/transferencia", {
+      caixaOrigemId: accountOf(ana).id,
+      caixaDestinoId: safe,
+      itens: [{ valor, tipoPagamento }],
+    });
+  await transfer(30, "PIX");
+  await call(ana, "POST", "/movimento-caixa", {
+    movimentoCaixa: { descricao: "Tarifa do Pix", valor: 2, operacao: "d", tipoPagamento: "PIX" },
+  });
+  expect(currentTurn(ana)).toBeUndefined();
+  await post("abertura", { valor: 100, veioDeFora: true });
+  await transfer(500, "PIX");
+  await transfer(500, "DINHEIRO");
+  await transfer(20, "DINHEIRO");
+  const closing = await closeTill(60);
+  const codes = ana
+    .records(MovimentoCaixaSchema)
+    .list()
+    .map(({ code }) => code);
+  expect(new Set(codes).size).toBe(codes.length);
+  expect(closing).toMatchObject({ apurado: 80, diferenca: -20 });
+  const update = (apuracao: object, paths: string[]) =>
+    call(ana, "PUT", "/fechamento-caixa/apuracao", {
+      fechamentoCaixaId: closing.id,
+      id: "DINHEIRO",
+      apuracao,
+      updateMask: { paths },
+    });
+  expect(await update({ modalidade: "DINHEIRO" }, ["modalidade"])).toMatchObject({ apuracao: { informado: 60 } });
+  expect(await update({ informado: 80 }, ["informado"])).toMatchObject({ apuracao: { informado: 80, diferenca: 0 } });
+});

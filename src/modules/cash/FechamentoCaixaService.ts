@@ -9,26 +9,9 @@ import type {
   ResumoGeralResponseJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
-
-export const closingFields = {
-  numero: { caption: "Número", type: "number" },
-  situacao: {
-    caption: "Situação",
-    options: [
-      { value: "PENDENTE", label: "Pendente" },
-      { value: "ACEITO", label: "Aceito" },
-      { value: "REJEITADO", label: "Rejeitado" },
-    ],
-  },
-  operadorNome: { caption: "Operador" },
-  apurado: { caption: "Apurado", type: "currency" },
-  informado: { caption: "Informado", type: "currency" },
-  diferenca: { caption: "Diferença", type: "currency" },
-  motivo: { caption: "Motivo da rejeição" },
-} satisfies Fields<FechamentoCaixaJson>;
+import { closingFields } from "./shared/closings";
 
 export type AcceptOptions = Pick<
   AceitaFechamentoRequestJson,
@@ -41,11 +24,7 @@ export class FechamentoCaixaService extends BaseCrudService<FechamentoCaixaJson>
       calls,
       entityKey: "fechamentoCaixa",
       fields: closingFields,
-      findFilters: [
-        { name: "main", type: "textbox", label: "Buscar operador" },
-        { name: "situacao", type: "combobox", label: "Situação", pin: true, options: closingFields.situacao.options },
-        { name: "dataHoraFinal", type: "date", label: "Fechado em", pin: true },
-      ],
+      filterModule: "fechamentocaixa",
       findGridColumns: [
         ...gridColumns(closingFields, {
           numero: { width: 90 },
@@ -62,6 +41,8 @@ export class FechamentoCaixaService extends BaseCrudService<FechamentoCaixaJson>
     });
     this.setRecord();
   }
+
+  getReportConfig = () => [{ grpcReportCategory: "fechamento_caixa_relatorio" }];
 
   aceitaFechamento(options: AcceptOptions, once?: OnceKey): Promise<AceitaFechamentoResponseJson> {
     return this.call(calls.aceita, { id: this.record.id, ...options }, { once });

@@ -132,6 +132,7 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
     return records.create({
       ...details,
       ...placesOf(details, usual),
+      code: String(records.nextNumber("code")).padStart(8, "0"),
       createdAt: moment,
       competence: details.competence ?? moment,
       turnoId: turnoId ?? (isOfTill && user ? joinTurn(context).id : ""),
@@ -203,7 +204,8 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
 export interface Transfer {
   from: string;
   to: string;
-  items: readonly { tipoPagamento?: string; amount: Cents }[];
+  /** `turnoId`: for this amount alone. */
+  items: readonly { tipoPagamento?: string; amount: Cents; turnoId?: string }[];
   source: MovementSource;
   sourceId: string;
   descricao?: string;
@@ -228,7 +230,7 @@ export function transferMoney(
     throw invalid("Informe um valor maior que zero.", "valor");
   const side = (
     account: CaixaJson,
-    { tipoPagamento, amount }: Transfer["items"][number],
+    { tipoPagamento, amount, turnoId: own = turnoId }: Transfer["items"][number],
     index: number,
     text: string,
   ) =>
@@ -240,7 +242,7 @@ export function transferMoney(
       sourceId,
       obs,
       createdAt,
-      turnoId: account.nome === SALES_ACCOUNT ? turnoId : "",
+      turnoId: account.nome === SALES_ACCOUNT ? own : "",
       key: `${sourceId}:${index}:${amount < 0 ? "saida" : "entrada"}`,
       descricao: descricao || text,
     });

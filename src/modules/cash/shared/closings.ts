@@ -1,0 +1,20 @@
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+
+export const closingFields = {
+  numero: { caption: "Número", type: "number" },
+  situacao: {
+    caption: "Situação",
+    options: [
+      { value: "PENDENTE", label: "Pendente" },
+      { value: "ACEITO", label: "Aceito" },
+      { value: "REJEITADO", label: "Rejeitado" },
+    ],
+  },
+  dataHoraFinal: { caption: "Fechado em", type: "date" },
+  operadorNome: { caption: "Operador" },
+  apurado: { caption: "Apurado", type: "currency" },
+  informado: { caption: "Informado", type: "currency" },
+  diferenca: { caption: "Diferença", type: "currency" },
+  motivo: { caption: "Motivo da rejeição" },
+} satisfies Fields<FechamentoCaixaJson>;
