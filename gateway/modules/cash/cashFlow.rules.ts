@@ -17,6 +17,7 @@ import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { findAccount } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
+import { demandPostable } from "./shared/chart.ts";
 
 const { method } = MovimentoCaixaService;
 
@@ -25,8 +26,7 @@ function placesOf(context: Context, planoContaId = "", centroCustoId = ""): Movi
   if (!planoContaId && !centroCustoId)
     throw invalid("Escolha uma conta do plano ou um centro de custo.", "planoContaId");
   const chart = context.records(PlanoContaSchema);
-  if (planoContaId && chart.exists({ match: { parentId: planoContaId } }))
-    throw invalid("Esta conta do plano agrupa outras. Escolha uma delas.", "planoContaId");
+  demandPostable(context, planoContaId);
   return {
     ...(planoContaId && { planoContaId, planoContaNome: chart.get(planoContaId).nome }),
     ...(centroCustoId && {

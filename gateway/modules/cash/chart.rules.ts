@@ -1,29 +1,33 @@
 /** The chart of accounts: codes follow the place in the tree, and what postings name stays. */
 import { CentroCustoSchema, CentroCustoService } from "#schema/centrocusto/centro_custo_pb.js";
-import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { PlanoContaSchema, PlanoContaService, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { PlanoContaService, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
-import { byCode } from "../../../src/modules/cash/shared/incomeStatement.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { atStart } from "../../core/starting.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import {
+  chart,
+  childrenOf,
+  codeAt,
+  demandNotInSettings,
+  fillCodes,
+  groupsOthers,
+  placeAccount,
+} from "./shared/chart.ts";
 
 const { method } = PlanoContaService;
-const chart = (context: Context) => context.records(PlanoContaSchema);
+
+atStart((store) => {
+  for (const { id: orgId } of store.list(OrgSchema.typeName, "")) fillCodes(new Context(store, { orgId }));
+});
 
 const isUsed = (context: Context, match: { planoContaId: string } | { centroCustoId: string }) =>
   context.records(MovimentoCaixaSchema).exists({ match }) || context.records(ContasSchema).exists({ match });
-
-const childrenOf = (context: Context, parentId = "") => chart(context).list({ match: { parentId } }).toSorted(byCode);
-/** "1" on the first level, "1.01" on the second, "1.01.003" below. */
-const codeAt = (parent: PlanoContaJson | undefined, place: number): string => {
-  if (!parent) return String(place);
-  const digits = (parent.codigo ?? "").includes(".") ? 3 : 2;
-  return `${parent.codigo}.${String(place).padStart(digits, "0")}`;
-};
 
 function demandBudgets({ monthlyBudgetOverrides }: PlanoContaJson): void {
   const problem = budgetProblem(monthlyBudgetOverrides);
@@ -39,27 +43,14 @@ rule(method.update, ({ planoConta = {}, ...request }, context, generic) => {
 
 rule(method.create, ({ planoConta = {} }, context, generic) => {
   demandBudgets(planoConta);
-  const parent = planoConta.parentId ? chart(context).get(planoConta.parentId) : undefined;
-  const taken = new Set(childrenOf(context, parent?.id).map(({ codigo }) => codigo));
-  let place = taken.size + 1;
-  while (taken.has(codeAt(parent, place))) place++;
-  const codigo = planoConta.codigo?.trim() || codeAt(parent, place);
-  if (chart(context).exists({ match: { codigo } }))
-    throw invalid(`Já existe uma conta com o código ${codigo}.`, "planoConta.codigo");
-  return generic({ planoConta: { ...planoConta, codigo, tipo: parent?.tipo || planoConta.tipo } });
+  return generic({ planoConta: placeAccount(context, planoConta) });
 });
 
 rule(method.delete, ({ id = "", ...request }, context, generic) => {
-  const { codigo, nome } = chart(context).get(id);
-  if (chart(context).exists({ match: { parentId: id } }))
-    throw invalid(`A conta ${codigo} ${nome} agrupa outras. Mova ou exclua essas antes.`);
-  const { planoContaEntradaId, planoContaSaidaId, comissaoPlanoContaId, planoContaPerdaCombustivelId } =
-    context.records(ConfigSchema).find(context.orgId)?.vendas ?? {};
-  if ([planoContaEntradaId, planoContaSaidaId, comissaoPlanoContaId, planoContaPerdaCombustivelId].includes(id)) {
-    throw invalid(
-      `A conta ${codigo} ${nome} recebe lançamentos que o sistema faz. Escolha outra nas configurações antes de excluir.`,
-    );
-  }
+  const account = chart(context).get(id);
+  const { codigo, nome } = account;
+  if (groupsOthers(context, id)) throw invalid(`A conta ${codigo} ${nome} agrupa outras. Mova ou exclua essas antes.`);
+  demandNotInSettings(context, account, "excluir");
   if (isUsed(context, { planoContaId: id }))
     throw invalid(`A conta ${codigo} ${nome} tem lançamentos e não pode ser excluída.`);
   return generic({ ...request, id });
@@ -78,10 +69,15 @@ rule(method.move, ({ id = "", parentId = "", afterId = "" }, context) =>
       above.add(next.id!);
     if (above.has(id))
       throw invalid(`A conta ${moved.codigo} ${moved.nome} não pode ficar abaixo de si mesma.`, "parentId");
+    if (parent) demandNotInSettings(context, parent, "pôr contas dentro dela");
     const siblings = childrenOf(context, parentId).filter((sibling) => sibling.id !== id);
     const place = afterId ? siblings.findIndex((sibling) => sibling.id === afterId) + 1 : 0;
     if (afterId && !place) throw invalid("A conta escolhida como anterior não está neste grupo.", "afterId");
-    const changed: PlanoContaJson[] = [];
+    const codes = new Map(
+      chart(context)
+        .list()
+        .map((account) => [account.id, account.codigo]),
+    );
     const renumber = (accounts: PlanoContaJson[], group: PlanoContaJson | undefined) =>
       accounts.forEach((account, index) => {
         // Read before its code changes, which tells the order of those below.
@@ -90,13 +86,16 @@ rule(method.move, ({ id = "", parentId = "", afterId = "" }, context) =>
         const isMoved = account.id === id && (account.parentId ?? "") !== parentId;
         const next = { ...account, codigo, ...(account.id === id && { parentId }), tipo: group?.tipo || account.tipo };
         const kept = account.codigo !== codigo || isMoved ? chart(context).update(account.id!, next) : account;
-        if (account.codigo !== codigo) changed.push(kept);
         renumber(below, kept);
       });
     const before = moved.parentId ?? "";
     renumber(siblings.toSpliced(place, 0, moved), parent);
     if (before !== parentId) renumber(childrenOf(context, before), before ? chart(context).get(before) : undefined);
-    return { changed };
+    return {
+      changed: chart(context)
+        .list()
+        .filter(({ id: one, codigo }) => codes.get(one) !== codigo),
+    };
   }),
 );
 

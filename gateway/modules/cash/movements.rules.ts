@@ -7,7 +7,6 @@ import {
   type MovimentoCaixaJson,
   type ResumoGrupoJson,
 } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { paymentTypeText } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -19,6 +18,7 @@ import { daySpan } from "../../core/zone.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { accountOf, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, withBalances } from "./shared/balances.ts";
+import { demandPostable } from "./shared/chart.ts";
 import { postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { cashIn, currentTurn } from "./shared/turns.ts";
 
@@ -61,12 +61,7 @@ const isCash = (tipoPagamento?: string): boolean => (tipoPagamento || "DINHEIRO"
 rule(method.create, ({ movimentoCaixa = {} }, context) => {
   const { caixa, caixaNome, valor, operacao, descricao } = movimentoCaixa;
   if (!descricao?.trim()) throw invalid("Informe a descrição do lançamento.", "movimentoCaixa.descricao");
-  if (
-    movimentoCaixa.planoContaId &&
-    context.records(PlanoContaSchema).exists({ match: { parentId: movimentoCaixa.planoContaId } })
-  ) {
-    throw invalid("Esta conta do plano agrupa outras. Escolha uma delas.", "movimentoCaixa.planoContaId");
-  }
+  demandPostable(context, movimentoCaixa.planoContaId, "movimentoCaixa.planoContaId");
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
@@ -134,7 +129,10 @@ rule(method.update, ({ id = "", movimentoCaixa = {}, updateMask }, context) => {
     );
   const open = stored.source === "MANUAL" && !stored.reversesId ? details : places;
   const changes = Object.fromEntries(open.filter(comes).map((member) => [member, movimentoCaixa[member]]));
-  return { movimentoCaixa: withBalances(context, [records.update(stored.id!, { ...stored, ...changes })])[0] };
+  const next: MovimentoCaixaJson = { ...stored, ...changes };
+  if (next.planoContaId !== stored.planoContaId)
+    demandPostable(context, next.planoContaId, "movimentoCaixa.planoContaId");
+  return { movimentoCaixa: withBalances(context, [records.update(stored.id!, next)])[0] };
 });
 
 /** Typed by people, here or at a line of the bank's statement. */

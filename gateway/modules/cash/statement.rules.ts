@@ -25,6 +25,7 @@ import { bookPayment, methodOf, titles } from "../titles/shared/titles.ts";
 import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
+import { demandPostable } from "./shared/chart.ts";
 import { findMovement, postMovement } from "./shared/movements.ts";
 import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
@@ -367,6 +368,7 @@ rule(
   method.lancar,
   ({ lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome }, context) =>
     context.transaction(() => {
+      demandPostable(context, planoContaId);
       const line = lines(context).get(lancamentoId);
       let key = line.id!;
       let known = findMovement(context, "EXTRATO", key);

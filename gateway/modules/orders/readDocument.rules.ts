@@ -4,7 +4,14 @@ import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { parentOf } from "../products/shared/prices.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import { rule } from "../../core/rules.ts";
-import { knownPerson, knownProduct, readDocument, seesPeople, seesProducts } from "../ai/shared/documents.ts";
+import {
+  knownPerson,
+  knownProduct,
+  readDocument,
+  seesPeople,
+  seesProducts,
+  unknownPerson,
+} from "../ai/shared/documents.ts";
 
 rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
   const { pessoa, itens, observacoes, frete, desconto } = await readDocument(context, request);
@@ -27,7 +34,9 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
   const avisos = [
     !customer &&
       seesPeople(context) &&
-      (pessoa.nome ? `"${pessoa.nome}" não está no cadastro de clientes.` : "O documento não diz quem é o cliente."),
+      (pessoa.nome
+        ? unknownPerson(context, pessoa, `"${pessoa.nome}" não está no cadastro de clientes.`)
+        : "O documento não diz quem é o cliente."),
     unknown.length && seesProducts(context) && `Sem produto no cadastro: ${unknown.join(", ")}.`,
   ].filter((text): text is string => Boolean(text));
   const { nome, cpfCnpj, telefone, email } = pessoa;

@@ -3,7 +3,14 @@ import { PurchaseOrderService } from "#schema/apps/purchasing/purchaseorder/purc
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { lineTotal, toCents, fromCents } from "../../../src/core/money/money.ts";
 import { rule } from "../../core/rules.ts";
-import { knownPerson, knownProduct, readDocument, seesPeople, seesProducts } from "../ai/shared/documents.ts";
+import {
+  knownPerson,
+  knownProduct,
+  readDocument,
+  seesPeople,
+  seesProducts,
+  unknownPerson,
+} from "../ai/shared/documents.ts";
 
 rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
   const { pessoa, itens, observacoes, frete, desconto, condicaoPagamento } = await readDocument(context, request);
@@ -30,7 +37,7 @@ rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
     !vendor &&
       seesPeople(context) &&
       (pessoa.nome
-        ? `"${pessoa.nome}" não está no cadastro de fornecedores.`
+        ? unknownPerson(context, pessoa, `"${pessoa.nome}" não está no cadastro de fornecedores.`)
         : "O documento não diz quem é o fornecedor."),
     unknown.length &&
       seesProducts(context) &&

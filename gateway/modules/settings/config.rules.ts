@@ -8,6 +8,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { withRates } from "../../../src/core/money/currencies.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import { demandPostable, settingsAccounts } from "../cash/shared/chart.ts";
 import { tellRates } from "../cash/shared/rates.ts";
 import { forOtherSeries, withNextNumbers } from "../nfe/shared/numbers.ts";
 import { withNextRps } from "../nfse/shared/numbers.ts";
@@ -158,6 +159,9 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
     const upload = config.dfe?.certificado;
     const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
+    for (const member of settingsAccounts)
+      if (next.vendas?.[member] !== stored.vendas?.[member])
+        demandPostable(context, next.vendas?.[member], `config.vendas.${member}`);
     // The accountant's invitation and access hold for the address to which the company said yes.
     if (next.dfe?.contador) next.dfe.contador.acompanhamento = forAddress(stored, next.dfe.contador);
     const cotacoes = withRates(stored.geral?.cotacoes, config.geral?.cotacoes);

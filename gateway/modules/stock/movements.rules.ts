@@ -16,6 +16,7 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
+import { demandPostable } from "../cash/shared/chart.ts";
 import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
@@ -113,6 +114,7 @@ rule(
 
 rule(StockMovementService.method.create, ({ stockMovement = {} }, context) => {
   const { type, pessoa, motivo, obs, planoContaId, planoContaNome, batchId, parcelas, produtos = [] } = stockMovement;
+  demandPostable(context, planoContaId, "stockMovement.planoContaId");
   return context.transaction(() => {
     const { user } = context.caller;
     const record: StockMovementJson = {
@@ -148,6 +150,8 @@ rule(StockMovementService.method.update, ({ id = "", stockMovement = {}, updateM
       ) && JSON.stringify(numbered(next.parcelas)) === JSON.stringify(numbered(stored.parcelas));
     // Who saves again because the answer of finalising got lost changes nothing.
     if (isSame) return { stockMovement: stored };
+    if ((next.planoContaId || "") !== (stored.planoContaId || ""))
+      demandPostable(context, next.planoContaId, "stockMovement.planoContaId");
     demandPending(stored);
     return { stockMovement: movements(context).update(stored.id!, next) };
   }),

@@ -6,11 +6,10 @@ import { ContasService } from "#schema/contas/service_pb.js";
 import type { ExportFormatJson } from "#schema/exports/exports_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { withoutZeros } from "../../../src/core/format/text.ts";
+import { onlyCpfCnpj, withoutZeros } from "../../../src/core/format/text.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import {
@@ -20,6 +19,7 @@ import {
   type ImportedTitle,
 } from "../../../src/modules/titles/shared/columns.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
+import { readDocument } from "../../../src/modules/people/shared/columns.ts";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { Content } from "../../core/content.ts";
@@ -31,6 +31,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { publish } from "../../core/realtime.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
+import { chart, groupsOthers, makeAccount } from "../cash/shared/chart.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
@@ -75,10 +76,13 @@ class Names {
   }
 
   plan(nome: string): { id?: string } | undefined {
-    const plan = this.context.records(PlanoContaSchema);
+    const called = chart(this.context).list({ match: { nome } });
     return (
-      plan.first({ match: { nome } }) ??
-      (this.options.importChartOfAccounts ? plan.create({ nome, tipo: this.kind === "pag" ? "D" : "R" }) : undefined)
+      called.find(({ id }) => !groupsOthers(this.context, id)) ??
+      called[0] ??
+      (this.options.importChartOfAccounts
+        ? makeAccount(this.context, { nome, tipo: this.kind === "pag" ? "D" : "R" })
+        : undefined)
     );
   }
 
@@ -88,10 +92,13 @@ class Names {
   }
 }
 
+/** People of one name are told apart by their documents, where both are known. */
+const isOtherDocument = (one = "", other = "") => Boolean(one && other) && onlyCpfCnpj(one) !== onlyCpfCnpj(other);
+
 /** Titles of the same person and document that a line may stand for. */
 function candidates(
   context: Context,
-  { tipo, pessoaId, pessoaNome, numDocumento, parcela }: ContasJson,
+  { tipo, pessoaId, pessoaNome, pessoaCpfCnpj, numDocumento, parcela }: ContasJson,
   conditions: FilterConditionJson[] = [],
 ): ContasJson[] {
   const match = {
@@ -103,7 +110,8 @@ function candidates(
   };
   return titles(context)
     .list({ match, conditions })
-    .filter((other) => !parcela || !other.parcela || other.parcela === parcela);
+    .filter((other) => !parcela || !other.parcela || other.parcela === parcela)
+    .filter((other) => pessoaId || !isOtherDocument(pessoaCpfCnpj, other.pessoaCpfCnpj));
 }
 
 /**
@@ -135,11 +143,16 @@ rule(ContasService.method.import, async (request, context) => {
   const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
   const kind = kindOf(tipo);
   demandTitleRight(context, kind, "importacao");
-  const given = contas.map((record, index) => ({
-    line: index + 1,
-    record: keepReadOnly(ContasSchema, record as JsonObject, undefined) as ImportedTitle,
-    problems: [] as string[],
-  }));
+  const given = contas.map((conta, index) => {
+    const record = keepReadOnly(ContasSchema, conta as JsonObject, undefined) as ImportedTitle;
+    const written = record.pessoaCpfCnpj ?? "";
+    const pessoaCpfCnpj = written && readDocument(written);
+    return {
+      line: index + 1,
+      record: { ...record, pessoaCpfCnpj: pessoaCpfCnpj ?? "" },
+      problems: pessoaCpfCnpj === undefined ? [`o CPF/CNPJ "${written}" não é válido`] : [],
+    };
+  });
   const read = fileContent ? readTable<ImportedTitle>(fileContent, titleImportColumns, "fileContent") : [];
   checkTwins(read);
   const lines = [...given, ...read];
@@ -166,8 +179,7 @@ rule(ContasService.method.import, async (request, context) => {
     // Interest that an earlier program has added comes by the title's own terms.
     const valor = Math.min(brought.valor ?? 0, divida ?? Infinity);
     // Who stands in no register, such as an acquirer that owes for cards, needs none for what is here already.
-    if (findKnown(context, { ...brought, valor, tipo: kind, pessoaId: undefined }, brought.valor))
-      return "unchanged" as const;
+    if (findKnown(context, { ...brought, valor, tipo: kind }, brought.valor)) return "unchanged" as const;
     const person = names.person({ ...brought, pessoaCodigo });
     if (!person) return missing("Pessoa não encontrada", `"${brought.pessoaNome}" não está no cadastro de pessoas`);
     const title: ContasJson = {

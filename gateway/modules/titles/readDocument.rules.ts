@@ -2,7 +2,7 @@
 import { ContasService } from "#schema/contas/service_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import { rule } from "../../core/rules.ts";
-import { knownPerson, readDocument, seesPeople } from "../ai/shared/documents.ts";
+import { knownPerson, readDocument, seesPeople, unknownPerson } from "../ai/shared/documents.ts";
 
 rule(ContasService.method.leDocumentoIa, async (request, context) => {
   const { pessoa, contas } = await readDocument(context, request);
@@ -22,7 +22,7 @@ rule(ContasService.method.leDocumentoIa, async (request, context) => {
     titles.length && !person && seesPeople(context)
       ? [
           pessoa.nome
-            ? `"${pessoa.nome}" não está no cadastro: a conta fica somente com o nome.`
+            ? unknownPerson(context, pessoa, `"${pessoa.nome}" não está no cadastro: a importação cadastra.`)
             : "O documento não diz de quem são as contas.",
         ]
       : [];

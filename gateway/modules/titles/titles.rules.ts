@@ -18,6 +18,7 @@ import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { demandPostable, groupsOthers } from "../cash/shared/chart.ts";
 import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { debtOn, isBooked, settled } from "./shared/debt.ts";
@@ -73,6 +74,7 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
   const amounts = split(toCents(title.valor), count, "first");
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "contas.parcelas");
   const days = dueDates(dayOf(title.vencimento!), count, "month");
+  demandPostable(context, title.planoContaId, "contas.planoContaId");
   const places = placesOf(title, usualPlaces(context, title.tipo === "rec"));
   const org = context.orgs.find(context.orgId);
   return context.transaction(() =>
@@ -122,6 +124,8 @@ const isSame = (member: (typeof frozen)[number][0], a: ContasJson, b: ContasJson
 /** Stores a changed title; a boleto that tells another amount or day is worth nothing. */
 export function updateTitle(context: Context, stored: ContasJson, next: ContasJson): ContasJson {
   checkTitle(next);
+  if ((next.planoContaId || "") !== (stored.planoContaId || ""))
+    demandPostable(context, next.planoContaId, "contas.planoContaId");
   const moved = frozen.filter(([member]) => !isSame(member, stored, next));
   if (moved.length && stored.situacao !== "PENDENTE") {
     throw invalid(
@@ -181,6 +185,8 @@ rule(ContasService.method.clone, ({ id = "" }, context) => {
   const { createdAt: _1, updatedAt: _2, parcela: _3, parcelas: _4, numDocumento: _5, ...copy } = own(title);
   const [contas] = createTitles(context, {
     ...copy,
+    // An account that has come to group others since takes no more postings.
+    ...(groupsOthers(context, copy.planoContaId) && { planoContaId: "", planoContaNome: "" }),
     tipo: title.tipo,
     vencimento: title.vencimento ?? startOf(today()),
   });

@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import { useAlertStore } from "@/core/stores/alert";
-import { bloqueiosContas, importaContasIa } from "./importaContasIa";
+import { bloqueiosContas, importaContasIa, importedText } from "./importaContasIa";
 
 const whole = { vencimento: "2026-12-31T03:00:00Z", valor: 10, pessoaNome: "Ana" };
 
@@ -14,6 +14,12 @@ it.each([
     ["3 contas estão sem vencimento, valor ou pessoa: complete na lista."],
   ],
 ])("tells what %j lacks", (titles, reasons) => expect(bloqueiosContas(titles)).toEqual(reasons));
+
+it.each([
+  [2, 2, "2 contas importadas."],
+  [3, 1, "1 conta importada. 2 já estavam aqui."],
+  [1, 0, "Nenhuma conta importada. 1 já estava aqui."],
+])("of %i titles, %i came in", (total, imported, text) => expect(importedText(total, imported)).toBe(text));
 
 it("names the refused titles by category, and refreshes the list", async () => {
   setActivePinia(createPinia());

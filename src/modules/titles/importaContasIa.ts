@@ -1,7 +1,8 @@
 import { computed, ref } from "vue";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { LeDocumentoIaRequestJson } from "#schema/contas/summaries_pb.js";
-import { $alert } from "@/core/dialogs";
+import { $alert, $showMessage } from "@/core/dialogs";
+import { countText } from "@/core/format/numbers";
 import { useAppStore } from "@/core/stores/app";
 import type { ContaService } from "@/modules/titles/shared/ContaService";
 
@@ -14,6 +15,15 @@ export function bloqueiosContas(titles: readonly ContasJson[] = []): string[] {
   return count
     ? [`${count} ${count === 1 ? "conta está" : "contas estão"} sem vencimento, valor ou pessoa: complete na lista.`]
     : [];
+}
+
+/** What came in, and what had been here before: reading the same bill again changes nothing. */
+export function importedText(total: number, imported: number): string {
+  const known = total - imported;
+  const text = imported
+    ? `${countText(imported, "conta importada", "contas importadas")}.`
+    : "Nenhuma conta importada.";
+  return known ? `${text} ${countText(known, "já estava", "já estavam")} aqui.` : text;
 }
 
 /** Titles read from a document, completed in a preview, and imported. */
@@ -43,7 +53,7 @@ export function importaContasIa(
         text: [`${success} de ${total} contas importadas.`, ...lines].join("\n\n"),
         icon: "warning",
       });
-    }
+    } else $showMessage(importedText(total, success), "Importação com IA", success ? "success" : "info");
     void refresh();
     return answer;
   }

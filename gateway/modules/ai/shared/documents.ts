@@ -2,12 +2,14 @@
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { readWorkbook, TooLong } from "../../../../src/core/format/readWorkbook.ts";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { readDocument as readCpfCnpj } from "../../../../src/modules/people/shared/columns.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { knownPicture } from "../../files/shared/knownPicture.ts";
 import { findByCode } from "../../products/shared/find.ts";
 import { askAi, defineAi, type AiImage } from "./askAi.ts";
-import { closest, readLines, tidyText } from "./words.ts";
+import { closest, hasWords, plain, readLines, tidyText } from "./words.ts";
 
 export interface DocumentRequest {
   texto?: string;
@@ -139,12 +141,12 @@ export async function readDocument(
   const image: AiImage | undefined = imagem
     ? { data: imagem.replace(/^data:[^,]*,/, ""), mimeType: mimeType || "image/jpeg" }
     : undefined;
-  return askAi(context, reading, { texto: text, nomeArquivo }, { integrationId: aiIntegrationId, image });
+  const read = await askAi(context, reading, { texto: text, nomeArquivo }, { integrationId: aiIntegrationId, image });
+  // As registers keep it; one that was misread names nobody.
+  return { ...read, pessoa: { ...read.pessoa, cpfCnpj: readCpfCnpj(read.pessoa.cpfCnpj) ?? "" } };
 }
 
 // --- What of it the company knows
-
-const digits = (text = "") => text.replace(/\D/g, "");
 
 /**
  * Whoever may not open these registers gets nothing out of them here either: a document that he wrote himself would answer
@@ -153,14 +155,30 @@ const digits = (text = "") => text.replace(/\D/g, "");
 export const seesPeople = (context: Context): boolean => context.can("cadastros.pessoa.consulta");
 export const seesProducts = (context: Context): boolean => context.can("estoque.produto.consulta");
 
-export function knownPerson(context: Context, { nome, cpfCnpj }: ReadDocument["pessoa"]): PersonJson | undefined {
-  if (!seesPeople(context)) return undefined;
+/** Whom a document may mean: by his number, else who is called exactly so, else all who have each word of the name. */
+function peopleMeant(context: Context, { nome, cpfCnpj }: ReadDocument["pessoa"]): PersonJson[] {
+  if (!seesPeople(context)) return [];
   const people = context.records(PersonSchema);
-  const number = digits(cpfCnpj);
-  const [same] = number ? people.list({ match: { cpfCnpj: number }, limit: 1 }) : [];
-  if (same || number || !nome) return same;
-  return closest(nome, people.list({ main: nome, limit: 20 }), ({ name = "" }) => name);
+  if (cpfCnpj) return people.list({ match: { cpfCnpj: onlyCpfCnpj(cpfCnpj) }, limit: 1 });
+  if (!nome) return [];
+  const found = people.list({ main: nome, limit: 20 });
+  const namesakes = found.filter(({ name = "" }) => plain(name.trim()) === plain(nome.trim()));
+  if (namesakes.length) return namesakes;
+  const fitting = found.filter(({ name = "" }) => hasWords(name, nome));
+  return fitting.length ? fitting : [closest(nome, found, ({ name = "" }) => name) ?? []].flat();
 }
+
+/** Nobody where several fit: that is for the user to choose. */
+export function knownPerson(context: Context, person: ReadDocument["pessoa"]): PersonJson | undefined {
+  const [found, other] = peopleMeant(context, person);
+  return other ? undefined : found;
+}
+
+/** What the user has to know of somebody whom `knownPerson` does not find. */
+export const unknownPerson = (context: Context, person: ReadDocument["pessoa"], unregistered: string): string =>
+  peopleMeant(context, person).length > 1
+    ? `"${person.nome}" pode ser mais de uma pessoa do cadastro: escolha a certa.`
+    : unregistered;
 
 /** The product that the document means: by its code, else the one with the most words in common. */
 export function knownProduct(

@@ -70,6 +70,12 @@ const wordsOf = (text: string): string[] =>
     .filter((word) => !/^(de|do|da|dos|das|com|para|em|no|na|e)$/.test(word))
     .map((word) => word.slice(0, 5));
 
+/** Whether the name has each word of the text: "Mata Verde" may be "Mata Verde Hotelaria Ltda". */
+export function hasWords(name: string, text: string): boolean {
+  const words = new Set(wordsOf(name));
+  return wordsOf(text).every((word) => words.has(word));
+}
+
 /** The candidate that shares most words with the text, or nothing where none does. */
 export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item: Item) => string): Item | undefined {
   const wanted = new Set(wordsOf(text));

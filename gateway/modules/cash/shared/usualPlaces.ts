@@ -1,6 +1,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { groupsOthers } from "./chart.ts";
 import { GOODS, MATERIALS } from "./standardChart.ts";
 
 export interface Places {
@@ -10,15 +11,17 @@ export interface Places {
   centroCustoNome?: string;
 }
 
-/** An account that the settings name, as the chart calls it today. */
+/** An account that the settings name, as the chart calls it today; none where it has come to group others. */
 export const accountNamed = (context: Context, id = "", nome?: string): Places =>
-  id ? { planoContaId: id, planoContaNome: context.records(PlanoContaSchema).find(id)?.nome ?? nome } : {};
+  id && !groupsOthers(context, id)
+    ? { planoContaId: id, planoContaNome: context.records(PlanoContaSchema).find(id)?.nome ?? nome }
+    : {};
 
 /** The account of this name, where the company has one that takes postings. */
 export function accountCalled(context: Context, nome: string): Places {
   const plan = context.records(PlanoContaSchema);
   const account = plan.first({ match: { nome } });
-  return account && !plan.exists({ match: { parentId: account.id } })
+  return account && !groupsOthers(context, account.id)
     ? { planoContaId: account.id, planoContaNome: account.nome }
     : {};
 }

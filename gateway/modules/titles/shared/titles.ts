@@ -24,6 +24,7 @@ import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { accountOf, accountUntilPaid } from "../../cash/shared/accounts.ts";
+import { groupsOthers } from "../../cash/shared/chart.ts";
 import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
@@ -137,7 +138,7 @@ export function makeTitles(
       if (toCents(line.valor) <= 0) throw invalid(`O valor de "${line.descricao}" deve ser maior que zero.`, "valor");
       return keepTitle(context, {
         ...line,
-        ...placesOf(line, usual),
+        ...placesOf(groupsOthers(context, line.planoContaId) ? { ...line, planoContaId: "" } : line, usual),
         tipo,
         descricao: describe(line.descricao ?? ""),
         vencimento: line.vencimento ?? new Date().toISOString(),

@@ -1,0 +1,98 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ImportResponseJson } from "#schema/contas/operations_pb.js";
+import type { LeDocumentoIaResponseJson } from "#schema/contas/summaries_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { playedKey } from "../integrations/shared/playedProviders.ts";
+import { fillCodes } from "../cash/shared/chart.ts";
+import { plainDocuments } from "../people/plainDocuments.rules.ts";
+import { titles } from "./shared/titles.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+  const integration = {
+    service: "openai",
+    authenticationType: "AUTHENTICATION_TYPE_BEARER",
+    clientId: playedKey(ana.store, "openai"),
+  };
+  await shop.call(ana, "POST", "/integrations", { integration });
+});
+afterAll(() => shop.close());
+
+const all = { importAccount: true, importPerson: true, importChartOfAccounts: true, importCostCenter: true };
+const bring = (contas: ContasJson[], more: object = {}) =>
+  shop.call<ImportResponseJson>(ana, "POST", "/contas/importa", { tipo: "pag", contas, ...all, ...more });
+const read = (texto: string) =>
+  shop.call<Required<LeDocumentoIaResponseJson>>(ana, "POST", "/contas/le-documento-ia", { texto });
+const people = () => ana.records(PersonSchema);
+
+it("registers the supplier of a bill once, however his number is written", async () => {
+  const bill = "Fornecedor: Mata Clara Ltda\nCNPJ: 11.222.333/0001-81\nAluguel da sala 12/01/2027 1.000,00";
+  const { contas } = await read(bill);
+  expect(await bring(contas)).toMatchObject({ total: 1, success: 1 });
+  expect(await bring(contas)).toEqual(expect.objectContaining({ total: 1 }));
+  const again = await read(bill);
+  expect(again.avisos ?? []).toEqual([]);
+  const file = "Fornecedor;CNPJ;Descrição;Vencimento;Valor\nMata Clara;11.222.333/0001-81;Luz da sala;13/01/2027;50,00";
+  await bring([], { fileContent: file });
+  expect(people().list({ main: "Mata Clara" })).toMatchObject([{ cpfCnpj: "11222333000181" }]);
+  expect(titles(ana).count({ match: { pessoaId: contas[0]!.pessoaId || again.contas[0]!.pessoaId } })).toBe(2);
+
+  const wrong = { descricao: "Luz da sala", valor: 10, vencimento: "2027-01-20T03:00:00Z", pessoaNome: "Outro" };
+  expect(await bring([{ ...wrong, pessoaCpfCnpj: "11.222.333/0001-82" }])).toMatchObject({ failed: 1 });
+});
+
+it("leaves it to the user which of several namesakes is meant, and takes whom he chooses", async () => {
+  const ids = ["Mata Verde Hotelaria Ltda", "Mata Verde Pousada Ltda"].map((name) => people().create({ name }).id!);
+  const { contas, avisos } = await read("Fornecedor: Mata Verde\nDiárias do hotel 12/01/2027 300,00");
+  expect(contas[0]!.pessoaId ?? "").toBe("");
+  expect(avisos.join()).toContain("mais de uma pessoa");
+  for (const pessoaId of ids) await bring([{ ...contas[0], pessoaId, pessoaNome: "Mata Verde" }]);
+  expect(ids.map((pessoaId) => titles(ana).count({ match: { pessoaId } }))).toEqual([1, 1]);
+});
+
+it("corrects numbers that were stored with dots, unless somebody else has the same", () => {
+  const dotted = people().create({ name: "Pontos", cpfCnpj: "529.982.247-25" }).id!;
+  const twin = people().create({ name: "Mata Clara de novo", cpfCnpj: "11.222.333/0001-81" }).id!;
+  shop.system.store.remove("gateway.PlainDocuments", "", "done");
+  plainDocuments(shop.system.store);
+  expect([dotted, twin].map((id) => people().get(id).cpfCnpj)).toEqual(["52998224725", "11.222.333/0001-81"]);
+});
+
+it("gives new accounts of the chart the next code, and posts to none that groups others", async () => {
+  const chart = ana.records(PlanoContaSchema);
+  const group = chart.create({ codigo: "7", nome: "Agrupa", tipo: "D" }).id!;
+  chart.create({ codigo: "7.01", nome: "Dentro", tipo: "D", parentId: group });
+  const bill = (planoContaNome: string, valor: number) => ({
+    descricao: `Compra de ${planoContaNome}`,
+    valor,
+    vencimento: "2027-01-20T03:00:00Z",
+    pessoaNome: "Papelaria",
+    planoContaNome,
+  });
+  expect(await bring([bill("Brindes", 10), bill("Agrupa", 20), bill("Dentro", 30)])).toMatchObject({
+    success: 2,
+    failed: 1,
+  });
+  const made = chart.first({ match: { nome: "Brindes" } })!;
+  expect(made.codigo).toMatch(/^\d+$/);
+  const { id } = chart.update(made.id!, { ...made, codigo: "" });
+  fillCodes(ana);
+  expect(chart.get(id!).codigo).toMatch(/^\d+$/);
+
+  const create = (planoConta: object) =>
+    shop.call<{ planoConta: { codigo: string } }>(ana, "POST", "/plano-contas", { planoConta }).then(
+      ({ planoConta: { codigo } }) => codigo,
+      (error: Error) => error.message,
+    );
+  expect(await create({ nome: "Outro grupo", codigo: "1.01.500", parentId: group })).toContain("segue o lugar");
+  expect(await create({ nome: "Letras", codigo: "abc" })).toContain("segue o lugar");
+  expect(await create({ nome: "Próxima", parentId: group })).toBe("7.02");
+});
