@@ -46,13 +46,26 @@ export function describeBrowser(userAgent = ""): string {
 
 export interface Visit {
   deviceId?: string;
+  /** As the machine's connector calls it, where there is one. */
+  machineId?: string;
   ip?: string;
   browser?: string;
 }
 
-/** Keeps a device that asked for entry, so that the company's administrator can decide on it. */
-export function noteDevice(store: Store, user: UserJson, { deviceId: id, ip, browser }: Visit): void {
-  if (id) saveDevice(store, user.id!, { ...findDevice(store, user.id!, id), id, ip, name: describeBrowser(browser) });
+/** The device with the others that the user has had at the same machine. */
+const atMachineOf = (store: Store, userId: string, { id, machineId }: DeviceJson): DeviceJson[] =>
+  devicesOf(store, userId).filter((other) => other.id === id || (machineId && other.machineId === machineId));
+
+/**
+ * Keeps a device that asked for entry, so that the company's administrator can decide on it. What he decided about the
+ * machine holds for it too: a browser whose data were cleared comes as a new device.
+ */
+export function noteDevice(store: Store, user: UserJson, { deviceId: id, machineId, ip, browser }: Visit): void {
+  if (!id) return;
+  const before = findDevice(store, user.id!, id);
+  const device = { ...before, id, ip, name: describeBrowser(browser), machineId: machineId || before?.machineId };
+  const decisions = atMachineOf(store, user.id!, device).map((other) => other.decisions);
+  saveDevice(store, user.id!, { ...device, decisions: Object.assign({}, ...decisions, before?.decisions) });
 }
 
 /** Spares the device the second code from now on. */
@@ -94,7 +107,7 @@ export const saveDevice = (store: Store, userId: string, device: DeviceJson): vo
 export const forgetDevice = (store: Store, userId: string, deviceId: string): void =>
   findDevice(store, userId, deviceId) && store.remove(DEVICE, userId, deviceId);
 
-/** Writes what one company decided; the decisions of others stay. */
+/** Writes what one company decided about a machine; the decisions of others stay. */
 export function decide(
   store: Store,
   userId: string,
@@ -102,9 +115,10 @@ export function decide(
   orgId: string,
   change: DeviceOrgDecisionJson,
 ): void {
-  const device = findDevice(store, userId, deviceId)!;
-  const decisions = { ...device.decisions, [orgId]: { ...device.decisions?.[orgId], ...change } };
-  saveDevice(store, userId, { ...device, decisions });
+  for (const device of atMachineOf(store, userId, findDevice(store, userId, deviceId)!)) {
+    const decisions = { ...device.decisions, [orgId]: { ...device.decisions?.[orgId], ...change } };
+    saveDevice(store, userId, { ...device, decisions });
+  }
 }
 
 /** Whether the user may enter the company from this device, still waits for its administrator, or was refused by him. */

@@ -13,7 +13,8 @@ const LONGEST = 30 * DAY;
 
 const hasEnded = ({ createdAt, lastSeen }: Session) => Date.now() - lastSeen > IDLE || Date.now() - createdAt > LONGEST;
 
-const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
+/** What can check a token, and names its session without opening it. */
+export const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
 
 /** What a session opens: the staff's system, or the portal of accountants. Neither opens the other. */
 export type Door = "staff" | "partner";

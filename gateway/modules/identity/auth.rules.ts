@@ -13,30 +13,28 @@ import { noteSupportEntry } from "../../core/access/support.ts";
 import { confirmDevice, demandOwnPassword, demandSecondFactor, resendDeviceCode } from "./shared/secondFactor.ts";
 import { remindOfConfirmation } from "./signup.rules.ts";
 
-rule(
-  AuthService.method.login,
-  async ({ username = "", password = "", captchaToken, deviceId = "", orgId }, context) => {
-    const { store } = context;
-    const assertion = readAssertion(password);
-    // The device has checked the person already, so a passkey needs no further proof.
-    if (assertion) {
-      return enter(context, context.users.get(checkPasskey(store, username, assertion)), { deviceId, orgId });
-    }
-    const user = await authenticate(store, username, password, () => isHuman(store, captchaToken));
-    if (user.pendingSignup) {
-      remindOfConfirmation(context, user);
-      throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");
-    }
-    demandSecondFactor(context, user, deviceId);
-    demandOwnPassword(context, user);
-    return enter(context, user, { deviceId, orgId });
-  },
-);
-
-rule(AuthService.method.confirmDevice, ({ username = "", code = "", deviceId = "", orgId }, context) => {
-  const user = confirmDevice(context, username, code, deviceId);
+rule(AuthService.method.login, async ({ username = "", password = "", captchaToken, ...arrival }, context) => {
+  const { store } = context;
+  const { deviceId = "" } = arrival;
+  const assertion = readAssertion(password);
+  // The device has checked the person already, so a passkey needs no further proof.
+  if (assertion) {
+    return enter(context, context.users.get(checkPasskey(store, username, assertion)), arrival);
+  }
+  const user = await authenticate(store, username, password, () => isHuman(store, captchaToken));
+  if (user.pendingSignup) {
+    remindOfConfirmation(context, user);
+    throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");
+  }
+  demandSecondFactor(context, user, deviceId);
   demandOwnPassword(context, user);
-  return enter(context, user, { deviceId, orgId });
+  return enter(context, user, arrival);
+});
+
+rule(AuthService.method.confirmDevice, ({ username = "", code = "", ...arrival }, context) => {
+  const user = confirmDevice(context, username, code, arrival.deviceId ?? "");
+  demandOwnPassword(context, user);
+  return enter(context, user, arrival);
 });
 
 rule(AuthService.method.resendDeviceCode, ({ username = "", deviceId = "" }, context) => {
@@ -48,9 +46,9 @@ rule(AuthService.method.passkeyChallenge, ({ email = "" }, { store }) => makeCha
 
 rule(AuthService.method.deviceState, ({ token = "" }, context) => ({ state: stateOfDevice(context, token) }));
 
-rule(AuthService.method.tokenLogin, ({ token = "", deviceId }, context) => {
+rule(AuthService.method.tokenLogin, ({ token = "", ...arrival }, context) => {
   const { subject } = spendToken(context.store, SIGN_IN, token);
-  return enter(context, context.users.get(subject), { deviceId });
+  return enter(context, context.users.get(subject), arrival);
 });
 
 rule(AuthService.method.logout, (_request, context) => {

@@ -10,7 +10,7 @@ import { forbidden, Refusal } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { hasToken, makeToken, readToken } from "../../core/access/proofs.ts";
 import { looksAfter } from "../../core/access/support.ts";
-import { openSession } from "../../core/access/session.ts";
+import { openSession, sessionId } from "../../core/access/session.ts";
 
 /** A company as the session of one user holds it. */
 export function loginModel(context: Context, user: UserJson, org: OrgJson): OrgLoginModelJson {
@@ -35,6 +35,7 @@ export function loginModel(context: Context, user: UserJson, org: OrgJson): OrgL
 /** What every sign-in tells of where it comes from. */
 export interface Arrival {
   deviceId?: string;
+  machineId?: string;
   orgId?: string;
 }
 
@@ -51,20 +52,27 @@ function chosen(
   return open.find(({ id }) => id === wanted) ?? (orgId && !isClients ? undefined : open[0]);
 }
 
+export function demandUnblocked({ blockedReason }: UserJson): void {
+  if (blockedReason) throw new Refusal(403, "ACCOUNT_BLOCKED", `Sua conta está bloqueada. ${blockedReason}`);
+}
+
 /** Opens a session for somebody who has shown who he is. */
-export function enter(context: Context, user: UserJson, { deviceId = "", orgId = "" }: Arrival): AuthLoginResponseJson {
+export function enter(context: Context, user: UserJson, arrival: Arrival): AuthLoginResponseJson {
   const { store } = context;
-  if (user.blockedReason) throw new Refusal(403, "ACCOUNT_BLOCKED", `Sua conta está bloqueada. ${user.blockedReason}`);
-  noteDevice(store, user, { ...context.caller, deviceId });
+  const { deviceId = "", machineId, orgId = "" } = arrival;
+  demandUnblocked(user);
+  noteDevice(store, user, { ...context.caller, deviceId, machineId });
   const orgs = openOrgs(store, user, deviceId);
   const org = chosen(context, orgs, user, orgId);
   if (!org) throw reasonToStayOut(context, user, deviceId, orgId);
   noteSignIn(store, user, { ...context.caller, deviceId }, org.id!);
+  const token = openSession(store, user.id!, deviceId);
   return {
     user,
     orgs: orgs.map((entry) => loginModel(context, user, entry)),
     defaultOrgId: org.id,
-    token: openSession(store, user.id!, deviceId),
+    token,
+    sessionId: sessionId(token),
   };
 }
 

@@ -8,11 +8,13 @@ import type { ListSignupAttemptsResponseJson, SignupAttemptJson } from "#schema/
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { createCompany, memberOf } from "../../core/access/companies.ts";
+import { openSession, sessionsOf } from "../../core/access/session.ts";
 import { Context, MAKER } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
+import { enter } from "./entry.ts";
 import "./org.rules.ts";
 import "./orgDeletion.rules.ts";
 import "./signupReview.rules.ts";
@@ -135,7 +137,9 @@ describe("a further company", () => {
     expect(await outcome(call(as("dona", "loja"), "POST", `/orgs/${id}/signup-review/release`))).toMatch(/fabricante/);
     await call(maker, "POST", `/orgs/${id}/signup-review/release`, { orgId: id });
     expect(await work("dona", id)).toBe("done");
-    expect((await attempts("")).attempts![0].released).toBe(true);
+    expect((await attempts("")).attempts![0]).toMatchObject({ released: true, orgDeleted: false });
+    system.orgs.hide(id);
+    expect((await attempts("")).attempts![0].orgDeleted).toBe(true);
   });
 });
 
@@ -163,6 +167,22 @@ describe("the record of a company", () => {
     expect(await outcome(slug("vizinho", "outra", "minha-loja"))).toMatch(/já é de outra empresa/);
     expect(await outcome(slug("dona", "loja", "../x"))).toMatch(/letras sem acento/);
   });
+});
+
+it("an account that may be in foreign hands is kept out by hand, and its sessions end", async () => {
+  const maker = as("equipe", MAKER);
+  const block = (id: string, reason: string, by = maker) =>
+    outcome(call(by, "POST", `/users/${id}/block`, { id, reason }));
+  openSession(store, "dona", "d1");
+  expect(await block("dona", " ")).toMatch(/motivo/);
+  expect(await block("equipe", "x")).toMatch(/própria conta/);
+  expect(await block("vizinho", "x", as("dona", "loja"))).toMatch(/fabricante/);
+  expect(sessionsOf(store, "dona")).toHaveLength(1);
+  expect(await block("dona", "Senha vazada")).toBe("done");
+  expect(sessionsOf(store, "dona")).toEqual([]);
+  expect(() => enter(as("dona", "loja"), system.users.get("dona"), {})).toThrow(/Senha vazada/);
+  await call(maker, "POST", "/users/dona/unblock", { id: "dona" });
+  expect(enter(as("dona", "loja"), system.users.get("dona"), {}).token).toBeTruthy();
 });
 
 it("a block keeps everybody out, and says why", async () => {

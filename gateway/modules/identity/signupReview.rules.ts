@@ -3,6 +3,7 @@ import type { OrgJson } from "#schema/org/org_pb.js";
 import { SignupAttemptSchema, SignupService, type SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { UserService } from "#schema/user/user_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { endSessions, sessionsOf } from "../../core/access/session.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -16,6 +17,8 @@ function withState(context: Context, attempt: SignupAttemptJson): SignupAttemptJ
   const user = context.users.find(attempt.userId ?? "");
   return {
     ...attempt,
+    userId: user?.id,
+    orgDeleted: Boolean(attempt.orgId) && !org.id,
     orgBlocked: org.status === "STATUS_BLOCKED",
     userBlocked: Boolean(user?.blockedReason),
     released: Boolean(org.id) && (!org.signupReview?.reasons?.length || Boolean(org.signupReview.releasedAt)),
@@ -61,6 +64,18 @@ rule(SignupService.method.releaseReview, ({ orgId = "" }, context) => {
     throw invalid("Este cadastro não está em análise.");
   const signupReview = { ...org.signupReview, releasedAt: new Date().toISOString(), releasedBy: context.user.name };
   context.orgs.update(orgId, { ...org, signupReview });
+  return {};
+});
+
+/** By hand alone: were wrong passwords enough, any stranger could shut others out. */
+rule(UserService.method.blockUser, ({ id = "", reason = "" }, context) => {
+  const blockedReason = reason.trim();
+  if (!blockedReason) throw invalid("Informe o motivo do bloqueio.", "reason");
+  if (id === context.user.id) throw invalid("Você não pode bloquear a sua própria conta.");
+  context.transaction(() => {
+    context.users.update(id, { ...context.users.get(id), blockedReason });
+    endSessions(context.store, sessionsOf(context.store, id));
+  });
   return {};
 });
 

@@ -5,6 +5,7 @@ import { AuthService } from "#schema/user/auth_pb.js";
 import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
 import { identify, saveAccessCode } from "./accessCodes.ts";
 import { demandAccount, demandOver } from "./authority.ts";
+import { demandUnblocked, enter } from "./entry.ts";
 import { Context, enterOrg } from "../../core/context.ts";
 import { accessesOf } from "../../core/access/devices.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
@@ -23,7 +24,7 @@ import { isObject, isSecret, type JsonObject } from "../../core/protoJson.ts";
 import { authenticate, forgetFailures, makeCredential } from "../../core/access/passwords.ts";
 import { changed } from "../../core/registers.ts";
 import { path, rule } from "../../core/rules.ts";
-import { isOpenAt, sessionsOf } from "../../core/access/session.ts";
+import { endSessions, isOpenAt, sessionsOf } from "../../core/access/session.ts";
 import { confirmEmail } from "./signup.rules.ts";
 
 rule(UserService.method.listUser, ({ ids = [], nome, email, orgsIdentification = [], filter = {} }, context) => {
@@ -134,8 +135,31 @@ rule(AuthService.method.verifyCredential, async ({ email = "", password = "", ac
   const user = accessCode
     ? await identify(store, email, accessCode)
     : await authenticate(store, email, password, () => true, { by: `${context.user.id} `, mayBe: isColleague });
+  demandUnblocked(user);
   enterOrg(store, user, context.orgId, caller.session?.deviceId);
   return { userId: user.id, userName: user.name };
+});
+
+/** The code opens nothing but the till at which its owner has signed in and not left. His session there is replaced. */
+rule(AuthService.method.changeOperator, async ({ userId = "", sessionId = "", accessCode = "" }, context) => {
+  const { store, caller, orgId } = context;
+  const deviceId = caller.session?.deviceId ?? "";
+  const demandSession = () => {
+    if (!deviceId || !isOpenAt(store, userId, sessionId, deviceId))
+      throw invalid("A sessão desta pessoa neste caixa terminou. Ela precisa entrar com e-mail e senha.");
+  };
+  demandSession();
+  const user = await identify(store, context.users.get(userId).email ?? "", accessCode);
+  return context.transaction(() => {
+    demandSession();
+    enterOrg(store, user, orgId, deviceId);
+    const answer = enter(context, user, { deviceId, orgId });
+    endSessions(
+      store,
+      sessionsOf(store, userId).filter(({ id }) => id === sessionId),
+    );
+    return answer;
+  });
 });
 
 rule(UserService.method.unlockLogin, ({ id = "", orgId }, context) => {

@@ -4,10 +4,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ListDevicesResponseJson } from "#schema/user/security_pb.js";
+import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import { type ListUserResponseJson, type UserJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
-import { noteSignIn } from "../../core/access/devices.ts";
+import { deviceState, isTrusted, noteDevice, noteSignIn } from "../../core/access/devices.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -292,6 +293,20 @@ describe("devices", () => {
     expect(await work("caixa", enter("caixa", "celular"))).toBe("done");
   });
 
+  it("decided on hold for their machine, also once the browser has forgotten which device it was", async () => {
+    const at = (deviceId: string, machineId: string) => {
+      noteDevice(store, everywhere.users.get("caixa"), { deviceId, machineId });
+      return deviceState(store, everywhere.users.get("caixa"), "loja", deviceId);
+    };
+    await call("gerente", "POST", "/users/security/authorized-device", { userId: "caixa", enabled: true });
+    expect(at("antes", "m1")).toBe("waiting");
+    await call("gerente", "POST", "/users/devices/authorize", { userId: "caixa", deviceId: "antes" });
+    expect([at("depois", "m1"), at("outra", "m2"), at("semConector", "")]).toEqual(["open", "waiting", "waiting"]);
+    expect(isTrusted(store, "caixa", "depois")).toBe(false);
+    await call("gerente", "POST", "/users/devices/revoke", { userId: "caixa", deviceId: "antes" });
+    expect([at("antes", "m1"), at("depois", ""), at("denovo", "m1")]).toEqual(["refused", "refused", "refused"]);
+  });
+
   it("a terminal learns which of its sessions still count", async () => {
     const token = enter("caixa", "terminal");
     const { id } = readSession(store, token).session;
@@ -303,6 +318,37 @@ describe("devices", () => {
     expect(await ask(id, "terminal", "dona")).toMatchObject({ sessoes: [{ vigente: false }] });
     await call("gerente", "POST", "/users/sessions/end", { userId: "caixa", sessionId: id });
     expect(await ask(id)).toMatchObject({ sessoes: [{ vigente: false }] });
+  });
+});
+
+describe("a shared till", () => {
+  const visit = (name: string, machineId = "") => {
+    noteSignIn(store, everywhere.users.get(name), { deviceId: "caixa1", machineId }, "loja");
+    return openSession(store, name, "caixa1");
+  };
+
+  it("goes on as somebody who has signed in there, by his code, and as nobody else", async () => {
+    const [own, his] = [visit("gerente"), visit("caixa")];
+    const elsewhere = readSession(store, openSession(store, "caixa", "celular")).session.id;
+    const { id: sessionId } = readSession(store, his).session;
+    const { accessCode } = await call<{ accessCode: string }>("gerente", "POST", "/users/caixa/access-code");
+    const change = (given: object) =>
+      call<AuthLoginResponseJson>(
+        "gerente",
+        "POST",
+        "/auth/operator",
+        { userId: "caixa", sessionId, accessCode, ...given },
+        "loja",
+        own,
+      );
+    await expect(change({ accessCode: "x" })).rejects.toThrow("incorretos");
+    await expect(change({ sessionId: elsewhere })).rejects.toThrow("terminou");
+    await expect(change({ userId: "dona" })).rejects.toThrow("terminou");
+    const { user, token, defaultOrgId } = await change({});
+    expect([user!.id, defaultOrgId, readSession(store, token!).session.deviceId]).toEqual(["caixa", "loja", "caixa1"]);
+    // His older session there has been replaced, and that of the colleague waits for him.
+    await expect(change({})).rejects.toThrow("terminou");
+    expect(readSession(store, own).user.id).toBe("gerente");
   });
 });
 

@@ -32,3 +32,4 @@ export const getOrgFromDomain = (): string => window.__ORG_DOMAIN_RESOLUTION__?.
 
 /** True where this browser runs a till: several cashiers share it, so nobody is signed in unasked. */
 export const isCashTerminal = (): boolean => localStorage.getItem("modoCaixa") === "true";
+export const markCashTerminal = (): void => localStorage.setItem("modoCaixa", "true");

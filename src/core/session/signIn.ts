@@ -1,11 +1,10 @@
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import { type OrgRecord, useAppStore } from "@/core/stores/app";
+import { noteOperator } from "./operators";
 
 /** Opens the session with the server's answer to a sign-in, in the given company when the user may enter it. */
-export function startSession(
-  { user = {}, token = "", orgs = [], defaultOrgId = "" }: AuthLoginResponseJson,
-  orgId = "",
-): void {
+export function startSession(answer: AuthLoginResponseJson, orgId = ""): void {
+  const { user = {}, token = "", orgs = [], defaultOrgId = "" } = answer;
   const store = useAppStore();
   const companies = orgs as OrgRecord[];
   const org =
@@ -22,4 +21,5 @@ export function startSession(
     currentOrg: org,
   });
   if (org) store.setCurrentOrg(org);
+  noteOperator(answer);
 }

@@ -4,26 +4,27 @@ import { $confirm } from "@/core/dialogs";
 import { useAppStore } from "@/core/stores/app";
 import { usePagesStore } from "@/core/stores/pages";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
+import { forgetOperator } from "./operators";
 import { forgetOrgs } from "./orgs";
+
+/** False when the user would rather go back to unsaved work. */
+export async function mayLeave(title: string, confirmButtonText: string): Promise<boolean> {
+  const unsaved = usePagesStore().unsavedPages();
+  if (!unsaved.length) return true;
+  const titles = unsaved.map((page) => `• ${page.title || page.route}`).join("\n");
+  const question = { title, type: "warning", confirmButtonText, cancelButtonText: "Voltar" } as const;
+  return (await $confirm(`Há alterações não salvas em:\n${titles}`, question).catch(() => "cancel")) !== "cancel";
+}
 
 /** Ends the session, unless the user would rather go back to unsaved work. */
 export async function signOut(router: Router): Promise<void> {
+  if (!(await mayLeave("Sair do sistema", "Sair sem salvar"))) return;
   const pages = usePagesStore();
-  const unsaved = pages.unsavedPages();
-  if (unsaved.length) {
-    const titles = unsaved.map(({ title, route }) => `• ${title || route}`).join("\n");
-    const answer = await $confirm(`Há alterações não salvas em:\n${titles}`, {
-      title: "Sair do sistema",
-      type: "warning",
-      confirmButtonText: "Sair sem salvar",
-      cancelButtonText: "Voltar",
-    }).catch(() => "cancel");
-    if (answer === "cancel") return;
-  }
   // The session ends here in any case; the server's own copy runs out if it cannot be told.
   await new ServiceTransport().call(AuthService.logout, {}, { timeout: 5000 }).catch(() => undefined);
   pages.reset();
   forgetOrgs();
+  forgetOperator(useAppStore().infoLogin.userId);
   useAppStore().logout();
   await router.push({ name: "Login" });
 }

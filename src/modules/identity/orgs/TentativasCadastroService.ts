@@ -29,6 +29,10 @@ export class TentativasCadastroService extends BaseService<SignupAttemptJson> {
     await this.call(OrgService.unblockOrg, { orgId });
   }
 
+  async blockAccount(userId: string, reason: string): Promise<void> {
+    await this.call(UserService.blockUser, { id: userId, reason });
+  }
+
   async unblockAccount(userId: string): Promise<void> {
     await this.call(UserService.unblockUser, { id: userId });
   }

@@ -22,8 +22,8 @@ const operationText = (operation?: string): string =>
 export const companyOf = ({ companyName, email = "" }: SignupAttemptJson): string => companyName || email;
 
 /** Held and not let through yet. */
-export const isWaiting = ({ result, released }: SignupAttemptJson): boolean =>
-  result === "SIGNUP_ATTEMPT_RESULT_HELD" && !released;
+export const isWaiting = ({ result, released, orgDeleted }: SignupAttemptJson): boolean =>
+  result === "SIGNUP_ATTEMPT_RESULT_HELD" && !released && !orgDeleted;
 
 const cut = "overflow:hidden;text-overflow:ellipsis";
 
@@ -34,11 +34,15 @@ function twoLinesHtml(firstHtml: string, second = ""): string {
 }
 
 /** What came of the attempt, as it stands today. */
-function stateBadgesHtml({ result, released, orgBlocked, userBlocked }: SignupAttemptJson): string {
+function stateBadgesHtml({ result, released, orgBlocked, orgDeleted, userBlocked }: SignupAttemptJson): string {
   const { text, kind } = results.find(({ value }) => value === result) ?? { text: "", kind: "default" };
   const wasReleased = result === "SIGNUP_ATTEMPT_RESULT_HELD" && released;
   const badges = [
-    wasReleased ? statusBadgeHtml("Liberado", "success") : statusBadgeHtml(text, kind),
+    orgDeleted
+      ? statusBadgeHtml("Empresa excluída", "default")
+      : wasReleased
+        ? statusBadgeHtml("Liberado", "success")
+        : statusBadgeHtml(text, kind),
     orgBlocked && statusBadgeHtml("Empresa bloqueada", "danger"),
     userBlocked && statusBadgeHtml("Conta bloqueada", "danger"),
   ];

@@ -1,5 +1,6 @@
 import { SecurityService } from "#schema/user/security_calls.js";
 import type { SessionJson, SetDevicePasskeyRequestJson } from "#schema/user/security_pb.js";
+import { AuthService } from "#schema/user/auth_calls.js";
 import { UserService as calls } from "#schema/user/user_calls.js";
 import type {
   DeviceJson,
@@ -130,6 +131,11 @@ export class UserService extends BaseCrudService<UserJson> {
   /** Which of the sessions that this shared terminal holds are still in force. */
   async confereSessoesDoTerminal(sessoes: SessaoDoTerminalJson[]) {
     return (await this.call(calls.confereSessoesDoTerminal, { sessoes, deviceId: getDeviceId() })).sessoes ?? [];
+  }
+
+  /** Goes on at this till as somebody who has a session there. */
+  changeOperator(userId: string, sessionId: string, accessCode: string) {
+    return this.call(AuthService.changeOperator, { userId, sessionId, accessCode });
   }
 
   setupTotp() {
