@@ -36,7 +36,13 @@ const gateway = defineCounterpart({
 });
 
 /** With `again` the payer may try another card after a refusal. */
-function apply(context: Context, id: string, { answer, refused }: Decision<Approval>, again: boolean): TransactionJson {
+function apply(
+  context: Context,
+  id: string,
+  { answer, refused }: Decision<Approval>,
+  again: boolean,
+  waited: Pick<TransactionJson, "gatewayResponseTime"> = {},
+): TransactionJson {
   return context.transaction(() => {
     const charge = charges(context).get(id);
     if (!isOpen(charge) || charge.paid) {
@@ -56,14 +62,14 @@ function apply(context: Context, id: string, { answer, refused }: Decision<Appro
       return changeCharge(
         context,
         charge,
-        { status, timeout: false, returnCode: refused.code, transactionReturn: refused.text },
+        { ...waited, status, timeout: false, returnCode: refused.code, transactionReturn: refused.text },
         `Cartão recusado: ${refused.text}`,
       );
     }
     changeCharge(
       context,
       charge,
-      { ...answer, timeout: false, returnCode: "00", transactionReturn: "Transação autorizada" },
+      { ...answer, ...waited, timeout: false, returnCode: "00", transactionReturn: "Transação autorizada" },
       "Autorizada pelo gateway",
     );
     return settleCharge(context, id);
@@ -92,7 +98,10 @@ export async function authorize(
   deciding.add(id);
   try {
     const risk = await riskOf(context, stored, card);
-    return apply(context, id, risk ? { refused: risk } : await gateway.ask(context, id, card), again);
+    if (risk) return apply(context, id, { refused: risk }, again);
+    const since = Date.now();
+    const decision = await gateway.ask(context, id, card);
+    return apply(context, id, decision, again, { gatewayResponseTime: Date.now() - since });
   } catch (failure) {
     if (!(failure instanceof NoAnswer)) throw failure;
     const charge = charges(context).get(id);

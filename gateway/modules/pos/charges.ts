@@ -187,6 +187,12 @@ function refund(context: Context, id: string, reason: string): TransactionJson |
 export const wholeOf = (open: Cents, { tipoPagamento, descontoPercentual }: PaymentMethodJson): Cents =>
   open - discountsOfForms(open, [{ valor: fromCents(open), tipoPagamento, descontoPercentual }])[0].discount;
 
+/** What the method takes off when the document is paid with this amount. */
+export const takenOff = (order: PedidoJson, method: PaymentMethodJson, amount: Cents): number =>
+  fromCents(
+    discountsOfForms(openCents(order, { withEntered: true }), [{ ...method, valor: fromCents(amount) }])[0].discount,
+  );
+
 /** One for all that was open has to ask for all that is open now; one for a part serves as long as that much is owed. */
 function isStillOwed(context: Context, charge: TransactionJson, was: Cents, is: Cents): boolean {
   const value = toCents(charge.value);

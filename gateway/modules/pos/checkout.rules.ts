@@ -25,6 +25,7 @@ import {
   endCharge,
   isOpen,
   settleCharge,
+  takenOff,
   withExpiry,
 } from "./charges.ts";
 
@@ -53,7 +54,9 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
       originType: order.tipo,
       originDescription: documentLabel(order),
       currency: "BRL",
+      currencyRate: 1,
       value: amountOf(value),
+      descontoValor: takenOff(order, method!, amount),
       installments: 1,
       testEnvironment: method!.integration?.gatewayAmbiente !== "PRODUCAO",
       expiration,

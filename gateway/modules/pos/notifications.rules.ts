@@ -4,21 +4,29 @@
  */
 import { PaymentNotificationService as notices } from "#schema/pedido/notifications_pb.js";
 import { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
 import { rule } from "../../core/rules.ts";
-import { charges, contextOf, settleCharge, withExpiry } from "./charges.ts";
+import { catchUp } from "./cardGateway.ts";
+import { charges, contextOf, isOpen, settleCharge } from "./charges.ts";
 
 /** One answer for known and unknown charges, so that nobody learns which there are. */
 const RECEIVED = { status: "RECEBIDO", message: "" };
 
-function look({ store }: Context, orgId = "", details = "") {
+async function look({ store }: Context, orgId = "", details = "") {
   const open = orgId
     ? charges(new Context(store, { orgId })).list({ match: { status: "TRANSACTION_STATUS_PENDING" } })
     : [];
-  const charge = open.find(({ transactionId }) => transactionId && details.includes(transactionId));
-  if (charge) {
-    const own = contextOf(store, orgId, charge);
-    // What the played gateway knows stands in the charge itself.
-    if (withExpiry(own, charge).paid) settleCharge(own, charge.id!);
+  const charge = open.find(({ id, transactionId }) =>
+    [id, transactionId].some((name) => name && details.includes(name)),
+  );
+  if (!charge) return RECEIVED;
+  const own = contextOf(store, orgId, charge);
+  try {
+    const { id = "", paid, status } = await catchUp(own, charge);
+    if (paid && isOpen({ status })) settleCharge(own, id);
+  } catch (failure) {
+    // It is asked again every minute.
+    if (!(failure instanceof NoAnswer)) throw failure;
   }
   return RECEIVED;
 }

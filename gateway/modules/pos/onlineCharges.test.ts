@@ -73,6 +73,7 @@ it("makes one boleto for what is owed, and books it once as money that came in",
   expect(second.url).toBe(first.url);
   const before = ana.records(MovimentoCaixaSchema).sum("valor");
   const [charge] = await chargesOf(originId);
+  expect([charge!.value, charge!.descontoValor]).toEqual([95, 5]);
   await call("POST", "/public/banco-pix", { id: charge!.id, action: "pay" });
   const { situacao, valorTotal, pagamentos, transactionsOnline } = await read(originId);
   expect([situacao, valorTotal, pagamentos?.length, transactionsOnline?.links?.map(({ status }) => status)]).toEqual([
@@ -134,6 +135,28 @@ it("charges a card once, though the answer was lost and the customer tries again
     situacao: "FECHADO",
     pagamentos: [{ id: transactionId, valorPago: 100, numeroParcelas: 2 }],
   });
+});
+
+it("asks the gateway about a charge when a notice names it, and believes no notice", async () => {
+  const originId = await sale();
+  const { url, transactionId: id } = await call("POST", "/checkout/card", { paymentMethodId: "card", originId });
+  const notify = () =>
+    call("POST", "/public/gateways/cielo", { orgId: "loja", notificationDetails: `{"id":"${id}","status":"PAID"}` });
+  await notify();
+  expect((await read(originId)).situacao).toBe("PENDENTE");
+  switchCounterpart(ana.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
+  await call("POST", "/public/gateway/cartao", {
+    key: keyOf(url),
+    holderName: "RITA",
+    lastFourDigits: "1111",
+    expMonth: 12,
+    expYear: 2099,
+  });
+  expect(await notify()).toMatchObject({ status: "RECEBIDO" });
+  switchCounterpart(ana.store, "gateway-cartoes", { mode: "ok" });
+  await notify();
+  await notify();
+  expect(await read(originId)).toMatchObject({ situacao: "FECHADO", pagamentos: [{ id, valorPago: 100 }] });
 });
 
 it("asks the risk analysis before a card is charged, and a person where the method says so", async () => {

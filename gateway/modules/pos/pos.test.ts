@@ -1,8 +1,10 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
+import type { StatusItemJson } from "#schema/mesas/mesas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema, type ImportPaymentMethodResponseJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -143,6 +145,38 @@ it("reserves a free table, and joins tables with their goods", async () => {
   expect((await taken()).map(([number]) => number)).not.toContain(6);
   await post(`/${a.id}/cancel`, { reason: "Fim do teste" });
   expect(stock()).toBe(before);
+});
+
+it("finds guests and reservations at their numbers when the company changes its sectors", async () => {
+  const stored = ana.records(ConfigSchema).find("loja") ?? {};
+  const divide = (...sectors: [string, number, number][]) =>
+    ana.store.put(ConfigSchema.typeName, "loja", {
+      id: "loja",
+      data: {
+        ...stored,
+        vendas: {
+          ...stored.vendas,
+          consumo: {
+            sectors: sectors.map(([code, startNumber, endNumber]) => ({ code, startNumber, endNumber, active: true })),
+          },
+        },
+      } as never,
+    });
+  divide(["PRINCIPAL", 1, 24]);
+  const { id } = await openTable(17);
+  await mesas("reserve", { number: 18, reservedBy: "Rita" });
+  divide(["SALAO", 1, 12], ["VARANDA", 13, 24]);
+  expect(
+    (await mesas<{ items: StatusItemJson[] }>("status", { sector: "VARANDA" })).items.map((item) => [
+      item.number,
+      item.sector,
+    ]),
+  ).toEqual(expect.arrayContaining([17, 18].map((number) => [number, "VARANDA"])));
+  expect(await outcome(openTable(17))).toMatch("MESA_OCUPADA");
+  expect(await mesas("number", { number: 17 })).toMatchObject({ order: { id } });
+  expect(await mesas("number", { number: 18 })).toMatchObject({ reservedBy: "Rita" });
+  await post(`/${id}/cancel`, { reason: "Fim do teste" });
+  divide();
 });
 
 it("renews the service fee with the items", async () => {

@@ -4,7 +4,7 @@ import type { PedidoConsumptionControlJson, PedidoJson } from "#schema/pedido/pe
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
-import { MAIN_SECTOR, sectorOf, sectorsOf, unitName } from "../../../src/modules/pos/shared/tables.ts";
+import { MAIN_SECTOR, placeOf, sectorsOf, unitName } from "../../../src/modules/pos/shared/tables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -16,19 +16,18 @@ const PERMISSION = "vendas.mesa";
 const settings = (context: Context) => salesSettings(context).consumo;
 const code = (sector = "") => sector.trim().toUpperCase() || MAIN_SECTOR.code;
 
-/** The unit's own sector counts; a number outside of all ranges stands where the caller says. */
-function place(context: Context, number: number, sector = ""): { number: number; sector: string; sectorName: string } {
-  const own = sectorOf(number, settings(context));
-  const wanted = sectorsOf(settings(context)).find((entry) => entry.code === code(sector));
-  const isWanted = wanted && number >= wanted.start && number <= wanted.end;
-  return { number, sector: isWanted ? wanted.code : own.code, sectorName: isWanted ? wanted.name : own.name };
+function place(context: Context, number = 0, sector = ""): { number: number; sector: string; sectorName: string } {
+  const { code, name } = placeOf(number, sector, settings(context));
+  return { number, sector: code, sectorName: name };
 }
 
 const holds = ({ consumptionControl: control }: PedidoJson) => Boolean(control?.number) && !control!.released;
 
 function openAt(context: Context, number: number, sector: string): PedidoJson | undefined {
   const found = orders(context).list({ match: { situacao: "PENDENTE", "consumptionControl.number": number } });
-  return found.find((order) => holds(order) && code(order.consumptionControl!.sector) === sector);
+  return found.find(
+    (order) => holds(order) && place(context, number, order.consumptionControl!.sector).sector === sector,
+  );
 }
 
 const reservationsOf = (context: Context) => {
@@ -39,7 +38,9 @@ const reservationsOf = (context: Context) => {
     .filter(({ reservedUntil }) => !reservedUntil || reservedUntil > now);
 };
 const reservedAt = (context: Context, number: number, sector: string): ReservationJson | undefined =>
-  reservationsOf(context).find((entry) => entry.number === number && code(entry.sector) === sector);
+  reservationsOf(context).find(
+    (entry) => entry.number === number && place(context, number, entry.sector).sector === sector,
+  );
 
 function occupied(context: Context, order: PedidoJson): Refusal {
   const { displayName, type, number = 0 } = order.consumptionControl!;
@@ -53,10 +54,13 @@ joinSales("tables", {
     const control = order.consumptionControl;
     if (!control?.number || control.released || order.situacao !== "PENDENTE") return order;
     const known = before?.consumptionControl;
-    const isThere =
-      known && !known.released && known.number === control.number && code(known.sector) === code(control.sector);
-    if (isThere) return order;
     const { sector, sectorName } = place(context, control.number, control.sector);
+    const isThere =
+      known &&
+      !known.released &&
+      known.number === control.number &&
+      place(context, known.number, known.sector).sector === sector;
+    if (isThere) return order;
     const other = openAt(context, control.number, sector);
     if (other && other.id !== order.id) throw occupied(context, other);
     const reservation = reservedAt(context, control.number, sector);
@@ -74,13 +78,13 @@ joinSales("tables", {
   },
 });
 
-function itemOf(order: PedidoJson): StatusItemJson {
+function itemOf(order: PedidoJson, sector: string): StatusItemJson {
   const control = order.consumptionControl!;
   return {
     id: order.id,
     numero: order.numero,
     number: control.number,
-    sector: code(control.sector),
+    sector,
     status: control.closingRequested ? "CONSUMPTION_STATUS_CLOSING" : "CONSUMPTION_STATUS_OCCUPIED",
     orderTotal: order.valorTotal,
     itemsCount: (order.produtos?.length ?? 0) + (order.servicos?.length ?? 0),
@@ -98,14 +102,14 @@ rule(MesasService.method.getStatus, ({ sector: wanted = "" }, context) => {
   const sectors = sectorsOf(settings(context));
   const sector = sectors.find((entry) => entry.code === code(wanted)) ?? sectors[0]!;
   const isHere = (number = 0, name = "") =>
-    code(name) === sector.code && number >= sector.start && number <= sector.end;
+    number >= sector.start && number <= sector.end && place(context, number, name).sector === sector.code;
   const taken = orders(context)
     .list({
       match: { situacao: "PENDENTE" },
       conditions: [{ fieldName: "consumptionControl.number", operator: "GTE", value: String(sector.start) }],
     })
     .filter((order) => holds(order) && isHere(order.consumptionControl!.number, order.consumptionControl!.sector))
-    .map(itemOf);
+    .map((order) => itemOf(order, sector.code));
   const busy = new Set(taken.map(({ number }) => number));
   const reserved = reservationsOf(context)
     .filter(({ number, sector: name }) => isHere(number, name) && !busy.has(number))
@@ -127,8 +131,10 @@ rule(MesasService.method.getStatus, ({ sector: wanted = "" }, context) => {
 
 rule(MesasService.method.getByNumber, ({ number = 0, sector = "" }, context) => {
   context.demand(`${PERMISSION}.consulta`);
-  const order = openAt(context, number, place(context, number, sector).sector);
-  return { hasOpenOrder: Boolean(order), ...(order && { order: { id: order.id, numero: order.numero } }) };
+  const at = place(context, number, sector).sector;
+  const order = openAt(context, number, at);
+  if (order) return { hasOpenOrder: true, order: { id: order.id, numero: order.numero } };
+  return { hasOpenOrder: false, reservedBy: reservedAt(context, number, at)?.reservedBy };
 });
 
 const moved = (context: Context, order: PedidoJson, number: number, sector: string): PedidoConsumptionControlJson => {
@@ -146,7 +152,8 @@ rule(MesasService.method.transfer, ({ orderId = "", toNumber = 0, toSector = "",
     const from = stored.consumptionControl;
     if (!from?.number || stored.situacao !== "PENDENTE") throw invalid("Este pedido não está mais em uma mesa.");
     const to = moved(context, stored, toNumber, toSector);
-    if (to.number === from.number && to.sector === code(from.sector)) throw invalid("O pedido já está nesse número.");
+    if (to.number === from.number && to.sector === place(context, from.number, from.sector).sector)
+      throw invalid("O pedido já está nesse número.");
     const text = `Transferido de ${from.displayName || from.number} para ${to.displayName}${reason ? `: ${reason}` : ""}`;
     return withEvent(context, { ...stored, consumptionControl: to }, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", text);
   });

@@ -96,11 +96,12 @@ function repriced(stored: ProdutoJson, product: ProdutoJson, isProfitGiven: bool
 }
 
 function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasRequestJson): ProdutoJson {
-  const { fabricante, categoria, unidade, situacao, fracionavel, naoFracionavel, reprecificacao } = request;
+  const { fabricante, categoria, impressora, unidade, situacao, fracionavel, naoFracionavel, reprecificacao } = request;
   const next: ProdutoJson = {
     ...product,
     ...(fabricante?.id && { fabricanteId: fabricante.id, fabricanteNome: fabricante.nome }),
     ...(categoria?.id && { categoriaId: categoria.id, categoriaNome: categoria.nome }),
+    ...(impressora?.id && { impressoraId: impressora.id }),
     ...(unidade && { un: unidade }),
     ...(situacao && { situacao }),
     ...((fracionavel || naoFracionavel) && { isFracionavel: Boolean(fracionavel) }),

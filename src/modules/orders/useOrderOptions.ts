@@ -3,6 +3,7 @@ import { computed, reactive, shallowRef } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $alert, $showMessage } from "@/core/dialogs";
 import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
+import { afterFirstScreen } from "@/core/guests";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { useCaixaFuncoes } from "@/modules/cash/shared/useCaixaFuncoes";
@@ -13,6 +14,7 @@ import { mayOnNotes, mostraEmissaoNf } from "@/modules/orders/shared/noteIssue";
 import type { OrderPrints } from "@/modules/pos/shared/useOrderPrints";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { hasConsumption } from "@/modules/pos/shared/hasConsumption";
+import { loadPrinters, printers } from "@/modules/pos/shared/productionPrinters";
 
 export interface OrderOptions {
   service: PedidoService;
@@ -44,8 +46,9 @@ const dialogs = {
   enviarAssinatura: "mostrarAssinatura",
 } as const;
 
-/** Kitchen and bar: where there are tables, and wherever something has gone there already. */
+/** Kitchen and bar: where there are tables or printers, and wherever something has gone there already. */
 const usesKitchen = ({ consumptionControl, produtos }: PedidoJson) =>
+  printers.value.some(({ ativo }) => ativo) ||
   hasConsumption(useConfigStore().config?.vendas?.consumo) ||
   Boolean(consumptionControl?.number) ||
   Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada));
@@ -65,6 +68,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     pedidoIdsEnvioCobranca: [] as string[],
     emailEnvioCobranca: "",
   });
+  if (service.tipoDocumento === "ped") void afterFirstScreen().then(loadPrinters);
   /** What the open dialog works on: a list that is read anew behind it forgets its choice. */
   const pedidosEscolhidos = shallowRef<PedidoJson[]>([]);
   const caixa = useCaixaFuncoes();

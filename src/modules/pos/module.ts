@@ -11,6 +11,10 @@ function hasTables(): boolean {
   return hasConsumption(config.vendas?.consumo) || usesModule(config, "mesas");
 }
 
+/** Quotes are agreed on before they are paid. */
+const isCharged = ({ id, tipo }: PedidoJson) => Boolean(id) && tipo !== "orc";
+const isAgreement = ({ tipo }: PedidoJson) => tipo === "TIPO_CONTRACT" || tipo === "TIPO_CONTRACTSALES";
+
 const Pdv = () => import("./Pdv.vue");
 
 export default defineModule({
@@ -104,7 +108,14 @@ export default defineModule({
         text: "Transações Online",
         order: 20,
         component: () => import("./shared/TransactionsOnlineForm.vue"),
-        suits: ({ id, tipo = "" }: PedidoJson) => Boolean(id) && ["ped", "os"].includes(tipo),
+        suits: (order: PedidoJson) => isCharged(order) && !isAgreement(order),
+      },
+      {
+        key: "pagamentosOnline",
+        text: "Pagamentos Online",
+        order: 20,
+        component: () => import("./shared/TransactionsOnlineForm.vue"),
+        suits: (order: PedidoJson) => isCharged(order) && isAgreement(order),
       },
       {
         key: "mesa",

@@ -1,5 +1,5 @@
 /** How the counter sells to tables and consumption cards: each has one open order. */
-import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { fromCents, percentOf, toCents } from "@/core/money/money";
 import type { ErrorRecord } from "@/core/services/errors";
@@ -8,7 +8,7 @@ import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { MesasService } from "./MesasService";
 import { imprimirComanda } from "./printRoll";
 import { hasConsumption } from "./shared/hasConsumption";
-import { perPerson, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
+import { perPerson, placeOf, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
 import type { Pdv } from "./usePdv";
 
 const LONG = 4500;
@@ -46,6 +46,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   let switching: Promise<unknown> = Promise.resolve();
   /** Items wait for a table that did not open: the next try must not wait for them. */
   let isAwaited = false;
+  /** The way to a reserved table that was given up. */
+  let declined: Promise<unknown> | undefined;
 
   /** What was scanned before goes to the sale before; what is scanned from now on waits for the next one. */
   function switchSale(work: (isLast: () => boolean) => Promise<boolean>): Promise<boolean> {
@@ -91,7 +93,14 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     service.syncBaseline();
   }
 
-  const createOrderFromConsumption = (unit: Unit) =>
+  async function wantsReserved(name: string): Promise<boolean> {
+    const text = `${name} esta reservada. Deseja abrir um pedido mesmo assim?`;
+    const options = { confirmButtonText: "Sim, abrir pedido", cancelButtonText: "Cancelar", type: "warning" } as const;
+    return (await $confirm(text, "Mesa Reservada", options).catch(() => "cancel")) === "confirm";
+  }
+
+  const createOrderFromConsumption = async ({ isReserved, ...unit }: Unit & { isReserved?: boolean }) =>
+    (!isReserved || (await wantsReserved(unit.displayName || unitName(unit.type, unit.number)))) &&
     switchSale(async () => {
       startFor(unit);
       void nextTick(pdv.focusEntry);
@@ -129,6 +138,14 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     if (isHere || (await openOrderFromConsumption({ number, order_id: id }))) mostraInfoConsumo.value = true;
   }
 
+  /** What was scanned for the reserved table has no sale to go to; what comes next belongs to the one on screen. */
+  function leaveReserved(): boolean {
+    declined = switching;
+    switching = Promise.resolve();
+    mesaNumero.value = control.value?.number ?? null;
+    return false;
+  }
+
   /** Opens the order of the typed number, or begins one. */
   async function consultaMesa(): Promise<boolean> {
     const typed = String(mesaNumero.value ?? "").trim();
@@ -142,9 +159,15 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     const { code, name } = sectorOf(number, consumptionControlConfig.value);
     return switchSale(async (isLast) => {
       try {
-        const { hasOpenOrder, order } = await mesas.getByNumber(number, code);
+        const { hasOpenOrder, order, reservedBy } = await mesas.getByNumber(number, code);
         if (!isLast()) return false;
         if (hasOpenOrder && order?.id) return await load(order.id, isLast);
+        if (reservedBy) {
+          carregandoVendaDialog.value = false;
+          const isWanted = await wantsReserved(unitName(consumptionControlConfig.value?.type, number));
+          if (!isLast()) return false;
+          if (!isWanted) return leaveReserved();
+        }
         startFor({ number, sector: code, sectorName: name });
         void nextTick(pdv.focusEntry);
         return true;
@@ -184,7 +207,9 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
 
   /** A colleague may have opened the table in the same moment: then the item goes to his order. */
   async function addProduto(item: ItemModel) {
-    await switching;
+    const way = switching;
+    await way;
+    if (way === declined) throw errorRecord("A mesa continua reservada: o item não entrou em nenhuma venda");
     // Without an answer the sale before is still here, and its guest must not pay for this one.
     const wanted = Number.parseInt(String(mesaNumero.value ?? ""), 10);
     isAwaited = Boolean(wanted) && wanted !== control.value?.number;
@@ -316,11 +341,18 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     await pdv.fecharVenda();
   }
 
-  const toUnit = ({ number, sector, sector_name, display_name }: UnitCell): Unit => ({
+  const toUnit = ({ number, sector, sector_name, display_name, status }: UnitCell) => ({
     number,
     sector,
     sectorName: sector_name,
     displayName: display_name,
+    isReserved: status === "RESERVED",
+  });
+  /** Whoever comes back from a table's order finds the table still chosen. */
+  const mesaEscolhida = shallowRef<Pick<UnitCell, "number" | "sector">>();
+  watch(control, (unit) => {
+    const { number = 0, sector } = unit ?? {};
+    if (number) mesaEscolhida.value = { number, sector: placeOf(number, sector, consumptionControlConfig.value).code };
   });
   watch(
     () => sale.value.consumptionControl?.number,
@@ -332,6 +364,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     carregandoVendaDialog,
     fechaVendaDialog,
     mesaNumero,
+    mesaEscolhida,
     mostraInfoConsumo,
     dividirPara,
     temControleConsumo,

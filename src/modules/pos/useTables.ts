@@ -5,11 +5,12 @@ import { useConfigStore } from "@/core/stores/config";
 import { MesasService } from "./MesasService";
 import { cellsOf, sectorsOf, type UnitCell } from "./shared/tables";
 
-export function useTables() {
+/** `at`: the sector that is shown first. */
+export function useTables(at = "") {
   const service = new MesasService();
   const consumo = computed(() => useConfigStore().config?.vendas?.consumo);
   const sectors = computed(() => sectorsOf(consumo.value));
-  const code = ref("");
+  const code = ref(at);
   const sector = computed(() => sectors.value.find((entry) => entry.code === code.value) ?? sectors.value[0]!);
   const cells = shallowRef<UnitCell[]>([]);
   const totals = shallowRef({ free: 0, occupied: 0, reserved: 0 });

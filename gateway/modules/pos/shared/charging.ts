@@ -21,7 +21,7 @@ import { publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { changeOrder, orders } from "../../orders/shared/orders.ts";
 import { receivePayments } from "../../orders/shared/receiving.ts";
-import { charges, endCharge, isOpen, wholeOf, withExpiry, withLink } from "../charges.ts";
+import { charges, endCharge, isOpen, takenOff, wholeOf, withExpiry, withLink } from "../charges.ts";
 import { reviewFor } from "../policies.ts";
 import { demandConnection } from "./connection.ts";
 
@@ -142,7 +142,9 @@ export function chargeFor(context: Context, { order, method, amount, until, more
         originType: order.tipo,
         originDescription: documentLabel(order),
         currency: "BRL",
+        currencyRate: 1,
         value: fromCents(amount),
+        descontoValor: takenOff(order, method, amount),
         installments: 1,
         testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO",
         expiration: until,

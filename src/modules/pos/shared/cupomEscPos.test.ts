@@ -66,6 +66,8 @@ it("reads a note by the exact names of its elements", () => {
     pagamentos: [{ forma: "Outros", valor: 20 }],
   });
   const coupon = lines(geraCupomNfce(xml));
+  const lettered = `35261212ABC34501DE35${"1".repeat(24)}`;
+  expect(lines(geraCupomNfce(xml.replace(key, lettered), 64))).toContain(`${lettered.replace(/(.{4})(?=.)/g, "$1 ")}`);
   expect(coupon).toEqual(expect.arrayContaining(["EMITIDA EM CONTINGENCIA", "Pendente de autorizacao"]));
   expect(() => geraCupomNfce("<nfe/>")).toThrow("XML da NFC-e sem chave de acesso");
 });

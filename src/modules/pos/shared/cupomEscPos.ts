@@ -7,6 +7,7 @@ import { amountText } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
 import { toCents } from "@/core/money/money";
 import { descricaoDoBico } from "@/modules/forecourt/shared/itemDaPista";
+import { cleanKey } from "@/modules/nfe/shared/accessKey";
 import { voidText } from "@/modules/orders/shared/documentTypes";
 import { changeText, isEffective } from "@/modules/orders/shared/totals";
 import { CupomEscPos } from "../escPos";
@@ -116,7 +117,7 @@ export function leXmlNfce(xml: string) {
     emissao: at("ide", "dhEmi"),
     homologacao: at("ide", "tpAmb") === "2",
     contingencia: at("ide", "tpEmis") === "9",
-    chave: /<(?:\w+:)?infNFe\s[^>]*Id="NFe(\d{44})"/.exec(xml)?.[1] ?? "",
+    chave: cleanKey(/<(?:\w+:)?infNFe\s[^>]*Id="NFe([\dA-Z]{44})"/.exec(xml)?.[1]),
     qrcode: at("qrCode"),
     urlConsulta: at("urlChave"),
     protocolo: at("infProt", "nProt"),
@@ -163,7 +164,7 @@ export function geraCupomNfce(xml: string, colunas = 48): Uint8Array {
     .separador()
     .centro("Consulte pela Chave de Acesso em", true)
     .centro(note.urlConsulta)
-    .centro(note.chave.replace(/(\d{4})(?=\d)/g, "$1 "));
+    .centro(note.chave.replace(/(.{4})(?=.)/g, "$1 "));
   coupon.separador();
   if (consumidor?.documento) {
     coupon.centro(`CONSUMIDOR - CPF/CNPJ ${formatDocument(consumidor.documento)}`, true);

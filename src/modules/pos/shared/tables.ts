@@ -63,6 +63,20 @@ export function sectorsOf(consumo: ConsumptionControlJson | undefined): Sector[]
 export const sectorOf = (number: number, consumo: ConsumptionControlJson | undefined): Pick<Sector, "code" | "name"> =>
   sectorsOf(consumo).find(({ start, end }) => number >= start && number <= end) ?? MAIN_SECTOR;
 
+/**
+ * Where a unit stands: in the sector that is named, as long as that has its number, else in the one that holds it now.
+ * A company may change its sectors while guests sit there.
+ */
+export function placeOf(
+  number: number,
+  named: string | undefined,
+  consumo: ConsumptionControlJson | undefined,
+): Pick<Sector, "code" | "name"> {
+  const code = (named ?? "").trim().toUpperCase() || MAIN_SECTOR.code;
+  const wanted = sectorsOf(consumo).find((entry) => entry.code === code);
+  return wanted && number >= wanted.start && number <= wanted.end ? wanted : sectorOf(number, consumo);
+}
+
 /** Minutes since the opening as "1h 5m" or "12min"; a text that tells a time already stays. */
 export function timeOpen(value: unknown, now = Date.now()): string {
   if (!value) return "--";
@@ -93,6 +107,8 @@ export interface UnitCell {
   seller_name: string | null;
   closing_requested: boolean;
   reserved_by: string;
+  reserved_until: string;
+  notes: string;
 }
 
 // Orders and status items come in two ways of writing.
@@ -141,7 +157,9 @@ function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
     closing_requested: Boolean(
       first(control.closingRequested, control.closing_requested, entry.closingRequested, entry.closing_requested),
     ),
-    reserved_by: String(first(entry.reservedBy, "") ?? ""),
+    reserved_by: String(entry.reservedBy ?? ""),
+    reserved_until: String(entry.reservedUntil ?? ""),
+    notes: String(entry.notes ?? ""),
   };
 }
 
@@ -164,6 +182,8 @@ export function cellsOf(sector: Sector, type: string | undefined, entries: reado
     seller_name: null,
     closing_requested: false,
     reserved_by: "",
+    reserved_until: "",
+    notes: "",
   }));
   for (const entry of entries as readonly Loose[]) {
     const control = (entry.consumptionControl ?? entry.consumption_control ?? {}) as Loose;

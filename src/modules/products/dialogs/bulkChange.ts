@@ -19,6 +19,7 @@ export interface Alteracoes {
   filtro: { ids: string[] };
   fabricante: { nome: string | null; id: string | null };
   categoria: { nome: string | null; id: string | null };
+  impressora: { nome: string | null; id: string | null };
   unidade: string | null;
   situacao: string;
   fracionavel: boolean;
@@ -30,6 +31,7 @@ export const getNullData = (): Alteracoes => ({
   filtro: { ids: [] },
   fabricante: { nome: null, id: null },
   categoria: { nome: null, id: null },
+  impressora: { nome: null, id: null },
   unidade: null,
   situacao: "",
   fracionavel: false,
@@ -61,6 +63,7 @@ const margins = [
 export function getResumoAlteracoes({
   fabricante,
   categoria,
+  impressora,
   unidade,
   situacao,
   fracionavel,
@@ -71,6 +74,7 @@ export function getResumoAlteracoes({
   return [
     fabricante.id && `Fabricante: ${fabricante.nome}`,
     categoria.id && `Categoria: ${categoria.nome}`,
+    impressora.id && `Impressora de produção: ${impressora.nome}`,
     unidade && `Unidade: ${unidade}`,
     situacao && `Situação: ${situacao === "ATIVO" ? "Ativo" : "Inativo"}`,
     margemLucro
@@ -104,6 +108,7 @@ export function pedidoDeAlteracao(changes: Alteracoes) {
     ...changes,
     fabricante: named(changes.fabricante),
     categoria: named(changes.categoria),
+    impressora: named(changes.impressora),
     unidade: changes.unidade ?? "",
     reprecificacao: { recalcularPrecos, ...given },
   };

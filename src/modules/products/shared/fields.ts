@@ -87,6 +87,7 @@ export const productFields = {
   descricaoAdicionalVenda: { caption: "Pede descrição na venda", type: "boolean" },
   recompraDias: { caption: "Recompra (dias)", type: "number" },
   grupoProducao: { caption: "Grupo de produção" },
+  impressoraId: { caption: "Impressora de produção" },
   naoImprimirProducao: { caption: "Não imprimir na produção", type: "boolean" },
 
   media: { caption: "Fotos e vídeos" },
