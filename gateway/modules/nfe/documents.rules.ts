@@ -26,7 +26,7 @@ import { explain } from "./shared/explain.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { danfeName, xmlOf } from "./shared/noteXml.ts";
-import { demandRecipient, numbersOf, sendDocuments, type SentDocuments } from "./shared/sending.ts";
+import { demandRecipient, noteSending, numbersOf, sendDocuments, type SentDocuments } from "./shared/sending.ts";
 
 function demandXml(context: Context, note: NfeJson): MailFile {
   const xml = xmlOf(context, note);
@@ -48,6 +48,17 @@ async function filesOf(context: Context, list: NfeJson[]): Promise<MailFile[]> {
   return files;
 }
 
+noteSending("nfe", (context, id, { channel, address, reason }) => {
+  const note = notes(context).find(id);
+  if (!note) return;
+  const event = reason
+    ? noteEvent(context, "EMAIL_FALHA", `Falha no envio de e-mail para ${address}: ${reason}`)
+    : channel === "EMAIL"
+      ? noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${address}`)
+      : noteEvent(context, "WHATSAPP", `WhatsApp para ${address}`);
+  keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
+});
+
 async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnviaXmlRequestJson) {
   const { ids = [] } = request;
   const chosen = ids.map((id) => noteOf(context, id, tipo));
@@ -56,20 +67,13 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
   for (const note of chosen) demandXml(context, note);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
+    kind: "nfe",
     ids,
     numbers: numbersOf(chosen),
     total: sum(chosen.map(({ total }) => total)),
     customer: chosen[0].pessoa?.nome,
     link: publicDownloadLink,
     files: () => filesOf(context, chosen),
-    leaveWord: (id, channel, address) => {
-      const note = notes(context).get(id);
-      const event =
-        channel === "EMAIL"
-          ? noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${address}`)
-          : noteEvent(context, "WHATSAPP", `WhatsApp para ${address}`);
-      keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
-    },
   };
   return { publicDownloadLink, whatsappWebMessage: await sendDocuments(context, documents, request) };
 }

@@ -635,6 +635,10 @@ describe("returns", () => {
       produtos: [{ cfop: "1202" }],
       referencias: [{ chave: nfe.chave }],
     });
+    const { nfeList: linked } = await ask<{ nfeList: NfeJson[] }>("POST", "/nfe/list", {
+      inNfeOrigens: [`nfe:${nfe.id}`],
+    });
+    expect(linked.map(({ id }) => id)).toEqual([made.id]);
     expect(await outcome(back(1))).toContain("já tem uma devolução");
     expect(await outcome(back(8, true))).toContain("restam 7 UN");
     expect(await ask("POST", "/nfe/itens-para-devolver", { ids: [nfe.id] })).toMatchObject({

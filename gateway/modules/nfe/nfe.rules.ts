@@ -30,6 +30,7 @@ import { issuerOf } from "./shared/issuer.ts";
 import { replacementCfop } from "./shared/replacement.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
+import { followMailed } from "./shared/sending.ts";
 import { manualFlags } from "./totals.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
@@ -176,7 +177,26 @@ const redone = (item: NfeProdutoJson, note: NfeJson, ownUf: string): NfeProdutoJ
 
 const localBound = (time?: string) => time && boundMoment(time);
 
-function conditionsOf(request: ListNfeRequestJson): FilterConditionJson[] {
+/** Notes of the orders that are named, and what was made from the notes that are: returns, full notes, losses. */
+function madeFrom(context: Context, origins: string[]): string[] {
+  const ids = origins.flatMap((origin) => (origin.startsWith("nfe:") ? origin.slice(4) : []));
+  const keys = ids.flatMap((id) => notes(context).find(id)?.chave || []);
+  const of = (fieldName: string, values: string[]) =>
+    values.length
+      ? notes(context).list({ conditions: [{ fieldName, operator: "IN", value: `'${values.join("','")}'` }] })
+      : [];
+  const found = [
+    ...of(
+      "origens",
+      origins.filter((origin) => !origin.startsWith("nfe:")),
+    ),
+    ...of("idDevolucao", ids),
+    ...of("referencias[*].chave", keys),
+  ];
+  return [...new Set(found.map(({ id }) => id!))].filter((id) => !ids.includes(id));
+}
+
+function conditionsOf(context: Context, request: ListNfeRequestJson): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];
   const add = (
     fieldName: string,
@@ -195,7 +215,7 @@ function conditionsOf(request: ListNfeRequestJson): FilterConditionJson[] {
   };
   add("chave", "IN", request.chaves?.map(cleanKey));
   add("situacao", "IN", request.situacoes);
-  add("origens", "IN", request.inNfeOrigens);
+  if (request.inNfeOrigens?.length) add("id", "IN", [...madeFrom(context, request.inNfeOrigens), "-"]);
   add("formaEmissao", "EQUALS", request.formaEmissao);
   add("dataHoraEmissao", "GTE", localBound(request.dataHoraEmissaoGte));
   add("dataHoraEmissao", "LTE", localBound(request.dataHoraEmissaoLte));
@@ -247,7 +267,7 @@ export function listNotes(
     ids: [...(filter.ids ?? []), ...(request.ids ?? [])],
     conditions: [
       ...(filter.conditions ?? []),
-      ...conditionsOf(request),
+      ...conditionsOf(context, request),
       ...(isNumber ? [{ fieldName: "numero", operator: "CONTAINS" as const, value: String(Number(main)) }] : []),
     ],
     ...(isNumber && { orderBy: [{ fieldName: "numero" }, ...(filter.orderBy ?? [])] }),
@@ -337,10 +357,12 @@ function serve(
     changeNote(context, id, tipo, next);
 
   rule(method.list, (request, context) => {
+    followMailed(context);
     const { list, next } = listNotes(context, tipo, request);
     return { nfeList: list, nextPageToken: next };
   });
   rule(method.get, ({ id }, context) => {
+    followMailed(context);
     const stored = noteOf(context, id, tipo);
     const note = noteKinds[tipo].isIncoming ? linkMissing(context, stored) : stored;
     return {

@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { unzipSync } from "fflate";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
@@ -27,6 +27,7 @@ import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { danfeData } from "./danfe.ts";
 import { issueNote } from "./shared/emission.ts";
 import { makeNote } from "./shared/notes.ts";
+import { followMailed } from "./shared/sending.ts";
 import { receiveStock } from "./shared/stock.ts";
 import { billedWithSurcharges } from "./shared/surcharges.ts";
 import { keepXml, readXmlFile } from "./shared/xmlFiles.ts";
@@ -461,6 +462,8 @@ it("notes are mailed with their files, in the words and from the account that we
     },
     "short",
   );
+  const now = Date.now();
+  vi.useFakeTimers({ toFake: ["Date"], now });
   const send = (more: object) =>
     ask<NfeEnviaXmlResponseJson>("POST", "/nfe/envia-xml", { ids: [note.id], tipoDocumento: "nfe", ...more });
   await send({ email: "rita@x.example", emailIntegrationId: "mail", messageTemplateId: "short" });
@@ -472,6 +475,23 @@ it("notes are mailed with their files, in the words and from the account that we
   expect(mail.text).toMatch(/São R\$\s25,00\./);
   expect(ana.records(MessageSchema).list()).toMatchObject([{ integrationName: "Financeiro" }]);
   expect((await send({ whatsappNumero: "31988887777" })).whatsappWebMessage).toContain(`nota fiscal ${note.numero}`);
+  await send({ email: "loja@recusa.example" });
+  await send({ email: "loja@quieto.example" });
+  const signs = async () =>
+    (await ask<{ nfe: NfeJson }>("GET", `/nfe/${note.id}`)).nfe.eventos!.flatMap(({ codigo, descricao = "" }) =>
+      /^(EMAIL|WHATS)/.test(codigo!) ? `${codigo} ${descricao.replace(/.* para /, "")}` : [],
+    );
+  // A mail has got through once the other side says so.
+  expect(await signs()).toEqual(["WHATSAPP 31988887777"]);
+  vi.setSystemTime(now + 60_000);
+  expect(await signs()).toEqual(
+    expect.arrayContaining([
+      "EMAIL_FALHA loja@recusa.example: Esta caixa postal não aceita mensagens.",
+      "EMAIL_ENVIADO loja@quieto.example",
+    ]),
+  );
+  expect(await signs()).toHaveLength(4);
+  vi.useRealTimers();
 });
 
 it("many notes are mailed as one file, and nobody waits for them", async () => {
@@ -485,12 +505,15 @@ it("many notes are mailed as one file, and nobody waits for them", async () => {
   });
   let turns = 0;
   const others = setInterval(() => turns++, 0);
-  await ask("POST", "/nfe/envia-xml", { ids, tipoDocumento: "nfe", email: "livros@x.example" });
+  await ask("POST", "/nfe/envia-xml", { ids, tipoDocumento: "nfe", email: "livros@quieto.example" });
+  const [mail] = mailsTo(shop.store, "livros@quieto.example");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 60_000 });
+  followMailed(ana);
+  await vi.waitFor(() => expect(ana.records(NfeSchema).get(ids[299]!).eventos?.at(-1)?.codigo).toBe("EMAIL_ENVIADO"));
+  vi.useRealTimers();
   clearInterval(others);
-  const [mail] = mailsTo(shop.store, "livros@x.example");
   expect(mail).toMatchObject({ subject: "Nota fiscal 5000 e mais 299 notas", files: [{ name: "300-notas.zip" }] });
   expect(Object.keys(unzipSync(readFileSync(join(shop.store.folder, "mail", mail.files![0].id))))).toHaveLength(300);
-  expect(ana.records(NfeSchema).get(ids[299]!).eventos!.at(-1)!.codigo).toBe("EMAIL_ENVIADO");
   expect(turns).toBeGreaterThan(3);
 });
 

@@ -24,6 +24,7 @@ import { zipInTurns } from "../../core/zip.ts";
 import {
   demandRecipient,
   numbersOf,
+  noteSending,
   sendDocuments,
   type Recipients,
   type SentDocuments,
@@ -61,6 +62,12 @@ function leaveWord(context: Context, id: string, tipo: TipoEventoNfseJson, addre
   keepNote(context, { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, tipo, address, text)] });
 }
 
+noteSending("nfse", (context, id, { channel, address, reason }) => {
+  if (!notes(context).find(id)) return;
+  const sent = channel === "EMAIL" ? "TIPO_EVENTO_NFSE_EMAIL_ENVIADO" : "TIPO_EVENTO_NFSE_WHATSAPP";
+  leaveWord(context, id, reason ? "TIPO_EVENTO_NFSE_EMAIL_FALHA" : sent, address, reason);
+});
+
 async function filesOf(context: Context, list: NfseJson[]): Promise<MailFile[]> {
   if (list.length > NOTES_APART)
     return [
@@ -91,19 +98,13 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
   for (const note of list) demandXml(context, note);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
+    kind: "nfse",
     ids,
     numbers: numbersOf(list),
     total: sum(list.map(({ total }) => total)),
     customer: list[0].tomador?.nome,
     link: publicDownloadLink,
     files: () => filesOf(context, list),
-    leaveWord: (id, channel, address) =>
-      leaveWord(
-        context,
-        id,
-        channel === "EMAIL" ? "TIPO_EVENTO_NFSE_EMAIL_ENVIADO" : "TIPO_EVENTO_NFSE_WHATSAPP",
-        address,
-      ),
   };
   const falhas: string[] = [];
   const attempt = async (name: string, to: Recipients, failed: () => void = () => {}) => {

@@ -1,5 +1,6 @@
 /** The register of notes of services: typed, changed and copied. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { followMailed } from "../nfe/shared/sending.ts";
 import { NfseSchema, type NfseJson, type ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import { NfseService, type ListNfseRequestJson } from "#schema/nfse/service_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -66,8 +67,12 @@ const withXml = (context: Context, note: NfseJson): NfseJson => ({
   xmlAutorizacao: xmlOf(context, note),
 });
 
-rule(method.list, (request, context) => ({ nfseList: listNotes(context, request) }));
+rule(method.list, (request, context) => {
+  followMailed(context);
+  return { nfseList: listNotes(context, request) };
+});
 rule(method.get, ({ id = "" }, context) => {
+  followMailed(context);
   const nfse = withXml(context, notes(context).get(id));
   return { id, nfse, status: nfse.situacao?.replace("SITUACAO_", ""), mensagem: nfse.rejeicoes?.[0]?.mensagem };
 });

@@ -731,14 +731,16 @@ describe("files", () => {
     ];
     const sent = await ask<EnviaXmlNfseResponseJson>("POST", "/nfse/envia-xml", {
       ids: [one.id],
-      email: "ana@x.example",
+      email: "ana@quieto.example",
       whatsappNumero: "(31) 98888-7777",
     });
     expect(sent).toMatchObject({ falhas: [], whatsappWebEnvios: [{ numero: "31988887777" }] });
+    vi.setSystemTime(new Date("2026-12-21T15:01:00Z"));
     expect((await read(one.id!)).eventos!.map(({ tipo, destinatario }) => [tipo, destinatario])).toEqual([
-      ["TIPO_EVENTO_NFSE_EMAIL_ENVIADO", "ana@x.example"],
       ["TIPO_EVENTO_NFSE_WHATSAPP", "(31) 98888-7777"],
+      ["TIPO_EVENTO_NFSE_EMAIL_ENVIADO", "ana@quieto.example"],
     ]);
+    vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
     const token = sent.publicDownloadLink!.split("/").at(-1);
     const open = (id: string) =>
       ask<AbreLinkDownloadResponseJson>("POST", "/public/notas-servico", { token, id, tipo: "TIPO_DOWNLOAD_PDF" });

@@ -17,7 +17,7 @@ import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { explain } from "../nfe/shared/explain.ts";
-import { sendDocuments } from "../nfe/shared/sending.ts";
+import { followMailed, noteSending, sendDocuments } from "../nfe/shared/sending.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { damdfeData, damdfeName, damdfePdf } from "./damdfe.ts";
 import { dateConditions } from "./dates.ts";
@@ -69,7 +69,10 @@ rule(method.list, (request, context) => {
     }),
   };
 });
-rule(method.get, ({ id = "" }, context) => ({ mdfe: whole(context, manifests(context).get(id)) }));
+rule(method.get, ({ id = "" }, context) => {
+  followMailed(context);
+  return { mdfe: whole(context, manifests(context).get(id)) };
+});
 
 function make(context: Context, draft: MdfeJson = {}): MdfeJson {
   const { id: _, ...own } = keepReadOnly(MdfeSchema, draft as JsonObject, undefined) as MdfeJson;
@@ -194,22 +197,26 @@ function xmlFile(context: Context, mdfe: MdfeJson): MailFile {
   return { name: `${damdfeName(mdfe)}.xml`, contentType: "application/xml", content: Buffer.from(xml) };
 }
 
+noteSending("mdfe", (context, id, { channel, address, reason }) => {
+  const current = manifests(context).find(id);
+  if (!current) return;
+  const way = channel === "EMAIL" ? "e-mail" : "WhatsApp";
+  const word = reason ? `o ${way} para ${address} falhou: ${reason}` : `enviado por ${way} para ${address}`;
+  const line = `${formatDatetime(new Date(), "DD/MM/YYYY HH:mm")}: ${word}`;
+  keepManifest(context, { ...current, historico: [current.historico, line].filter(Boolean).join("\n") });
+});
+
 rule(method.enviaEmailWhatsapp, async ({ id = "", ...to }: EnviaEmailWhatsappRequestJson, context) => {
   const mdfe = manifests(context).get(id);
   const xml = xmlFile(context, mdfe);
   const link = publicAddress(publicPath(context, id));
-  const leaveWord = (_id: string, channel: "EMAIL" | "WHATSAPP", address: string) => {
-    const current = manifests(context).get(id);
-    const word = `${formatDatetime(new Date(), "DD/MM/YYYY HH:mm")}: enviado por ${channel === "EMAIL" ? "e-mail" : "WhatsApp"} para ${address}`;
-    keepManifest(context, { ...current, historico: [current.historico, word].filter(Boolean).join("\n") });
-  };
   const documents = {
+    kind: "mdfe" as const,
     ids: [id],
     numbers: String(mdfe.numero),
     total: mdfe.valorCarga ?? 0,
     link,
     files: async () => [xml, await damdfePdf(context, mdfe)],
-    leaveWord,
   };
   return { whatsappWebMessage: await sendDocuments(context, documents, to), publicDownloadLink: link };
 });

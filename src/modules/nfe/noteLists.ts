@@ -91,7 +91,7 @@ export function noteColumns(tipo: TipoDocumento): GridColumn[] {
   // Who is on the other side is called by what he is for the company.
   const person = isIncoming ? "Fornecedor" : isConsumerNote ? "Cliente" : "Destinatário";
   return gridColumns(noteFields, {
-    situacao: { width: 130, ...drawn((note) => situationHtml(tipo, note.situacao) + icons(note)) },
+    situacao: { width: 168, ...drawn((note) => situationHtml(tipo, note.situacao) + icons(note)) },
     ...(isConsumerNote
       ? { formaEmissaoDescricao: { width: 140 } }
       : {

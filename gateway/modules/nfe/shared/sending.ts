@@ -1,16 +1,18 @@
 /** Fiscal documents of every kind on their way to people: by mail with their files, by WhatsApp with a link. */
+import { setImmediate as breath } from "node:timers/promises";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
 import { fillVariables } from "../../../../src/modules/messages/shared/variables.ts";
 import { NOTES_APART } from "../../../../src/modules/nfe/shared/codes.ts";
-import type { Context } from "../../../core/context.ts";
+import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { MailFile } from "../../../core/outbox.ts";
 import { escapeHtml } from "../../../core/pages.ts";
 import { inTurns } from "../../../core/pieces.ts";
+import { everyMinute } from "../../../core/starting.ts";
 import { templateFor } from "../../messages/shared/chosenTemplate.ts";
-import { send, whatsAppOf } from "../../messages/shared/sending.ts";
+import { followMessages, followUp, send, whatsAppOf } from "../../messages/shared/sending.ts";
 
 export interface Recipients {
   email?: string;
@@ -23,7 +25,17 @@ export interface Recipients {
   messageTemplateId?: string;
 }
 
+export type Documents = "nfe" | "nfse" | "mdfe";
+
+/** What became of a document on its way to people; `reason` where it did not get there. */
+export interface Word {
+  channel: "EMAIL" | "WHATSAPP";
+  address: string;
+  reason?: string;
+}
+
 export interface SentDocuments {
+  kind: Documents;
   ids: string[];
   /** "3051, 3052": see `numbersOf`. */
   numbers: string;
@@ -33,8 +45,19 @@ export interface SentDocuments {
   link: string;
   /** What goes with the mail. */
   files: () => Promise<MailFile[]>;
-  /** Writes into one of them that it was sent. */
-  leaveWord: (id: string, channel: "EMAIL" | "WHATSAPP", address: string) => void;
+}
+
+type Writer = (context: Context, id: string, word: Word) => void;
+const writers = new Map<Documents, Writer>();
+/** How documents of a kind note where they went. One that is gone by then needs no word. */
+export const noteSending = (kind: Documents, write: Writer): void => void writers.set(kind, write);
+
+/** Documents that went with a mail, until it is known whether it got through, and until all of them say so. */
+const MAILED = "gateway.MailedDocuments";
+interface Mailed {
+  kind: Documents;
+  ids: string[];
+  word?: Word;
 }
 
 const SENT = "fiscal.nota.emitida";
@@ -62,21 +85,57 @@ function valuesOf(
   };
 }
 
+/** So many at once; of very many the later ones follow when others had their turn. */
 const AT_ONCE = 200;
 
-/** Sends a message, and leaves word of it in its documents; in the later ones of very many when others had their turn. */
-async function sendWithWord(
-  context: Context,
-  ids: string[],
-  leaveWord: (id: string) => void,
-  sendNow: () => void,
-): Promise<void> {
-  context.transaction(() => {
-    sendNow();
-    ids.slice(0, AT_ONCE).forEach(leaveWord);
+/** Writes what is known into some of the documents, and answers whether others are left. */
+function writeSome(context: Context, id: string): boolean {
+  const { store, orgId } = context;
+  return context.transaction(() => {
+    const { kind, ids = [], word } = (store.get(MAILED, orgId, id)?.data ?? {}) as unknown as Partial<Mailed>;
+    if (!kind || !word) return false;
+    ids.slice(0, AT_ONCE).forEach((document) => writers.get(kind)?.(context, document, word));
+    const left = ids.slice(AT_ONCE);
+    if (left.length) store.put(MAILED, orgId, { id, data: { kind, ids: left, word: { ...word } } });
+    else store.remove(MAILED, orgId, id);
+    return left.length > 0;
   });
-  await inTurns(ids.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
 }
+
+async function writeRest(context: Context, id: string): Promise<void> {
+  do await breath();
+  while (context.store.isOpen && writeSome(context, id));
+}
+
+followMessages((context, news) => {
+  const { store, orgId } = context;
+  for (const { message, events = [] } of news) {
+    const entry = events.length && message.id ? store.get(MAILED, orgId, message.id) : undefined;
+    if (!entry || entry.data.word) continue;
+    const failure = events.find(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED");
+    const word: Word = {
+      channel: "EMAIL",
+      address: message.participantIds?.join(", ") ?? "",
+      ...(failure && { reason: failure.detail || "O e-mail não foi aceito." }),
+    };
+    store.put(MAILED, orgId, { id: message.id!, data: { ...entry.data, word: { ...word } } });
+    if (writeSome(context, message.id!)) context.afterwards(() => void writeRest(context, message.id!));
+  }
+});
+
+/** Brings the documents that were mailed to where their mails are by now. */
+export function followMailed(context: Context): void {
+  const { store, orgId } = context;
+  const waiting = store.list(MAILED, orgId);
+  if (!waiting.length) return;
+  // What a stop has interrupted.
+  for (const { id, data } of waiting) if (data.word) while (writeSome(context, id));
+  followUp(context);
+}
+everyMinute((store) => {
+  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } }))
+    followMailed(new Context(store, { orgId }));
+});
 
 async function sendByMail(
   context: Context,
@@ -97,12 +156,11 @@ async function sendByMail(
     integrationId: emailIntegrationId || template.integrationId,
     documentId: documents.ids[0],
   };
-  await sendWithWord(
-    context,
-    documents.ids,
-    (id) => documents.leaveWord(id, "EMAIL", email),
-    () => void send(context, [message], undefined, files),
-  );
+  const { kind, ids } = documents;
+  context.transaction(() => {
+    const [{ id = "" }] = send(context, [message], undefined, files);
+    context.store.put(MAILED, context.orgId, { id, data: { kind, ids } });
+  });
 }
 
 /** Through one of the company's accounts; without one the answer is the text that the user sends himself. */
@@ -118,12 +176,10 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
   const channel = whatsAppOf(context, whatsappIntegrationId);
   const template = await templateFor(context, { eventType: SENT, channel, id, name, language });
   const content = fillVariables(template.content ?? "", valuesOf(context, documents, whatsappNomeDestinatario));
-  await sendWithWord(
-    context,
-    documents.ids,
-    (id) => documents.leaveWord(id, "WHATSAPP", whatsappNumero),
-    () => {
-      if (!whatsappIntegrationId) return;
+  const { kind, ids } = documents;
+  const leaveWord = (id: string) => writers.get(kind)?.(context, id, { channel: "WHATSAPP", address: whatsappNumero });
+  context.transaction(() => {
+    if (whatsappIntegrationId)
       send(context, [
         {
           channel,
@@ -131,11 +187,12 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
           participantIds: [whatsappNumero],
           content,
           integrationId: whatsappIntegrationId,
-          documentId: documents.ids[0],
+          documentId: ids[0],
         },
       ]);
-    },
-  );
+    ids.slice(0, AT_ONCE).forEach(leaveWord);
+  });
+  await inTurns(ids.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
   return whatsappIntegrationId ? "" : content;
 }
 
