@@ -20,7 +20,7 @@ import type { ChatPart } from "../integrations/shared/chatCompletions.ts";
 import { callAsUser } from "./shared/asUser.ts";
 import { askAi, converse, defineAi } from "./shared/askAi.ts";
 import { chatConfig, maySeeTool } from "./shared/chatConfig.ts";
-import { argumentsIn, toolNamed, tools, type Tool } from "./shared/tools.ts";
+import { argumentsIn, toolFor, toolNamed, tools, type Tool } from "./shared/tools.ts";
 import { tidyText } from "./shared/words.ts";
 
 const chat = ChatService.method;
@@ -148,10 +148,7 @@ function callIn(text: string): { tool: Tool; args: Record<string, string> } | un
 function playTurn(asked: string, told: string, open: Tool[], fileText: string, hasPicture: boolean): string {
   if (told) return told;
   const question = tidyText(asked).slice(0, MOST_PLAYED);
-  // Where several tools speak of the same, the one that says most of the question is meant.
-  const said = ({ level, words }: Tool) =>
-    (words.exec(question)?.[0].length ?? 0) + (level === "write" && words.test(question) ? 1000 : 0);
-  const [tool] = open.filter(said).sort((one, other) => said(other) - said(one));
+  const tool = toolFor(question, open);
   if (tool) return JSON.stringify({ ferramenta: tool.name, argumentos: argumentsIn(tool, question) });
   if (fileText) return `Li o arquivo. Ele começa assim:\n\n> ${fileText.trim().slice(0, 300).replace(/\n+/g, "\n> ")}`;
   if (hasPicture) return "O modelo de demonstração não lê imagens nem PDFs escaneados. Envie um arquivo com texto.";

@@ -10,7 +10,7 @@ import { invalid } from "../../core/errors.ts";
 import { callRule, rule } from "../../core/rules.ts";
 import { askAi, defineAi } from "../ai/shared/askAi.ts";
 import { knownProduct } from "../ai/shared/documents.ts";
-import { closest } from "../ai/shared/words.ts";
+import { closest, isSameThing } from "../ai/shared/words.ts";
 import { parentOf } from "../products/shared/prices.ts";
 import { linkedTo } from "./shared/incoming.ts";
 import { demandOpen, keepNote, noteOf } from "./shared/notes.ts";
@@ -63,7 +63,11 @@ const linkItems = defineAi({
     categorias: { id: string; nome: string }[];
   }) => ({
     itens: itens.map(({ itemId, nome, candidatos }) => {
-      const same = closest(nome, candidatos, (one) => one.nome);
+      const same = closest(
+        nome,
+        candidatos.filter((one) => isSameThing(nome, one.nome)),
+        (one) => one.nome,
+      );
       if (same) return { itemId, produtoId: same.id, categoriaId: "", motivo: `O nome é parecido com "${same.nome}"` };
       const group = closest(nome, categorias, (one) => one.nome);
       return {

@@ -49,5 +49,6 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
       produtos,
     },
     avisos,
+    nomesLidos: itens.map(({ nome }) => nome),
   };
 });

@@ -60,5 +60,6 @@ rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
       totalAmount: fromCents(total),
     },
     avisos,
+    nomesLidos: itens.map(({ nome }) => nome),
   };
 });

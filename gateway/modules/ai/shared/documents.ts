@@ -9,7 +9,7 @@ import { invalid } from "../../../core/errors.ts";
 import { knownPicture } from "../../files/shared/knownPicture.ts";
 import { findByCode } from "../../products/shared/find.ts";
 import { askAi, defineAi, type AiImage } from "./askAi.ts";
-import { closest, hasWords, plain, readLines, tidyText } from "./words.ts";
+import { closest, hasWords, isSameThing, plain, readLines, singular, tidyText } from "./words.ts";
 
 export interface DocumentRequest {
   texto?: string;
@@ -164,8 +164,7 @@ function peopleMeant(context: Context, { nome, cpfCnpj }: ReadDocument["pessoa"]
   const found = people.list({ main: nome, limit: 20 });
   const namesakes = found.filter(({ name = "" }) => plain(name.trim()) === plain(nome.trim()));
   if (namesakes.length) return namesakes;
-  const fitting = found.filter(({ name = "" }) => hasWords(name, nome));
-  return fitting.length ? fitting : [closest(nome, found, ({ name = "" }) => name) ?? []].flat();
+  return found.filter(({ name = "" }) => hasWords(name, nome));
 }
 
 /** Nobody where several fit: that is for the user to choose. */
@@ -180,7 +179,7 @@ export const unknownPerson = (context: Context, person: ReadDocument["pessoa"], 
     ? `"${person.nome}" pode ser mais de uma pessoa do cadastro: escolha a certa.`
     : unregistered;
 
-/** The product that the document means: by its code, else the one with the most words in common. */
+/** The product that the document means: by its code, else by its name. Where that leaves a doubt, there is none. */
 export function knownProduct(
   context: Context,
   { nome, codigo }: { nome: string; codigo?: string },
@@ -188,12 +187,16 @@ export function knownProduct(
   if (!seesProducts(context)) return undefined;
   const [byCode] = codigo ? findByCode(context, codigo) : [];
   if (byCode) return byCode;
-  const words = (nome.match(/[\p{L}\d]{3,}/gu) ?? []).sort((one, other) => other.length - one.length).slice(0, 4);
+  const words = (nome.match(/[\p{L}\d]{3,}/gu) ?? [])
+    .map(singular)
+    .sort((one, other) => other.length - one.length)
+    .slice(0, 4);
   const products = context.records(ProdutoSchema);
   const found = new Map(
     words
       .flatMap((main) => products.list({ main, match: { situacao: "ATIVO" }, limit: 60 }))
       .map((product) => [product.id!, product]),
   );
-  return closest(nome, found.values(), (product) => product.nome ?? "");
+  const same = [...found.values()].filter((product) => isSameThing(nome, product.nome ?? ""));
+  return closest(nome, same, (product) => product.nome ?? "");
 }

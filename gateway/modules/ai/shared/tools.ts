@@ -14,6 +14,7 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
 import { formataDinheiro, formataNumero, quantityText } from "../../../../src/core/format/numbers.ts";
 import { formatDocument } from "../../../../src/core/format/text.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -21,7 +22,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { localDay } from "../../../core/zone.ts";
 import { callAsUser } from "./asUser.ts";
 import { knownPerson, knownProduct, seesPeople } from "./documents.ts";
-import { readLines, tidyText } from "./words.ts";
+import { plain, readLines, singular, tidyText } from "./words.ts";
 
 export type ToolCategory =
   "financial" | "fiscal" | "message_template" | "person" | "product" | "report" | "posto" | "sales";
@@ -68,6 +69,8 @@ export interface WritingTool extends Base {
 export type Tool = ReadingTool | WritingTool;
 
 const MOST_ROWS = 20;
+/** Titles of one person, which are added up. */
+const MOST_OF_ONE = 500;
 const money = (value: unknown) => formataDinheiro(Number(value ?? 0));
 const day = (value?: string) => (value ? formatDatetime(value, "DD/MM/YYYY") : "");
 const cell = (value: unknown) =>
@@ -116,6 +119,11 @@ const orderHeads = ["Número", "Data", "Cliente", "Total", "Situação"];
 
 const products = (context: Context, filter: object) =>
   list<ProdutoJson>(context, "/produtos/list", "produtoList", { filter: { limit: MOST_ROWS, ...filter } });
+/** "redes" are found by "rede". */
+async function productsCalled(context: Context, main: string): Promise<ProdutoJson[]> {
+  const found = await products(context, { main });
+  return found.length ? found : products(context, { main: main.split(/\s+/).map(singular).join(" ") });
+}
 const productRow = ({ nome, valorUnitario, quantidadeEstoqueTotal, un }: ProdutoJson) => [
   nome,
   money(valorUnitario),
@@ -123,8 +131,8 @@ const productRow = ({ nome, valorUnitario, quantidadeEstoqueTotal, un }: Produto
 ];
 const productHeads = ["Produto", "Preço", "Estoque"];
 
-/** The days before today, or from today on. */
-const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming") => {
+/** The days before today, or from today on; of somebody who is named, whatever he owes. */
+const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming", main = "") => {
   const { start } = localDay(Date.now());
   const today = new Date(start).toISOString();
   const bound =
@@ -134,10 +142,22 @@ const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming
   return list<ContasJson>(context, "/contas/list", "contasList", {
     tipo,
     situacao: ["PENDENTE"],
-    ...bound,
-    filter: { limit: MOST_ROWS, orderBy: [{ fieldName: "vencimento" }] },
+    ...(!main && bound),
+    filter: { ...(main && { main }), limit: main ? MOST_OF_ONE : MOST_ROWS, orderBy: [{ fieldName: "vencimento" }] },
   });
 };
+
+async function owedBy(context: Context, tipo: "pag" | "rec", name: string): Promise<Answer> {
+  const found = await titles(context, tipo, "coming", name);
+  const total = found.reduce((sum, { valorAberto, valor }) => sum + toCents(valorAberto ?? valor), 0);
+  return listed(
+    `Em aberto de "${cell(name)}": **${money(fromCents(total))}**`,
+    `Não há contas em aberto de "${cell(name)}".`,
+    found,
+    titleHeads,
+    titleRow,
+  );
+}
 const titleHeads = ["Vencimento", "Pessoa", "Descrição", "Valor"];
 const titleRow = ({ vencimento, pessoaNome, descricao, valorAberto, valor }: ContasJson) => [
   day(vencimento),
@@ -164,7 +184,7 @@ export const tools: readonly Tool[] = [
     category: "sales",
     level: "read",
     description: "Quanto foi vendido hoje, no mês e em média",
-    words: /quanto.*(vend|fatur)|vendas? de hoje|faturamento/i,
+    words: /\bquanto.*\b(vend|fatur)|\bvendas? (de hoje|do m[êe]s)|\bfaturamento/i,
     run: async (context) => {
       const {
         hoje,
@@ -192,7 +212,7 @@ export const tools: readonly Tool[] = [
     category: "sales",
     level: "read",
     description: "Os produtos que mais venderam no mês",
-    words: /mais vend(id|e)\w*|campe[õo]es|curva abc/i,
+    words: /\bmais vend(id|e)\w*|\bcampe[õo]es|\bcurva abc/i,
     run: async (context) => {
       const { curvaAbc = [] } = await callAsUser<DashboardVendasResponseJson>(
         context,
@@ -214,7 +234,7 @@ export const tools: readonly Tool[] = [
     category: "sales",
     level: "read",
     description: "Pedidos que ainda não foram fechados",
-    words: /pedidos? (em )?abert|pedidos? pendente/i,
+    words: /\bpedidos? (est[ãa]o )?(em )?(abert|pendente)/i,
     run: async (context) =>
       listed(
         "Pedidos em aberto:",
@@ -230,7 +250,7 @@ export const tools: readonly Tool[] = [
     category: "sales",
     level: "read",
     description: "Orçamentos que esperam resposta do cliente",
-    words: /or[çc]amentos? (em )?abert|or[çc]amentos? pendente/i,
+    words: /\bor[çc]amentos? (est[ãa]o )?(em )?(abert|pendente)/i,
     run: async (context) =>
       listed(
         "Orçamentos em aberto:",
@@ -247,7 +267,8 @@ export const tools: readonly Tool[] = [
     level: "read",
     description: "Os últimos pedidos de um cliente",
     parameters: { busca: "nome do cliente" },
-    words: /(o que|quanto).*compr(ou|aram)|compras? d[aeo]|[úu]ltimos? pedidos? d/i,
+    words:
+      /\b(o que|quanto).*\bcompr(ou|aram)|\bquanto.*\bvend\w+ (para|pra|ao|à) |\bcompras? d[aeo]|[úu]ltimos? pedidos? d/i,
     run: async (context, { busca }) =>
       listed(
         `Pedidos de "${cell(busca)}":`,
@@ -264,12 +285,12 @@ export const tools: readonly Tool[] = [
     level: "read",
     description: "Preço e estoque de produtos pelo nome ou código",
     parameters: { busca: "nome ou código" },
-    words: /pre[çc]o|quanto custa|tem .*estoque|estoque d[aeo]|produtos? /i,
+    words: /\bpre[çc]o|\bquanto custa|\btem .*\bestoque|\bestoque d[aeo]|\bprodutos? /i,
     run: async (context, { busca }) =>
       listed(
         "Encontrei estes produtos:",
         "Não achei nenhum produto com esse nome.",
-        await products(context, { main: needed(busca, "qual é o produto") }),
+        await productsCalled(context, needed(busca, "qual é o produto")),
         productHeads,
         productRow,
       ),
@@ -280,7 +301,7 @@ export const tools: readonly Tool[] = [
     category: "product",
     level: "read",
     description: "Produtos ativos cujo estoque acabou",
-    words: /sem estoque|estoque (zerado|baixo)|acab(ou|aram)|falt(a|ando)/i,
+    words: /\bsem estoque|\bestoque (zerado|baixo)|\bacab(ou|aram)|\bfalt(a|am|ando)\b/i,
     run: async (context) => {
       const conditions = [
         { fieldName: "quantidadeEstoqueTotal", fieldType: "FLOAT", operator: "LTE", value: "0" },
@@ -301,7 +322,7 @@ export const tools: readonly Tool[] = [
     category: "product",
     level: "read",
     description: "Produtos com promoção ligada",
-    words: /promo[çc][ãa]o|promo[çc][õo]es/i,
+    words: /\bpromo[çc]([ãa]o|[õo]es)/i,
     run: async (context) =>
       listed(
         "Em promoção:",
@@ -320,7 +341,7 @@ export const tools: readonly Tool[] = [
     level: "read",
     description: "Contatos de clientes e fornecedores",
     parameters: { busca: "nome, CPF ou CNPJ" },
-    words: /telefone|contato|endere[çc]o|e-?mail d|cliente |fornecedor /i,
+    words: /\btelefone|\bcontato|\bendere[çc]o|\be-?mail d|\bcliente |\bfornecedor /i,
     run: async (context, { busca }) =>
       listed(
         "Encontrei:",
@@ -342,7 +363,7 @@ export const tools: readonly Tool[] = [
     level: "read",
     description: "O que está anotado no cadastro de um cliente",
     parameters: { busca: "nome" },
-    words: /anota|observa[çc]/i,
+    words: /\banota|\bobserva[çc]/i,
     run: async (context, { busca }) => {
       const found = await list<PersonJson & { obs?: string }>(context, "/pessoas/list", "personList", {
         filter: { main: needed(busca, "de quem são as observações"), limit: 5 },
@@ -363,15 +384,18 @@ export const tools: readonly Tool[] = [
     category: "financial",
     level: "read",
     description: "O que vence nos próximos 30 dias",
-    words: /(contas? )?a pagar|pagamentos?.*(semana|m[êe]s)/i,
-    run: async (context) =>
-      listed(
-        "A pagar nos próximos 30 dias:",
-        "Não há contas a pagar nos próximos 30 dias.",
-        await titles(context, "pag", "coming"),
-        titleHeads,
-        titleRow,
-      ),
+    parameters: { busca: "nome, quando a pergunta é sobre uma pessoa" },
+    words: /\b(contas? )?a pagar\b|\bpagamentos?.*\b(semana|m[êe]s)/i,
+    run: async (context, { busca }) =>
+      busca
+        ? owedBy(context, "pag", busca)
+        : listed(
+            "A pagar nos próximos 30 dias:",
+            "Não há contas a pagar nos próximos 30 dias.",
+            await titles(context, "pag", "coming"),
+            titleHeads,
+            titleRow,
+          ),
   },
   {
     name: "contas_a_receber",
@@ -379,15 +403,18 @@ export const tools: readonly Tool[] = [
     category: "financial",
     level: "read",
     description: "O que entra nos próximos 30 dias",
-    words: /a receber/i,
-    run: async (context) =>
-      listed(
-        "A receber nos próximos 30 dias:",
-        "Não há contas a receber nos próximos 30 dias.",
-        await titles(context, "rec", "coming"),
-        titleHeads,
-        titleRow,
-      ),
+    parameters: { busca: "nome, quando a pergunta é sobre uma pessoa" },
+    words: /\b(contas? )?a receber\b/i,
+    run: async (context, { busca }) =>
+      busca
+        ? owedBy(context, "rec", busca)
+        : listed(
+            "A receber nos próximos 30 dias:",
+            "Não há contas a receber nos próximos 30 dias.",
+            await titles(context, "rec", "coming"),
+            titleHeads,
+            titleRow,
+          ),
   },
   {
     name: "clientes_devendo",
@@ -395,15 +422,18 @@ export const tools: readonly Tool[] = [
     category: "financial",
     level: "read",
     description: "Contas a receber vencidas",
-    words: /dev(e|endo|edor)|inadimpl|atras(o|ad)|vencid/i,
-    run: async (context) =>
-      listed(
-        "Contas vencidas de clientes:",
-        "Nenhum cliente está devendo.",
-        await titles(context, "rec", "overdue"),
-        titleHeads,
-        titleRow,
-      ),
+    parameters: { busca: "nome, quando a pergunta é sobre uma pessoa" },
+    words: /\bdev(e|em|endo|edor|edores)\b|\binadimpl|\batras(o|ad)|\bvencid/i,
+    run: async (context, { busca }) =>
+      busca
+        ? owedBy(context, "rec", busca)
+        : listed(
+            "Contas vencidas de clientes:",
+            "Nenhum cliente está devendo.",
+            await titles(context, "rec", "overdue"),
+            titleHeads,
+            titleRow,
+          ),
   },
   {
     name: "financeiro_resumo",
@@ -411,7 +441,7 @@ export const tools: readonly Tool[] = [
     category: "financial",
     level: "read",
     description: "O que vence hoje e o que está atrasado",
-    words: /financeiro|caixa hoje|vence hoje/i,
+    words: /\bfinanceiro|\bcaixa hoje|\bvence hoje/i,
     run: async (context) => {
       const { pagar, receber } = await callAsUser<DashboardResponseJson>(context, "POST", "/contas/dashboard");
       const totals = {
@@ -438,7 +468,7 @@ export const tools: readonly Tool[] = [
     category: "fiscal",
     level: "read",
     description: "As últimas NF-e da empresa",
-    words: /notas? (fisca(l|is)|recentes)|[úu]ltimas? notas?/i,
+    words: /\bnotas? (fisca(l|is)|recentes)|[úu]ltimas? notas?/i,
     run: async (context) =>
       listed(
         "As últimas notas:",
@@ -460,7 +490,7 @@ export const tools: readonly Tool[] = [
     category: "fiscal",
     level: "read",
     description: "NF-e que a SEFAZ recusou",
-    words: /rejeitad|recusad/i,
+    words: /\brejeitad|\brecusad/i,
     run: async (context) =>
       listed(
         "Notas rejeitadas:",
@@ -477,7 +507,7 @@ export const tools: readonly Tool[] = [
     level: "read",
     description: "Mostra uma NF-e pelo número, para imprimir o DANFE",
     parameters: { busca: "número da nota" },
-    words: /danfe|nota (fiscal )?(n[º°.]?\s*)?\d+|imprim.*nota/i,
+    words: /\bdanfe|\bnota (fiscal )?(n[º°.]?\s*)?\d+|\bimprim.*\bnota/i,
     run: async (context, { busca }) => {
       const number = needed(/\d+/.exec(busca ?? "")?.[0], "o número da nota");
       const note = (await notes(context, [], number)).find(({ numero }) => String(numero) === number);
@@ -501,7 +531,7 @@ export const tools: readonly Tool[] = [
     category: "message_template",
     level: "read",
     description: "Os textos prontos que a empresa envia",
-    words: /modelos? de mensage|textos? prontos?/i,
+    words: /\bmodelos? de mensage|\btextos? prontos?/i,
     run: async (context) =>
       listed(
         "Modelos de mensagem:",
@@ -525,7 +555,7 @@ export const tools: readonly Tool[] = [
     category: "report",
     level: "read",
     description: "Os relatórios que a empresa pode imprimir",
-    words: /relat[óo]rio/i,
+    words: /\brelat[óo]rio/i,
     run: async (context) =>
       listed(
         "Estes são os relatórios:",
@@ -543,7 +573,7 @@ export const tools: readonly Tool[] = [
     category: "posto",
     level: "read",
     description: "Preço e estoque dos combustíveis do posto",
-    words: /combust[íi]ve|gasolina|etanol|diesel/i,
+    words: /\bcombust[íi]ve|\bgasolina|\betanol|\bdiesel/i,
     run: async (context) =>
       listed(
         "Combustíveis:",
@@ -561,7 +591,7 @@ export const tools: readonly Tool[] = [
     makesDraft: true,
     description: "Prepara um orçamento para um cliente",
     parameters: { cliente: "nome do cliente", itens: 'um item por linha, como "3 x café 32,90"' },
-    words: /(fa[çc]a|cri[ea]|prepare|monte|novo).*or[çc]amento/i,
+    words: /\b(fa[çc]a|cri[ea]|prepare|monte|novo)\b.*\bor[çc]amento/i,
     propose: (context, { cliente = "", itens = "" }) => {
       context.demand("vendas.orcamento.cria");
       const customer = knownPerson(context, {
@@ -616,7 +646,7 @@ export const tools: readonly Tool[] = [
     level: "write",
     description: "Cadastra um cliente com nome e telefone",
     parameters: { nome: "nome completo", telefone: "com DDD" },
-    words: /cadastr[ea].*cliente|novo cliente/i,
+    words: /\bcadastr[ea]r?\b.*\bcliente|\bnovo cliente/i,
     propose: (_context, { nome = "", telefone = "" }) => ({
       verb: "POST",
       path: "/pessoas",
@@ -659,8 +689,35 @@ export function argumentsIn(tool: Tool, question: string): Record<string, string
       telefone,
     };
   }
-  const asked = question
-    .replace(/[?!.]+$/, "")
-    .replace(/^.*?\b(?:d[aeo]s?|sobre|para|por|custa[m]?|nota|cliente|fornecedor|produtos?)\s+(?:o |a |os |as )?/i, "");
-  return tool.parameters?.busca ? { busca: asked.trim() } : {};
+  return tool.parameters?.busca ? { busca: subjectOf(question) } : {};
+}
+
+/** Words around what a question is about. */
+const around = new Set(
+  (
+    "a o as os um uma ao aos e de do da dos das para pra por com sobre em no na nos nas me que qual quais quem quanto quanta " +
+    "quantos quantas como onde quando esta estao este neste nesta foi foram tem temos tenho ha ser vai vou quero preciso " +
+    "faca fazer diga dizer mostre mostrar busque procure procurar ache achar veja ver liste lista listar imprima imprimir " +
+    "resumo favor hoje agora semana mes dia dias proximo proximos proxima cliente clientes fornecedor fornecedores pessoa " +
+    "produto produtos telefone contato contatos endereco email mail preco precos custa custam estoque nota notas fiscal danfe " +
+    "anotado anotada anotacao anotacoes observacao observacoes cadastro conta contas pagar receber aberto abertas deve devem " +
+    "devendo devedor devedores divida inadimplente inadimplentes inadimplencia atraso atrasado atrasados atrasada atrasadas " +
+    "vencido vencidos vencida vencidas vence vencem pagamento pagamentos comprou compraram compra compras vendemos vendeu " +
+    "vendido ultimo ultimos ultima ultimas pedido pedidos nos nossa nossos nosso ele ela eles nao ainda todos todas alguma algum coisa algo"
+  ).split(" "),
+);
+
+/** "Quanto a Letícia Alves está devendo?" is about "Letícia Alves". */
+function subjectOf(question: string): string {
+  const words = question.replace(/[?!.,;:]+(?=\s|$)/g, "").split(/\s+/);
+  const isOther = (word: string) => !around.has(plain(word).replace(/-/g, ""));
+  const from = words.findIndex(isOther);
+  return from < 0 ? "" : words.slice(from, words.findLastIndex(isOther) + 1).join(" ");
+}
+
+/** The tool that a question asks for. Where several speak of the same, the one that says most of the question is meant. */
+export function toolFor(question: string, open: readonly Tool[]): Tool | undefined {
+  const said = ({ level, words }: Tool) =>
+    (words.exec(question)?.[0].length ?? 0) + (level === "write" && words.test(question) ? 1000 : 0);
+  return open.filter(said).sort((one, other) => said(other) - said(one))[0];
 }

@@ -64,17 +64,42 @@ export function readLines(text: string): DocumentLine[] {
 }
 
 export const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+
+/** "redes" is "rede", "limões" is "limao". What is left of a rare plural still begins as its singular does. */
+export const singular = (word: string): string =>
+  word.length < 4
+    ? word
+    : plain(word)
+        .replace(/(oes|aes|aos)$/, "ao")
+        .replace(/([aeou])is$/, "$1l")
+        .replace(/ns$/, "m")
+        .replace(/([rz])es$/, "$1")
+        .replace(/s$/, "");
+
 /** Without the little words between the others. */
 const wordsOf = (text: string): string[] =>
-  (plain(text).match(/[a-z\d]{2,}/g) ?? [])
+  (
+    plain(text)
+      .replace(/(\d)\s+(kg|g|ml|l|m|cm|mm|un)\b/g, "$1$2")
+      .match(/[a-z\d]{2,}/g) ?? []
+  )
     .filter((word) => !/^(de|do|da|dos|das|com|para|em|no|na|e)$/.test(word))
-    .map((word) => word.slice(0, 5));
+    .map((word) => singular(word).replace(/e$/, "").slice(0, 5));
 
 /** Whether the name has each word of the text: "Mata Verde" may be "Mata Verde Hotelaria Ltda". */
 export function hasWords(name: string, text: string): boolean {
   const words = new Set(wordsOf(name));
   return wordsOf(text).every((word) => words.has(word));
 }
+
+/**
+ * Whether two names are of the same goods: the thing itself agrees, which comes first, and neither says anything against the
+ * other. A "caneca lua" is no "almofada lua", and no "caneca sol" either.
+ */
+export const isSameThing = (one: string, other: string): boolean =>
+  wordsOf(one)[0] !== undefined &&
+  wordsOf(one)[0] === wordsOf(other)[0] &&
+  (hasWords(one, other) || hasWords(other, one));
 
 /** The candidate that shares most words with the text, or nothing where none does. */
 export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item: Item) => string): Item | undefined {
