@@ -126,9 +126,13 @@ function findByNumber(context: Context, numero: number): PedidoJson {
 rule(PedidoService.method.deletePedidoVinculado, ({ id = "", pedidoVinculadoId = "" }, context) => ({
   pedido: changeOrder(context, id, (order) => ({
     ...order,
-    pedidosVinculados: order.pedidosVinculados?.filter(
-      (link) => link.pedidoId !== pedidoVinculadoId && link.id !== pedidoVinculadoId,
-    ),
+    pedidosVinculados: order.pedidosVinculados?.filter((link) => {
+      if (link.pedidoId !== pedidoVinculadoId && link.id !== pedidoVinculadoId) return true;
+      // What was merged into it lives on here alone.
+      if (orders(context).find(link.pedidoId ?? "")?.mesclagemId === id)
+        throw invalid(`${documentLabel(link)} foi mesclad${documentType(link.tipo).artigo} aqui: o vínculo fica.`);
+      return false;
+    }),
   })),
 }));
 

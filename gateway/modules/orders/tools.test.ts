@@ -307,3 +307,16 @@ it("forgets the vehicle with its carrier", async () => {
   const { carrierName, vehiclePlate, vehicleUf, vehicleRntc } = (await carriedBy("joao"))!;
   expect([carrierName, vehiclePlate, vehicleUf, vehicleRntc]).toEqual(["João Lima", undefined, undefined, undefined]);
 });
+
+it("links documents by hand, and keeps what was merged together", async () => {
+  const [one, other, third] = [await sale(1, "joao"), await sale(1, "joao"), await sale(1, "rita")];
+  const { pedido } = await merge([one.id, other.id]);
+  const linked = async (work: Promise<{ pedido: PedidoJson }>) =>
+    (await work).pedido.pedidosVinculados?.map(({ numero }) => numero);
+  const path = `/pedidos/${pedido.id}/vinculado`;
+  expect(await linked(shop.call(ana, "POST", path, { pedidoVinculado: { pedidoId: third.id } }))).toContain(
+    third.numero,
+  );
+  expect(await linked(shop.call(ana, "DELETE", `${path}/${third.id}`))).toEqual([one.numero, other.numero]);
+  expect(await outcome(shop.call(ana, "DELETE", `${path}/${one.id}`))).toMatch("foi mesclado aqui");
+});

@@ -1,4 +1,5 @@
 import { luminance, type Rgb } from "@/core/brand/accent";
+import { quantityText } from "@/core/format/numbers";
 import { escapeHtml } from "@/core/format/html";
 import { isColor } from "@/core/tags/entries";
 
@@ -15,13 +16,13 @@ export function renderItemLinesHtml<Entry extends object>(
   if (!items?.length) return NOTHING;
   const lines = items.slice(0, 3).map((item) => {
     const quantity = Number((item as Item).quantidade ?? 0);
-    const count = quantity > 1 ? `${quantity}x ` : "";
-    return `<span style="font-size:11px;color:var(--app-color-text)">${count}${escapeHtml(nameOf(item))}</span>`;
+    const count = quantity > 1 ? `${quantityText(quantity)}x ` : "";
+    return `<span style="overflow:hidden;font-size:11px;color:var(--app-color-text);text-overflow:ellipsis">${count}${escapeHtml(nameOf(item))}</span>`;
   });
   const others = items.length - lines.length;
   if (others > 0)
     lines.push(`<span style="font-size:10px;color:${DIMMED}">+${others} ${others === 1 ? "item" : "itens"}</span>`);
-  return `<span style="display:inline-flex;flex-direction:column;gap:2px;line-height:1.2">${lines.join("")}</span>`;
+  return `<span style="display:inline-flex;flex-direction:column;gap:2px;max-width:100%;line-height:1.2;vertical-align:middle">${lines.join("")}</span>`;
 }
 
 /** Text colour that can be read on a colour ("#rgb" or "#rrggbb"): dark on light ones, light on dark ones. */

@@ -223,6 +223,13 @@ export class PedidoVinculadoService extends OrderList<PedidoVinculadoJson> {
     return { record: pedido as PedidoVinculadoJson };
   }
 
+  /** The other document stands beside the open one from now on. */
+  async link(pedidoId: string): Promise<void> {
+    this.setRecord({ pedidoId });
+    const { record } = await this.crudCreate();
+    this.order.take(record as PedidoJson);
+  }
+
   override async crudDelete(id = this.record.id) {
     const row = this.list.find((candidate) => candidate.id === id) ?? this.record;
     return this.taken(

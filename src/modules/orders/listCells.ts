@@ -27,6 +27,7 @@ function chipsOf(order: PedidoJson): Chip[] {
     previsaoEntrega,
     dataHoraEntrega,
     acompanhamento,
+    tags = [],
   } = order;
   const list: Chip[] = [];
   if (liberacaoPendente)
@@ -47,6 +48,7 @@ function chipsOf(order: PedidoJson): Chip[] {
       hint: `Nesta etapa desde ${minute(acompanhamento.enteredAt)}`,
       color: acompanhamento.color,
     });
+  for (const { value = "", color } of tags) list.push({ text: value, hint: "Tag", color });
   const warranty = orderWarranty(order);
   if (warranty.status === "active" && situacao === "FECHADO")
     list.push({ text: `Garantia até ${warranty.dataFim}`, hint: warranty.statusLabel });

@@ -42,6 +42,7 @@ const dialogs = {
   renumerarContratos: "mostrarRenumeracao",
   transportador: "mostraTransportador",
   corrigirProduto: "mostraCorrecaoProduto",
+  vincularDocumento: "mostraVinculo",
   qrCodeAcompanhamento: "mostrarQrAcompanhamento",
   enviarAssinatura: "mostrarAssinatura",
 } as const;
@@ -186,6 +187,12 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
         when: changes && !isOffer && mayOnNotes("consulta"),
       },
       {
+        text: `Vincular ${nome.toLowerCase()}`,
+        icon: "ri-link-m",
+        cmd: "vincularDocumento",
+        when: changes && !isOffer && situacao !== "CANCELADO",
+      },
+      {
         text: "Enviar para produção",
         icon: "ri-restaurant-2-line",
         cmd: "enviarProducao",
@@ -258,12 +265,12 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
 
   /** For the rows chosen in the list. */
   const listOptions = computed(() => {
-    const { plural, isOffer } = documentType(service.tipoDocumento);
+    const { nome, plural, artigo, isOffer } = documentType(service.tipoDocumento);
     const disabled = isInForm() || !chosen().length;
     const changes = may("altera") && !isOffer;
     const isRental = service.tipoDocumento === "TIPO_RENT_CAR";
     const isContract = service.tipoDocumento === "TIPO_CONTRACT";
-    const entries: (Entry & { needsRows?: boolean })[] = [
+    const entries: (Entry & { needsRows?: boolean; needsOne?: boolean })[] = [
       { text: "Imprimir escolhidos", icon: "ri-printer-line", cmd: "imprimir", needsRows: true },
       {
         text: `Receber ${plural.toLowerCase()} escolhidos`,
@@ -308,6 +315,13 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
         when: changes && !isRental && useAppStore().hasPermission("estoque.correcao.efetiva"),
       },
       {
+        text: `Clonar ${nome.toLowerCase()} escolhid${artigo}`,
+        icon: "ri-file-copy-line",
+        cmd: "clonarEscolhido",
+        needsOne: true,
+        when: may("cria") && !isContract && service.tipoDocumento !== "TIPO_CONTRACTSALES",
+      },
+      {
         text: `Mesclar ${plural.toLowerCase()}`,
         icon: "ri-git-merge-line",
         cmd: "mesclarPedidos",
@@ -339,11 +353,23 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Sangria do caixa", icon: "ri-indeterminate-circle-line", cmd: "sangriaCaixa", when: changes },
       { text: "Fechar caixa", icon: "ri-lock-line", cmd: "fechamentoCaixa", when: changes },
     ];
-    const rows = new Set(entries.filter(({ needsRows }) => needsRows).map(({ cmd }) => cmd));
-    return offered(entries).map(({ text, icon, cmd }) => {
-      const waits = rows.has(cmd) && disabled;
-      return { text, iconClass: icon, command: cmd!, disabled: waits, hint: waits ? "Escolha na lista" : undefined };
-    });
+    const isOne = !isInForm() && chosen().length === 1;
+    const hints = new Map(
+      entries.flatMap(({ cmd, needsRows, needsOne }) =>
+        needsRows && disabled
+          ? [[cmd, "Escolha na lista"]]
+          : needsOne && !isOne
+            ? [[cmd, `Escolha um${artigo === "a" ? "a" : ""} só na lista`]]
+            : [],
+      ),
+    );
+    return offered(entries).map(({ text, icon, cmd }) => ({
+      text,
+      iconClass: icon,
+      command: cmd!,
+      disabled: hints.has(cmd),
+      hint: hints.get(cmd),
+    }));
   });
 
   return { state, pedidosEscolhidos, caixa, handleOpcoes, documentOptions, listOptions };

@@ -1,8 +1,9 @@
 /** What the lists of sales documents show, and by what they are searched. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import { formataDinheiro, quantityText } from "@/core/format/numbers";
+import { formataDinheiro } from "@/core/format/numbers";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { renderItemLinesHtml } from "@/core/kit/cells";
 import type { FindFilter, GridColumn } from "@/core/services/BaseService";
 import { infoHtml, timeOpenHtml } from "../listCells";
 import { documentType, objectOf } from "./documentTypes";
@@ -22,17 +23,11 @@ export const situationBadge = (situacao = ""): string =>
       )
     : "";
 
-/** The first line, and how many more there are. */
-function linesHtml<Line extends object>(lines: readonly Line[] = [], textOf: (line: Line) => string): string {
-  if (!lines.length) return "";
-  const others =
-    lines.length > 1
-      ? `<small class="order-more" title="${escapeHtml(lines.slice(1).map(textOf).join("\n"))}">+${lines.length - 1}</small>`
-      : "";
-  return `<span class="order-lines-cell"><span>${escapeHtml(textOf(lines[0]!))}</span>${others}</span>`;
+/** Three items and how many more there are, one below the other, in a list of services or of products first. */
+export function heightOfItems({ tipo, produtos, servicos }: PedidoJson): number {
+  const lines = Math.min(4, (documentType(tipo).sellsServices ? servicos : produtos)?.length ?? 0);
+  return lines > 1 ? 8 + 15 * lines : 0;
 }
-const counted = (quantity: unknown, name = "") =>
-  Number(quantity) === 1 ? name : `${quantityText(quantity)} × ${name}`;
 
 const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({
   cellTemplate: (_cell, { data }) => html(data),
@@ -64,22 +59,20 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
       width: 176,
       allowSorting: false,
       visible: !documentType(tipo).sellsServices,
-      ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))),
+      ...drawn(({ produtos }) => renderItemLinesHtml(produtos)),
     },
     servicos: {
       width: 176,
       allowSorting: false,
       visible: documentType(tipo).sellsServices,
-      ...drawn(({ servicos }) =>
-        linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome)),
-      ),
+      ...drawn(({ servicos }) => renderItemLinesHtml(servicos, ({ servicoNome }) => servicoNome)),
     },
     pagamentos: {
       width: 220,
       allowSorting: false,
       visible: false,
       ...drawn(({ pagamentos = [] }) =>
-        linesHtml(
+        renderItemLinesHtml(
           pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"),
           ({ formaPagamentoNome, valorPago }) => `${formaPagamentoNome} ${formataDinheiro(valorPago)}`,
         ),

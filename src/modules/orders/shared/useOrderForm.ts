@@ -416,7 +416,9 @@ export function useOrderForm({
     }).catch(() => "cancel");
     if (answer !== "confirm") return false;
     try {
-      await stored(() => service.clonaPedido());
+      const [row] = place === "find" ? selected() : [];
+      if (row?.id) await service.orders.copy(row.id);
+      else await stored(() => service.clonaPedido());
       $showMessage({ title: "Clonando pedido", type: "success", message: `${nome} clonad${artigo} com sucesso!` });
       if (place === "find") await frame()?.find?.();
       else onLoadRecord();
