@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { AiGatewaySchema, type AiGatewayJson } from "#schema/ai/gateway/gateway_pb.js";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -33,6 +34,9 @@ const write = (who: Context, integrationId = "") =>
     hints: [{ label: "Produto", value: "Café Serra" }],
   });
 
+const connectionsOfAna = async () =>
+  (await shop.call<{ integrationList: IntegrationJson[] }>(ana, "POST", "/integrations/list")).integrationList;
+
 it("lets the chosen connection answer, else the company's own; without one it says so", async () => {
   expect(await outcome(write(ana))).toContain("AI_NOT_CONFIGURED");
   const first = await connect({ service: "openai", clientId: playedKey(ana.store, "openai") });
@@ -48,13 +52,18 @@ it("lets the chosen connection answer, else the company's own; without one it sa
 });
 
 it("speaks with a real model, and takes its answer as input", async () => {
-  const asked: { headers: unknown; body: { model: string } }[] = [];
+  const asked: { headers: unknown; body: { model: string; temperature?: number } }[] = [];
   const server = createServer((request, response) => {
     let body = "";
     request
       .on("data", (part) => (body += part))
       .on("end", () => {
-        asked.push({ headers: request.headers.authorization, body: JSON.parse(body) as { model: string } });
+        const question = JSON.parse(body) as { model: string; temperature?: number };
+        asked.push({ headers: request.headers.authorization, body: question });
+        if (question.model === "exigente" && question.temperature !== undefined) {
+          response.writeHead(400).end(JSON.stringify({ error: { message: "temperature is not supported" } }));
+          return;
+        }
         response.end(
           JSON.stringify({ choices: [{ message: { content: '```json\n{"texto": "Do modelo", "ordem": 1}\n```' } }] }),
         );
@@ -76,6 +85,21 @@ it("speaks with a real model, and takes its answer as input", async () => {
   expect(own.status).toBe("INTEGRATION_STATUS_CONNECTED");
   expect(await write(ana, own.id)).toEqual({ content: "Do modelo" });
   expect(asked.at(-1)).toMatchObject({ headers: "Bearer chave-de-verdade", body: { model: "grande" } });
+  // The register of the functions settles how they are answered, as far as the model takes it.
+  const routes = shop.system.records(AiGatewaySchema, "");
+  const route = routes.first({ match: { functionId: "texto.gerar" } });
+  const settings = { temperature: 0.1, maxTokens: 200, status: "GATEWAY_STATUS_ACTIVE" as const };
+  if (route) routes.update(route.id!, { ...route, ...settings });
+  else routes.create({ functionId: "texto.gerar", displayName: "Texto", functionType: "text", ...settings });
+  await write(ana, own.id);
+  expect(asked.at(-1)!.body).toMatchObject({ temperature: 0.1, max_tokens: 200 });
+  const fussy = await connect({ ...integration, connectionFieldValues: { base_url: url, model: "exigente" } });
+  expect(await write(ana, fussy.id)).toEqual({ content: "Do modelo" });
+  expect(asked.at(-1)!.body).toMatchObject({ model: "exigente", max_tokens: 200 });
+  // The company is told who answers it, whatever the maker has settled for others.
+  const { aiGatewayList } = await shop.call<{ aiGatewayList: AiGatewayJson[] }>(ana, "POST", "/ai/gateway/list");
+  const shown = aiGatewayList.find(({ functionId }) => functionId === "texto.gerar")!;
+  expect((await connectionsOfAna()).find(({ id }) => id === shown.integrationId)).toBeTruthy();
   server.close();
   vi.unstubAllEnvs();
 });

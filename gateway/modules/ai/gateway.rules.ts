@@ -3,25 +3,36 @@ import {
   AIGatewayCatalogService,
   AIGatewayService,
   AiGatewaySchema,
+  type AiGatewayJson,
   type DefaultFunctionResultJson,
 } from "#schema/ai/gateway/gateway_pb.js";
-import { catalogEntry } from "../../../src/modules/integrations/shared/catalog.ts";
+import { canModel, catalogEntry } from "../../../src/modules/integrations/shared/catalog.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import { Context, MAKER } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
 import { fieldOf } from "../integrations/shared/chatCompletions.ts";
-import { aiConnections, aiFunctions, converse } from "./shared/askAi.ts";
+import { aiConnections, aiFunctions, answerersFor, converse } from "./shared/askAi.ts";
 
 const { method } = AIGatewayService;
 const routes = (context: Context) => context.records(AiGatewaySchema, "");
 /** A route leads to a connection of the maker, which serves all companies. */
 const common = (context: Context) => aiConnections(new Context(context.store, { ...context.caller, orgId: MAKER }));
 
+const LIMITS = "gateway.AiLimits";
+/** Who reads a document writes down all of its lines. */
+const mostTokens = (type: string): number => (type === "text" ? 4096 : 16_384);
+
 /** The functions of the system are there from the first start on; which AI answers them the maker says later. */
 atStart((store) => {
   const all = new Context(store).records(AiGatewaySchema, "");
+  // The limit did nothing in older versions; for readers it stood too low to begin with.
+  if (!store.get(LIMITS, "", "readers")) {
+    for (const route of all.list({ match: { functionType: "image_with_text", maxTokens: 4096 } }))
+      all.update(route.id!, { ...route, maxTokens: mostTokens("image_with_text") });
+    store.put(LIMITS, "", { id: "readers", data: {} });
+  }
   if (all.exists()) return;
   for (const { id, title, type = "text" } of aiFunctions.values()) {
     all.create({
@@ -29,7 +40,7 @@ atStart((store) => {
       displayName: title,
       functionType: type,
       temperature: 0.7,
-      maxTokens: 4096,
+      maxTokens: mostTokens(type),
       status: "GATEWAY_STATUS_ACTIVE",
     });
   }
@@ -51,8 +62,8 @@ rule(method.syncDefaults, (_request, context) =>
     ];
     for (const { id, title, type = "text", instruction } of wanted) {
       const route = known.get(id);
-      const isGone = Boolean(route?.integrationId) && !connections.some((one) => one.id === route!.integrationId);
-      if (route && !(isGone && usual)) continue;
+      const isLost = !connections.some((one) => one.id === route?.integrationId);
+      if (route && !(isLost && usual)) continue;
       const to = {
         integrationId: usual?.id ?? "",
         integrationName: usual?.name ?? "",
@@ -66,7 +77,7 @@ rule(method.syncDefaults, (_request, context) =>
           functionType: type,
           ...to,
           temperature: 0.7,
-          maxTokens: 4096,
+          maxTokens: mostTokens(type),
           status: "GATEWAY_STATUS_ACTIVE",
           description: instruction.slice(0, 200),
         });
@@ -81,8 +92,39 @@ rule(method.syncDefaults, (_request, context) =>
   }),
 );
 
+/** Companies see who answers them today, and the maker what he has settled for all. */
+function seenBy(context: Context): (route: AiGatewayJson) => AiGatewayJson {
+  if (!context.orgId || context.orgId === MAKER) return (route) => route;
+  const [own, all] = [aiConnections(context), common(context)];
+  return (route) => {
+    const isOn = route.status === "GATEWAY_STATUS_ACTIVE";
+    const [first, second] = answerersFor(context, isOn ? route : undefined, own, all);
+    return {
+      ...route,
+      integrationId: first?.integration.id ?? "",
+      integrationName: first?.integration.name ?? "",
+      primaryModel: first?.model ?? "",
+      fallbackIntegrationId: second?.integration.id ?? "",
+      fallbackIntegrationName: second?.integration.name ?? "",
+      fallbackModel: second?.model ?? "",
+    };
+  };
+}
+rule(method.list, (request, context, generic) => {
+  const answer = generic(request);
+  return { ...answer, aiGatewayList: answer.aiGatewayList?.map(seenBy(context)) };
+});
+rule(method.get, (request, context, generic) => {
+  const { aiGateway } = generic(request);
+  return { aiGateway: aiGateway && seenBy(context)(aiGateway) };
+});
+
+/** The company's own connections, and the common ones. */
+const reachable = (context: Context) =>
+  context.orgId === MAKER ? common(context) : [...aiConnections(context), ...common(context)];
+
 rule(AIGatewayCatalogService.method.listIntegrations, (_request, context) => ({
-  items: common(context).map((one, index) => ({
+  items: reachable(context).map((one, index) => ({
     id: one.id,
     name: one.name,
     service: one.service,
@@ -95,12 +137,14 @@ rule(AIGatewayCatalogService.method.listIntegrations, (_request, context) => ({
   })),
 }));
 
-rule(AIGatewayCatalogService.method.listModels, ({ integrationId = "" }, context) => {
-  const connection = [...common(context), ...aiConnections(context)].find(({ id }) => id === integrationId);
+rule(AIGatewayCatalogService.method.listModels, ({ integrationId = "", functionType }, context) => {
+  const connection = reachable(context).find(({ id }) => id === integrationId);
   if (!connection) return { models: [] };
   const offered = catalogEntry(connection.service)?.connectionFields?.find(({ key }) => key === "model")?.options ?? [];
   return {
-    models: [...new Set([fieldOf(connection, "model"), ...offered.map(({ value = "" }) => value)])].filter(Boolean),
+    models: [...new Set([fieldOf(connection, "model"), ...offered.map(({ value = "" }) => value)])].filter(
+      (model) => model && canModel(model, functionType || undefined),
+    ),
   };
 });
 

@@ -1,34 +1,52 @@
 /** The company's connections. Their status, history and certificate data are written here alone. */
 import { X509Certificate } from "node:crypto";
 import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { catalogEntry, providerCatalog, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import {
-  catalogEntry,
-  providerCatalog,
-  providerLabel,
-  serviceKey,
-} from "../../../src/modules/integrations/shared/catalog.ts";
-import { categoryNumber, isActiveStatus } from "../../../src/modules/integrations/shared/integrationEnums.ts";
-import type { Context } from "../../core/context.ts";
+  categoryNumber,
+  isActiveStatus,
+  isTestEnvironment,
+} from "../../../src/modules/integrations/shared/integrationEnums.ts";
+import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { showOthers } from "../../core/guards.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { atStart } from "../../core/starting.ts";
 import { openSigner } from "../settings/shared/certificate.ts";
-import { channelOf } from "./shared/channels.ts";
 import { fieldOf } from "./shared/chatCompletions.ts";
-import { checkConnection, checked, connectionsOf, event, makeUsual, withEvent } from "./shared/connections.ts";
+import {
+  checkConnection,
+  checked,
+  complete,
+  connectionsOf,
+  event,
+  makeUsual,
+  withEvent,
+} from "./shared/connections.ts";
 import {
   credentialsOf,
   dropCredentials,
   keepCredentials,
+  keyOf,
   partCredentials,
   type Credentials,
 } from "./shared/credentials.ts";
 import { spendReceipt } from "./signIns.ts";
 
 const connections = IntegrationsService.method;
+
+/** Sample data of older versions left out what the list is filtered by. */
+atStart((store) => {
+  for (const { id: orgId } of new Context(store).orgs.list()) {
+    const records = new Context(store, { orgId }).records(IntegrationSchema);
+    for (const one of records.list())
+      if (catalogEntry(one.service) && !categoryNumber(one.providerInfo?.category))
+        records.update(one.id!, complete(one), { version: false });
+  }
+});
 
 // --- Finding
 
@@ -125,30 +143,6 @@ function withCertificate(
   };
 }
 
-/** The provider's own facts, where the caller leaves them out. */
-function complete(integration: IntegrationJson): IntegrationJson {
-  const service = serviceKey(integration.service);
-  if (!service) throw invalid("Escolha o provedor da integração.", "service");
-  const entry = catalogEntry(service);
-  const info = integration.providerInfo ?? {};
-  return {
-    ...integration,
-    service,
-    name: integration.name?.trim() || providerLabel(service),
-    integrationType: "INTEGRATION_TYPE_COMPANY",
-    activationStatus: isActiveStatus(integration.activationStatus)
-      ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE"
-      : integration.activationStatus,
-    channel:
-      integration.channel && integration.channel !== "CHANNEL_UNSPECIFIED" ? integration.channel : channelOf(service),
-    providerInfo: {
-      ...info,
-      provider: !info.provider || info.provider === "PROVIDER_UNSPECIFIED" ? entry?.provider : info.provider,
-      category: categoryNumber(info.category) ? info.category : entry?.category,
-    },
-  };
-}
-
 const secretNames = (credentials: Credentials) => Object.keys(credentials).sort();
 
 rule(connections.create, async ({ integration = {} }, context) => {
@@ -200,6 +194,21 @@ function demandKeyForNewAddress(
       "secretId",
     );
   }
+}
+
+/** With a key for tests, real payments would be refused or only played; with a real one, tests would charge people. */
+function demandKeyOfEnvironment(
+  before: IntegrationJson,
+  after: IntegrationJson,
+  kept: Credentials,
+  brought: Credentials,
+): void {
+  if (isTestEnvironment(before.environment) === isTestEnvironment(after.environment)) return;
+  if (keyOf(kept) && !keyOf(brought))
+    throw invalid("Cada ambiente tem a sua chave. Digite a do ambiente escolhido.", "secretId");
+  const [old, own] = [before, after].map(({ providerInfo }) => providerInfo?.configPayment?.publicKey);
+  if (old && own === old)
+    throw invalid("Cada ambiente tem a sua chave pública. Digite a do ambiente escolhido.", "publicKey");
 }
 
 /** Cards call a connection by the page or profile behind it, so a new name goes there too; Instagram keeps its "@" name. */
@@ -260,6 +269,7 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     const received = spendReceipt(context, facts, brought);
     const kept = credentialsOf(context, id);
     demandKeyForNewAddress(before, received.facts, kept, received.credentials);
+    demandKeyOfEnvironment(before, received.facts, kept, received.credentials);
     const credentials = { ...kept, ...received.credentials };
     const isRenamed = received.facts.name !== before.name;
     const after = complete({ ...received.facts, service: before.service });

@@ -96,6 +96,26 @@ it("sends a kept key to no other address", async () => {
   });
 });
 
+it("takes no key for tests into the real environment", async () => {
+  const key = playedKey(ana.store, "mercadopago");
+  const made = await make({
+    service: "mercadopago",
+    authenticationType: "AUTHENTICATION_TYPE_BEARER",
+    environment: "ENVIRONMENT_TEST",
+    tokenInfo: { accessToken: key },
+    providerInfo: { configPayment: { publicKey: "TEST-1" } },
+  });
+  const real = (publicKey: string, accessToken = ""): IntegrationJson => ({
+    ...made,
+    environment: "ENVIRONMENT_PRODUCTION",
+    tokenInfo: { accessToken },
+    providerInfo: { ...made.providerInfo, configPayment: { publicKey } },
+  });
+  await expect(change(made.id!, real("APP-1"))).rejects.toThrow("Digite a do ambiente");
+  await expect(change(made.id!, real("TEST-1", key))).rejects.toThrow("chave pública");
+  expect((await change(made.id!, real("APP-1", key))).environment).toBe("ENVIRONMENT_PRODUCTION");
+});
+
 it("signs in once, for the user who asked, and keeps two accounts apart", async () => {
   const signIn = async (account: string) => {
     const { authUrl, state } = await call<StartOAuthResponseJson>("POST", "/integrations/oauth/start", {

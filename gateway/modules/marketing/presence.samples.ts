@@ -17,6 +17,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { publishedContentFor } from "../../../src/modules/marketing/shared/networks.ts";
 import type { Context } from "../../core/context.ts";
+import { complete } from "../integrations/shared/connections.ts";
 import { type Color, shapes, writePng } from "../../core/samples/picture.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
@@ -447,7 +448,7 @@ const sample: Sample = (context, size) => {
     ["canva-empresa", "Canva da empresa", "canva"],
   ] as const;
   for (const [id, name, service] of further)
-    if (!integrations.find(id)) integrations.create({ ...connected, name, service }, id);
+    if (!integrations.find(id)) integrations.create(complete({ ...connected, name, service }), id);
   makePosts(context, dice);
   makeAds(context, dice);
   makeJourneys(context);

@@ -15,6 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { members } from "../../core/notifications.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { complete } from "../integrations/shared/connections.ts";
 import { noteWord } from "../messages/shared/lastWord.ts";
 import { casesOf, lastOf, messageId, messagesOf, storeFiles } from "./cases.ts";
 import { saveConfig } from "./config.ts";
@@ -73,7 +74,7 @@ const connected = {
 function makeChannels(context: Context): SupportChannelJson[] {
   const integrations = context.records(IntegrationSchema);
   const account = (id: string, name: string, service: string, channel: ChannelJson) =>
-    integrations.find(id) ?? integrations.create({ ...connected, name, service, channel }, id);
+    integrations.find(id) ?? integrations.create(complete({ ...connected, name, service, channel }), id);
   account("conta-telegram", "@serraazul_bot", "telegram", "CHANNEL_TELEGRAM");
   account("conta-instagram", "@emporioserraazul", "instagram", "CHANNEL_INSTAGRAM");
   account("conta-facebook", "Atendimento Serra Azul", "facebook", "CHANNEL_FACEBOOK");

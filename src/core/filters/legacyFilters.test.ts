@@ -85,7 +85,7 @@ describe("legacyFiltersToCatalog", () => {
         },
       ],
     ],
-    ["what is no field of its own", [{ name: "main" }, { name: "x", visible: false }, { name: "y", type: "mapa" }], []],
+    ["what is no field of its own", [{ name: "main" }, { name: "x", visible: false }], []],
   ])("%s", (_, filters, expected) => {
     const catalog = legacyFiltersToCatalog(filters);
     expect(catalog).toHaveLength(expected.length);

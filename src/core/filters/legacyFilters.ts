@@ -1,11 +1,11 @@
 /** Find-bar definitions, as many services describe their filters, turned into a filter catalog. */
 import type { OperatorJson } from "#schema/metadata/filter_pb.js";
 import type { FieldTypeJson } from "#schema/metadata/metadata_pb.js";
-import type { FindFilter } from "@/core/crud/service";
+import type { FindFilter, FindFilterType } from "@/core/services/BaseService";
 import { isEmptyValue, type FilterCatalogField } from "./conditions";
 import { findDatePreset, resolveRelativeDate } from "./datePresets";
 
-const types: Record<string, [fieldType: FieldTypeJson, operator?: OperatorJson]> = {
+const types: Record<FindFilterType, [fieldType: FieldTypeJson, operator?: OperatorJson]> = {
   textbox: ["STRING", "CONTAINS"],
   text: ["STRING", "CONTAINS"],
   combobox: ["SELECT"],
@@ -19,7 +19,7 @@ const types: Record<string, [fieldType: FieldTypeJson, operator?: OperatorJson]>
   tag: ["STRING", "CONTAINS"],
 };
 
-const typeOf = ({ type = "textbox" }: FindFilter) => (Object.hasOwn(types, type) ? types[type] : undefined);
+const typeOf = ({ type = "textbox" }: FindFilter) => types[type];
 const isDate = ({ type }: FindFilter) => type === "date" || type === "datetime";
 
 const bound = /(?:_gte|_lte|Gte|Lte)$/;
@@ -67,9 +67,8 @@ const startValue = (filter: FindFilter): unknown => {
   return isDate(filter) && typeof value === "string" ? resolveRelativeDate(value) : value;
 };
 
-export function legacyFilterToField(filter: FindFilter): FilterCatalogField | undefined {
+export function legacyFilterToField(filter: FindFilter): FilterCatalogField {
   const type = typeOf(filter);
-  if (!type) return undefined;
   const options = (filter.options?.length ? filter.options : filter.opcoes) ?? [];
   const field: FilterCatalogField = {
     fieldName: filter.campoFiltro || filter.name,
@@ -116,14 +115,14 @@ export function legacyFiltersToCatalog(filters: readonly FindFilter[] | null | u
   return filters.flatMap((filter): FilterCatalogField[] => {
     if (filter.name === "main" || filter.visible === false) return [];
     const pair = isDate(filter) && boundOf(filter.name) ? pairs.get(baseName(filter.name)) : undefined;
-    if (!pair) return [legacyFilterToField(filter) ?? []].flat();
+    if (!pair) return [legacyFilterToField(filter)];
     if (filter === pair.upper) return [];
     const value = startValue(filter);
     return [
       {
         fieldName: filter.campoFiltro || baseName(filter.name),
         label: pairLabel(pair.lower, pair.upper, baseName(filter.name)),
-        fieldType: typeOf(filter)![0],
+        fieldType: typeOf(filter)[0],
         operator: "BETWEEN",
         pin: filter.pin === true,
         ...(!isEmptyValue(value) && { value }),

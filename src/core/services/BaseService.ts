@@ -81,11 +81,25 @@ export interface GridColumn {
 }
 
 /** Search field above a register's list. */
+/** What the filter bar can draw. */
+export type FindFilterType =
+  | "textbox"
+  | "text"
+  | "combobox"
+  | "lookup"
+  | "date"
+  | "datetime"
+  | "number"
+  | "currency"
+  | "checkbox"
+  | "tagbox"
+  | "tag";
+
 export interface FindFilter {
   /** "main" for the main search text. */
   name: string;
   label?: string;
-  type?: string;
+  type?: FindFilterType;
   width?: number | string;
   value?: unknown;
   default?: unknown;

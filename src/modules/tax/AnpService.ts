@@ -1,7 +1,7 @@
 import { AnpService as calls } from "#schema/anp/anp_calls.js";
 import type { AnpJson } from "#schema/anp/anp_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import { BaseService, type ListParams } from "@/core/services/BaseService";
+import { type FindFilter, BaseService, type ListParams } from "@/core/services/BaseService";
 
 const money = new Intl.NumberFormat("pt-BR", { style: "currency", currency: "BRL" });
 
@@ -29,7 +29,9 @@ export class AnpService extends BaseService<AnpJson> {
       calculateCellValue: biodiesel,
     },
   ];
-  override findFilters = [{ type: "textbox", width: 320, label: "Consulta por código ou descrição", name: "main" }];
+  override findFilters: FindFilter[] = [
+    { type: "textbox", width: 320, label: "Consulta por código ou descrição", name: "main" },
+  ];
 
   constructor() {
     super();

@@ -79,10 +79,19 @@ export const notConfigured = () =>
     "Nenhuma inteligência artificial está conectada. Conecte uma em Integrações para usar este recurso.",
   );
 
-interface Speaker {
+type Settings = Pick<ChatSettings, "temperature" | "maxTokens">;
+
+interface Answerer {
+  /** The company whose connection it is: this one, or the maker's. */
+  place: Context;
   integration: IntegrationJson;
-  key: string;
   model: string;
+}
+
+interface Speaker extends Answerer {
+  key: string;
+  /** As the register of the functions has them. */
+  settings: Settings;
 }
 
 const isAi = ({ providerInfo }: IntegrationJson) => categoryNumber(providerInfo?.category) === 14;
@@ -105,46 +114,45 @@ export function aiConnections(context: Context): IntegrationJson[] {
 const routeOf = ({ store }: Context, id: string): AiGatewayJson | undefined =>
   new Context(store).records(AiGatewaySchema, "").first({ match: { functionId: id, status: "GATEWAY_STATUS_ACTIVE" } });
 
+/** Who answers a function in this company when nobody chooses, the first choice first: its own AI before the common ones. */
+export function answerersFor(
+  context: Context,
+  route: AiGatewayJson | undefined,
+  own = aiConnections(context),
+  common?: IntegrationJson[],
+): Answerer[] {
+  const answerer = (place: Context, integration: IntegrationJson | undefined, model = ""): Answerer[] =>
+    integration ? [{ place, integration, model: model || fieldOf(integration, "model") }] : [];
+  const ownRoute = own.find(({ id }) => id === route?.integrationId);
+  if (ownRoute ?? own[0]) return answerer(context, ownRoute ?? own[0], ownRoute && route?.primaryModel);
+  const maker = new Context(context.store, { orgId: MAKER });
+  const all = common ?? aiConnections(maker);
+  const find = (wanted?: string) => all.find(({ id }) => id === wanted);
+  return [
+    ...answerer(maker, find(route?.integrationId), route?.primaryModel),
+    ...answerer(maker, find(route?.fallbackIntegrationId), route?.fallbackModel),
+  ];
+}
+
 /** Who may answer, the first choice first. */
 function speakersFor(context: Context, functionId: string, chosen: string): Speaker[] {
   const own = aiConnections(context);
-  const speaker = (place: Context, integration: IntegrationJson | undefined, model = ""): Speaker[] =>
-    integration
-      ? [
-          {
-            integration,
-            key: keyOf(credentialsOf(place, integration.id!)),
-            model: model || fieldOf(integration, "model"),
-          },
-        ]
-      : [];
-  if (chosen) {
-    const found = own.find(({ id }) => id === chosen);
-    if (!found)
-      throw new Refusal(
-        409,
-        "AI_UNAVAILABLE",
-        "A inteligência artificial escolhida não está mais conectada. Escolha outra.",
-      );
-    return speaker(context, found);
-  }
   const route = routeOf(context, functionId);
-  const ownRoute = own.find(({ id }) => id === route?.integrationId);
-  if (ownRoute ?? own[0]) return speaker(context, ownRoute ?? own[0], ownRoute && route?.primaryModel);
-  const maker = new Context(context.store, { orgId: MAKER });
-  const common = aiConnections(maker);
-  return [
-    ...speaker(
-      maker,
-      common.find(({ id }) => id === route?.integrationId),
-      route?.primaryModel,
-    ),
-    ...speaker(
-      maker,
-      common.find(({ id }) => id === route?.fallbackIntegrationId),
-      route?.fallbackModel,
-    ),
-  ];
+  const found = own.filter(({ id }) => id === chosen);
+  if (chosen && !found.length)
+    throw new Refusal(
+      409,
+      "AI_UNAVAILABLE",
+      "A inteligência artificial escolhida não está mais conectada. Escolha outra.",
+    );
+  const answerers = chosen
+    ? found.map((integration) => ({ place: context, integration, model: fieldOf(integration, "model") }))
+    : answerersFor(context, route, own);
+  return answerers.map((one) => ({
+    ...one,
+    key: keyOf(credentialsOf(one.place, one.integration.id!)),
+    settings: { temperature: route?.temperature, maxTokens: route?.maxTokens },
+  }));
 }
 
 const nonsense = () =>
@@ -224,12 +232,15 @@ export async function askAi<Data extends object, Shape extends object>(
       content: sent.length ? [{ type: "text", text: JSON.stringify(data) }, ...sent] : JSON.stringify(data),
     },
   ];
-  const answer = await speak(context, id, integrationId, ({ integration, key, model }) =>
+  const answer = await speak(context, id, integrationId, ({ integration, key, model, settings: usual }) =>
     isPlayedKey(key)
       ? askPlayed(context, integration, () => definition.play(data, context, image))
-      : completeChat(integration, key, messages, { ...settings, model: settings?.model || model, seconds }).then(
-          ({ text }) => readJson(text),
-        ),
+      : completeChat(integration, key, messages, {
+          temperature: settings?.temperature ?? usual.temperature,
+          maxTokens: settings?.maxTokens || usual.maxTokens,
+          model: settings?.model || model,
+          seconds,
+        }).then(({ text }) => readJson(text)),
   );
   const fitted = fitShape(shape, answer);
   if (!fitted) throw nonsense();
@@ -270,9 +281,9 @@ export const converse = (
   context: Context,
   { id, messages, model: wanted, integrationId = "", play: go, seconds = 110 }: Conversation,
 ) =>
-  speak(context, id, integrationId, async ({ integration, key, model }) => {
+  speak(context, id, integrationId, async ({ integration, key, model, settings }) => {
     const name = wanted || model;
     if (isPlayedKey(key))
       return { text: await askPlayed(context, integration, go), model: name, inputTokens: 0, outputTokens: 0 };
-    return completeChat(integration, key, messages, { model: name, seconds });
+    return completeChat(integration, key, messages, { ...settings, model: name, seconds });
   });

@@ -73,7 +73,7 @@ async function post(url: URL, headers: Record<string, string>, body: string, sec
 
 interface Body {
   model?: string;
-  choices?: { message?: { content?: string } }[];
+  choices?: { message?: { content?: string }; finish_reason?: string }[];
   usage?: { prompt_tokens?: number; completion_tokens?: number };
   error?: { message?: string } | string;
 }
@@ -100,6 +100,26 @@ function refusalOf(status: number, { error }: Body, name: string): Refusal {
   return new Refusal(502, "AI_FAILED", [told, reason.slice(0, 300)].filter(Boolean).join(" "));
 }
 
+interface Asked {
+  model: string;
+  messages: ChatLine[];
+  temperature?: number;
+  max_tokens?: number;
+  /** As newer models call it. */
+  max_completion_tokens?: number;
+}
+
+/** The same question without the setting that the model does not take; nothing when the refusal is about something else. */
+function withoutRefused(body: Asked, status: number, answer: string): Asked | undefined {
+  if (status !== 400) return undefined;
+  if (body.max_tokens && answer.includes("max_tokens")) {
+    const { max_tokens: most, ...rest } = body;
+    return { ...rest, max_completion_tokens: most };
+  }
+  const { temperature, ...rest } = body;
+  return temperature !== undefined && answer.includes("temperature") ? rest : undefined;
+}
+
 export async function completeChat(
   integration: IntegrationJson,
   key: string,
@@ -107,27 +127,37 @@ export async function completeChat(
   { model, temperature, maxTokens, seconds = 100 }: ChatSettings = {},
 ): Promise<ChatAnswer> {
   const name = integration.name || "O provedor de IA";
-  const body = {
+  const body: Asked = {
     model: model || fieldOf(integration, "model"),
     messages,
     ...(temperature !== undefined && { temperature }),
     ...(maxTokens && { max_tokens: maxTokens }),
   };
-  let answer: { status: number; text: string };
-  try {
-    answer = await post(
+  const ask = async (question: Asked): Promise<{ status: number; text: string }> => {
+    const answer = await post(
       addressOf(integration),
       { "Content-Type": "application/json", Authorization: `Bearer ${key}` },
-      JSON.stringify(body),
+      JSON.stringify(question),
       seconds,
     );
+    const next = withoutRefused(question, answer.status, answer.text);
+    return next ? ask(next) : answer;
+  };
+  let answer: { status: number; text: string };
+  try {
+    answer = await ask(body);
   } catch (error) {
     if (error instanceof Refusal) throw error;
     throw new Refusal(502, "AI_FAILED", `${name} não respondeu. Confira o endereço e tente de novo.`);
   }
   const read = bodyOf(answer.text);
-  const text = read.choices?.[0]?.message?.content;
+  const [choice] = read.choices ?? [];
+  const text = choice?.message?.content;
   if (answer.status >= 400 || typeof text !== "string") throw refusalOf(answer.status, read, name);
+  if (choice.finish_reason === "length" && maxTokens) {
+    const told = `A resposta passou do máximo de ${maxTokens} tokens. Aumente o limite da função, ou peça menos de uma vez.`;
+    throw new Refusal(502, "AI_FAILED", told);
+  }
   return {
     text,
     model: read.model ?? body.model,

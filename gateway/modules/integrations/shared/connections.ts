@@ -5,12 +5,17 @@ import {
   type IntegrationJson,
   type IntegrationStatusJson,
 } from "#schema/integrations/integrations_pb.js";
-import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
-import { providerLabel, serviceKey } from "../../../../src/modules/integrations/shared/catalog.ts";
+import {
+  categoryNumber,
+  isActiveStatus,
+  isOperational,
+} from "../../../../src/modules/integrations/shared/integrationEnums.ts";
+import { catalogEntry, providerLabel, serviceKey } from "../../../../src/modules/integrations/shared/catalog.ts";
 import type { Context } from "../../../core/context.ts";
 import { NoAnswer } from "../../../core/counterparts.ts";
-import { Refusal } from "../../../core/errors.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { channelOf } from "./channels.ts";
 import { completeChat } from "./chatCompletions.ts";
 import { keyOf, type Credentials } from "./credentials.ts";
 import { isPlayedKey, playedProviders } from "./playedProviders.ts";
@@ -110,6 +115,30 @@ export const connectionsOf = (context: Context, service = ""): IntegrationJson[]
 export function workingConnection(context: Context, service: string, id = ""): IntegrationJson | undefined {
   const working = connectionsOf(context, service).filter(isOperational);
   return id ? working.find((one) => one.id === id) : (working.find(({ isDefault }) => isDefault) ?? working[0]);
+}
+
+/** The provider's own facts, where the caller leaves them out. */
+export function complete(integration: IntegrationJson): IntegrationJson {
+  const service = serviceKey(integration.service);
+  if (!service) throw invalid("Escolha o provedor da integração.", "service");
+  const entry = catalogEntry(service);
+  const info = integration.providerInfo ?? {};
+  return {
+    ...integration,
+    service,
+    name: integration.name?.trim() || providerLabel(service),
+    integrationType: "INTEGRATION_TYPE_COMPANY",
+    activationStatus: isActiveStatus(integration.activationStatus)
+      ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE"
+      : integration.activationStatus,
+    channel:
+      integration.channel && integration.channel !== "CHANNEL_UNSPECIFIED" ? integration.channel : channelOf(service),
+    providerInfo: {
+      ...info,
+      provider: !info.provider || info.provider === "PROVIDER_UNSPECIFIED" ? entry?.provider : info.provider,
+      category: categoryNumber(info.category) ? info.category : entry?.category,
+    },
+  };
 }
 
 /** Keeps one usual connection for each provider. */

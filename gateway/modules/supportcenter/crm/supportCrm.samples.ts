@@ -1,6 +1,7 @@
 /** The sample company keeps half of its customers in an outside CRM, too. */
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { Sample } from "../../../core/samples/samples.ts";
+import { complete } from "../../integrations/shared/connections.ts";
 import { visitorsOf } from "../contacts.ts";
 import { keepConfig } from "./handOff.ts";
 import { keepPlayed } from "./playedCrm.ts";
@@ -18,7 +19,7 @@ const sample: Sample = (context, size) => {
   } as const;
   const account =
     integrations.find("crm-vendas") ??
-    integrations.create({ ...connected, name: "Pipedrive da empresa", service: "pipedrive" }, "crm-vendas");
+    integrations.create(complete({ ...connected, name: "Pipedrive da empresa", service: "pipedrive" }), "crm-vendas");
   keepConfig(context, {
     provider: "pipedrive",
     integrationId: account.id,

@@ -9,6 +9,7 @@ import { WidgetConfigSchema, type WidgetConfigJson } from "#schema/supportcenter
 import type { Context } from "../../../core/context.ts";
 import { makeDice, type Dice } from "../../../core/samples/dice.ts";
 import type { Sample } from "../../../core/samples/samples.ts";
+import { complete } from "../../integrations/shared/connections.ts";
 import { facts } from "../calls/calls.ts";
 import { casesOf, messageId, messagesOf, OPEN } from "../cases.ts";
 import { copiesOf, visitorsOf } from "../contacts.ts";
@@ -269,13 +270,13 @@ const sample: Sample = (context, size) => {
     "canal-atacado",
   );
   context.records(IntegrationSchema).create(
-    {
+    complete({
       name: "(31) 3555-0100",
       service: "voip",
       channel: "CHANNEL_PHONE",
       status: "INTEGRATION_STATUS_CONNECTED",
       activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
-    },
+    }),
     "linha-telefone",
   );
   channels.create(

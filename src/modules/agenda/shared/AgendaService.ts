@@ -1,7 +1,13 @@
 import { ScheduleService as calls } from "#schema/agenda/schedule/schedule_calls.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import { type AnyRecord, BaseService, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import {
+  type FindFilter,
+  type AnyRecord,
+  BaseService,
+  type GridColumn,
+  type ListParams,
+} from "@/core/services/BaseService";
 import { scheduleFields } from "./fields";
 import { USUAL_ZONE, zoneText } from "./zones";
 
@@ -25,7 +31,7 @@ export class AgendaService extends BaseService<ScheduleJson> {
       active: { width: 90 },
     }),
   ];
-  override findFilters = [{ name: "main", label: "Buscar agenda", type: "textbox" }];
+  override findFilters: FindFilter[] = [{ name: "main", label: "Buscar agenda", type: "textbox" }];
 
   constructor() {
     super();

@@ -1,7 +1,7 @@
 import { ResourceService as calls } from "#schema/agenda/resource/resource_calls.js";
 import type { ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import { BaseService } from "@/core/services/BaseService";
+import { type FindFilter, BaseService } from "@/core/services/BaseService";
 import { resourceFields } from "./fields";
 
 export const ResourceType = { UNSPECIFIED: 0, PROFESSIONAL: 1, ROOM: 2, EQUIPMENT: 3 } as const;
@@ -40,7 +40,7 @@ export class RecursoService extends BaseService<ResourceJson> {
     scheduleName: { width: 200 },
     inactive: { width: 90 },
   });
-  override findFilters = [{ name: "main", label: "Buscar nome ou pessoa", type: "textbox" }];
+  override findFilters: FindFilter[] = [{ name: "main", label: "Buscar nome ou pessoa", type: "textbox" }];
 
   constructor() {
     super();

@@ -54,7 +54,12 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
       ],
       findFilters: [
         { label: "Buscar por nome ou função", name: "main", type: "textbox", width: "300px" },
-        { label: "Status", name: "status", type: "select", options: [{ value: "", text: "Todos" }, ...statusOptions] },
+        {
+          label: "Status",
+          name: "status",
+          type: "combobox",
+          options: [{ value: "", text: "Todos" }, ...statusOptions],
+        },
       ],
     });
     this.record = this.getModel();

@@ -267,30 +267,34 @@ export interface RecordSource {
   activationStatus?: IntegrationJson["activationStatus"];
 }
 
-export function buildRecord({
-  provider,
-  option,
-  fields,
-  values,
-  base,
-  activationStatus,
-}: RecordSource): IntegrationJson {
+const inputsFor = (provider: ProviderEntry, option?: ConnectOption) =>
+  inputsOf(provider, option, provider.authOptions?.length ? authOptionsOf(provider) : []);
+
+type Choice = Pick<RecordSource, "provider" | "option" | "base"> & { values: Pick<ConnectValues, "environment"> };
+
+function environmentOf({ provider, option, values, base }: Choice): IntegrationJson["environment"] {
+  if (option && isSandbox(option)) return "ENVIRONMENT_TEST";
+  if (inputsFor(provider, option).environment)
+    return values.environment === "sandbox" ? "ENVIRONMENT_TEST" : "ENVIRONMENT_PRODUCTION";
+  return option && provider.authOptions?.some(({ key = "" }) => key.endsWith(SANDBOX))
+    ? "ENVIRONMENT_PRODUCTION"
+    : base?.environment;
+}
+
+/** The form has left the environment of the stored connection, whose keys open nothing in the other one. */
+export const isOtherEnvironment = (choice: Choice): boolean =>
+  Boolean(choice.base?.id) && isTestEnvironment(environmentOf(choice)) !== isTestEnvironment(choice.base?.environment);
+
+export function buildRecord(source: RecordSource): IntegrationJson {
+  const { provider, option, fields, values, base, activationStatus } = source;
   const service = serviceKey(provider.service);
-  const inputs = inputsOf(provider, option, provider.authOptions?.length ? authOptionsOf(provider) : []);
+  const inputs = inputsFor(provider, option);
   const info = base?.providerInfo ?? {};
   const category = categoryNumber(provider.category || provider.providerInfo?.category);
-  const publicKey = values.publicKey.trim() || info.configPayment?.publicKey;
+  const isOther = isOtherEnvironment(source);
+  const publicKey = values.publicKey.trim() || (isOther ? "" : info.configPayment?.publicKey);
   const description = base?.description ?? provider.description ?? "";
-  const isTest = option && isSandbox(option);
-  const environment = isTest
-    ? "ENVIRONMENT_TEST"
-    : inputs.environment
-      ? values.environment === "sandbox"
-        ? "ENVIRONMENT_TEST"
-        : "ENVIRONMENT_PRODUCTION"
-      : option && provider.authOptions?.some(({ key = "" }) => key.endsWith(SANDBOX))
-        ? "ENVIRONMENT_PRODUCTION"
-        : base?.environment;
+  const environment = environmentOf(source);
   const record: IntegrationJson = {
     ...(base ? cloneDeep(base) : {}),
     name: values.connectionName.trim() || nameFor(provider),
@@ -312,7 +316,7 @@ export function buildRecord({
       ...info,
       provider: info.provider ?? providerOf(service),
       category: category ? (`PROVIDER_CATEGORY_${categoryNames[category]}` as never) : info.category,
-      ...(publicKey && { configPayment: { ...info.configPayment, publicKey } }),
+      ...((publicKey || isOther) && { configPayment: { ...info.configPayment, publicKey } }),
     },
     endpoint: {
       authUrl: option?.authUrl || provider.endpoint?.authUrl || "",

@@ -203,3 +203,36 @@ it("keeps what a colleague has changed since the form was opened", async () => {
     connectionFieldValues: { domain: "b.example" },
   });
 });
+
+it("asks for the keys of the other environment, which counts as a change", async () => {
+  const stored: IntegrationJson = {
+    id: "p",
+    service: "mercadopago",
+    name: "Cartões",
+    status: "INTEGRATION_STATUS_CONNECTED",
+    environment: "ENVIRONMENT_TEST",
+    authenticationType: "AUTHENTICATION_TYPE_BEARER",
+    savedSecrets: ["accessToken"],
+    providerInfo: { configPayment: { publicKey: "TEST-1" } },
+  };
+  const { modal, requests } = open(
+    { ...catalogEntry("mercadopago")!, integration: stored, allIntegrations: [stored] },
+    connected,
+  );
+  modal.edit("p");
+  const seen = () => [modal.isChanged.value, modal.savedSecrets.value.has("accessToken"), modal.values.value.publicKey];
+  expect([modal.optionKey.value, ...seen()]).toEqual(["token-sandbox", false, true, "TEST-1"]);
+  modal.optionKey.value = "token";
+  expect(seen()).toEqual([true, false, ""]);
+  modal.optionKey.value = "token-sandbox";
+  expect(seen()).toEqual([false, true, "TEST-1"]);
+  modal.optionKey.value = "token";
+  modal.values.value.clientId = "APP-chave";
+  await modal.save();
+  expect(requests[0].integration).toMatchObject({
+    environment: "ENVIRONMENT_PRODUCTION",
+    tokenInfo: { accessToken: "APP-chave" },
+    providerInfo: { configPayment: { publicKey: "" } },
+  });
+  expect(modal.isChanged.value).toBe(false);
+});

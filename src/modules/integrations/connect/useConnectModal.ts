@@ -19,6 +19,7 @@ import {
   connectionFieldsOf,
   failureOf,
   inputsOf,
+  isOtherEnvironment,
   loadValues,
   nameFor,
   startingOption,
@@ -64,6 +65,9 @@ export function useConnectModal(
   const error = ref("");
   const busy = ref<"" | "save" | "consent" | "retest" | "activation" | "delete" | "rename" | "default">("");
   const optionKey = ref("");
+  /** As the form was opened, or last saved. */
+  const openedOption = ref("");
+  const isOtherOption = () => optionKey.value !== openedOption.value;
   const consentUrl = ref("");
   const choice = shallowRef<{ title: string; description: string; choices: Choice[]; answer: (key: string) => void }>();
 
@@ -80,9 +84,22 @@ export function useConnectModal(
   const isChanged = computed(() => {
     const { certificate: files, privateKey, ...typed } = values.value;
     const { certificate: _files, privateKey: _key, ...before } = loaded.value;
-    return files.length > 0 || privateKey.length > 0 || !isSameData(typed, before);
+    return isOtherOption() || files.length > 0 || privateKey.length > 0 || !isSameData(typed, before);
   });
-  const savedSecrets = computed(() => new Set(current.value?.savedSecrets ?? []));
+  const isOther = computed(() =>
+    isOtherEnvironment({ provider: provider(), option: option.value, values: values.value, base: current.value }),
+  );
+  /** The keys of one environment are none in the other. */
+  const savedSecrets = computed(() => new Set(isOther.value ? [] : current.value?.savedSecrets));
+  watch(
+    isOther,
+    (isIt) => {
+      const { publicKey } = loaded.value;
+      if (isIt && values.value.publicKey === publicKey) values.value.publicKey = "";
+      else if (!isIt && !values.value.publicKey) values.value.publicKey = publicKey;
+    },
+    { flush: "sync" },
+  );
 
   const fail = (failure: unknown, fallback: string, label: string) => {
     console.error(label, failure);
@@ -112,7 +129,7 @@ export function useConnectModal(
   function fill(connection?: IntegrationJson) {
     values.value = loadValues(provider(), fields.value, connection);
     loaded.value = cloneDeep(values.value);
-    optionKey.value = startingOption(options.value, connection);
+    optionKey.value = openedOption.value = startingOption(options.value, connection);
     activation.value = activationOf(connection);
     error.value = "";
   }
@@ -231,9 +248,10 @@ export function useConnectModal(
 
   /** Takes what was stored, and tells the opener once it works. */
   function settle(stored: IntegrationJson, isNew: boolean) {
+    loaded.value = cloneDeep(values.value);
+    openedOption.value = optionKey.value;
     keep(stored);
     if (!isConnectedStatus(stored.status)) {
-      loaded.value = cloneDeep(values.value);
       error.value = stored.history?.at(-1)?.description || words.refused || failureOf(stored);
       return;
     }
@@ -256,7 +274,7 @@ export function useConnectModal(
     const [now, before] = [values.value, loaded.value].map(
       ({ certificate: _file, privateKey: _key, certificatePassword: _password, ...rest }) => rest,
     );
-    return !isSameData(now, before);
+    return isOtherOption() || !isSameData(now, before);
   }
 
   const ask = (title: string, description: string, choices: Choice[]) =>

@@ -209,36 +209,3 @@ export function searchEntries(entries: HubEntry[], search: string): HubEntry[] {
       ),
   );
 }
-
-/** What the hub tells of an event of the connect modal. */
-export function messageOf({
-  action,
-  result,
-  message,
-}: {
-  action: string;
-  result?: { success?: boolean; message?: string };
-  message?: string;
-}): { type: "success" | "error"; text: string } {
-  if (action === "retest") {
-    const { success } = result ?? {};
-    return {
-      type: success ? "success" : "error",
-      text:
-        result?.message ||
-        (success ? "Teste de conexão executado com sucesso." : "Falha ao testar conexão da integração."),
-    };
-  }
-  if (action === "failed")
-    return {
-      type: "error",
-      text: message || "A integração foi salva, mas o onboarding do WhatsApp Business não foi concluído.",
-    };
-  const texts: Record<string, string> = {
-    updated: "Integração atualizada e retestada com sucesso.",
-    disconnected: "Conexão excluída.",
-    renamed: "Nome da conexão salvo.",
-    "default-changed": "Conexão padrão alterada.",
-  };
-  return { type: "success", text: texts[action] ?? "Integração conectada com sucesso." };
-}

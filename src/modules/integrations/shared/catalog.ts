@@ -80,9 +80,10 @@ const ways: Record<Way, AuthOptionJson> = {
   phone: {},
 };
 
-type Row = [service: string, name: string, way: Way, description: string, extras?: Extras];
+/** In lower case, so that the compiler keeps each name. */
+type Row = [service: Lowercase<string>, name: string, way: Way, description: string, extras?: Extras];
 
-const rows: Partial<Record<CategoryName, Row[]>> = {
+const rows = {
   COMMUNICATION: [
     [
       "velquor",
@@ -375,7 +376,10 @@ const rows: Partial<Record<CategoryName, Row[]>> = {
     ],
     ["zai", "Z.ai", "key", "Textos e o assistente.", ai("https://api.z.ai/api/paas/v4", "glm-4.6", "glm-4.5-air")],
   ],
-};
+} satisfies Partial<Record<CategoryName, Row[]>>;
+
+/** Each provider by its key. */
+export type ProviderKey = (typeof rows)[keyof typeof rows][number][0];
 
 const providerNames: Record<string, ProviderJson> = {
   googleanalytics: "PROVIDER_GOOGLE_ANALYTICS",
@@ -390,7 +394,7 @@ export const serviceKey = (service?: unknown): string =>
     .trim()
     .toLowerCase();
 
-export const providerCatalog: AvailableIntegrationJson[] = Object.entries(rows).flatMap(([category, list]) =>
+export const providerCatalog: AvailableIntegrationJson[] = Object.entries<Row[]>(rows).flatMap(([category, list]) =>
   list.map(([service, name, way, description, extras]): AvailableIntegrationJson => ({
     service,
     name,
@@ -406,6 +410,20 @@ const byService = new Map(providerCatalog.map((entry) => [entry.service!, entry]
 
 export const catalogEntry = (service?: unknown): AvailableIntegrationJson | undefined =>
   byService.get(serviceKey(service));
+
+/** Models that read no pictures. */
+const blind = new Set([
+  "deepseek-chat",
+  "deepseek-reasoner",
+  "grok-3-mini",
+  "kimi-k2-turbo-preview",
+  "glm-4.6",
+  "glm-4.5-air",
+]);
+
+/** Whether a model of an AI provider can do what a function asks. All of them write; none makes pictures, sound or video. */
+export const canModel = (model: string, functionType = "text"): boolean =>
+  functionType === "text" || (functionType === "image_with_text" && !blind.has(model));
 
 /** The name by which people know the provider. */
 export const providerLabel = (service = ""): string => catalogEntry(service)?.name ?? service;

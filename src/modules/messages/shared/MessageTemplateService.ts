@@ -10,7 +10,7 @@ import type {
   SetIntegrationRequestJson,
   SubmitWhatsAppOfficialResponseJson,
 } from "#schema/message_template/message_template_pb.js";
-import { BaseService, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import { type FindFilter, BaseService, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { registerOperations } from "@/core/services/register";
 import { templateChannelLabel, templateKindLabel } from "./templateTexts";
 import { historyTexts } from "./vocabulary";
@@ -39,7 +39,7 @@ export class MessageTemplateService extends BaseService<MessageTemplateJson> {
     },
     { name: "isDefault", caption: "Texto", width: 380, calculateCellValue: templateKindLabel },
   ];
-  override findFilters = [{ name: "main", label: "Buscar modelo", type: "textbox" }];
+  override findFilters: FindFilter[] = [{ name: "main", label: "Buscar modelo", type: "textbox" }];
 
   constructor() {
     super();

@@ -7,7 +7,7 @@ import type {
 import { gridColumns } from "@/core/fields/columns";
 import type { ImportAnswer, ImportPart } from "@/core/kit/records/importTable";
 import { readRefusal } from "@/core/kit/records/importTable";
-import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
+import { type FindFilter, type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import { hasErrorCode } from "@/core/services/errors";
 import { sendHeldFiles } from "@/modules/products/shared/heldFiles";
 import { servicoFields } from "./fields";
@@ -46,7 +46,9 @@ export class ServicoService extends BaseService<ServicoJson> {
     "tributacao.codigoServicoNome": { width: 240 },
     "tributacao.tributacaoNome": { width: 170 },
   });
-  override findFilters = [{ label: "Consulta por nome ou código", name: "main", width: "400px", type: "textbox" }];
+  override findFilters: FindFilter[] = [
+    { label: "Consulta por nome ou código", name: "main", width: "400px", type: "textbox" },
+  ];
   override internalFilters = [{ name: "ids", type: "combobox" }];
   readonly mediaSchema: ServicoMediaService;
 

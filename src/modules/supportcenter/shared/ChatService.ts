@@ -14,7 +14,7 @@ import type {
   CreateCaseRequestJson,
 } from "#schema/supportcenter/case/case_pb.js";
 import { uploadTimeout } from "@/core/files/FileManagerService";
-import { BaseService, type ListParams, serverUrl } from "@/core/services/BaseService";
+import { type FindFilter, BaseService, type ListParams, serverUrl } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import { batchedAttachmentLoader } from "./attachments";
 import { type CaseRow, statusLabel, toRow } from "./caseRow";
@@ -81,7 +81,7 @@ export class ChatService extends BaseService<CaseRow> {
     { caption: "Última mensagem", name: "lastMessagePreview", width: 250 },
     { caption: "Atualizado", name: "updatedAtFormatted", sortBy: "updatedAt", width: 160 },
   ];
-  override findFilters = [
+  override findFilters: FindFilter[] = [
     { type: "textbox", width: "320px", label: "Buscar por visitante", name: "main" },
     {
       type: "combobox",

@@ -1,5 +1,6 @@
 /** The people and the ready texts of the support center. */
 import { AutoReplyService as autoReplies } from "#schema/supportcenter/autoreply/autoreply_calls.js";
+import type { FindFilter } from "@/core/services/BaseService";
 import type { AutoReplyJson } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import { DepartmentService as departments } from "#schema/supportcenter/department/department_calls.js";
 import type { DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
@@ -12,7 +13,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import { autoReplyFields, departmentFields, quickReplyFields } from "./fields";
 
-const search = (label: string) => [{ type: "textbox", width: "400px", name: "main", label }];
+const search = (label: string): FindFilter[] => [{ type: "textbox", width: "400px", name: "main", label }];
 
 /** The filter always travels whole. */
 const listRequest = ({
