@@ -20,6 +20,7 @@ import { changeOrder, demandRight, orders, readOrder, withEvent } from "../order
 import { everyDay } from "../titles/shared/daily.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices, handedBack } from "./changes.ts";
+import { readjustByPlan } from "./readjustment.rules.ts";
 import { cyclesOf, isLatest } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
@@ -343,6 +344,8 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
   return result;
 }
 
+// New prices are decided before the cycles are made that take them.
+everyDay(readjustByPlan);
 everyDay(async (context) => {
   for (const problem of (await renewContracts(context)).problems) console.warn(`Company ${context.orgId}: ${problem}`);
 });

@@ -12,7 +12,7 @@ import {
   type SimulaResponseJson,
   type SituacaoContratoJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
@@ -30,15 +30,15 @@ import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { everyDay } from "../titles/shared/daily.ts";
 import { listIndexes, typeIndex } from "./indexes.ts";
-import { fullValue, isDue, promisedRise, raised, riseDay, riseOf } from "./readjustment.ts";
-import { firstIdOf, isLatest } from "./shared/cycles.ts";
-import { beforeRenewing } from "./shared/renewal.ts";
+import { changeDay, fullValue, isDue, promisedRise, raised, riseOf } from "./readjustment.ts";
+import { firstIdOf, followingCycles, isLatest } from "./shared/cycles.ts";
+import { beforeRenewing, comingPeriod } from "./shared/renewal.ts";
 
 const plans = (context: Context) => context.records(ReadjustmentPlanSchema);
 const batches = (context: Context) => context.records(LoteSchema);
 const isActive = ({ situacao }: ReadjustmentPlanJson) => situacao !== "SITUACAO_INATIVO";
+const isWaiting = ({ aplicadoEm, canceladoEm }: ItemLoteJson) => !aplicadoEm && !canceladoEm;
 
 guardRecords(LoteSchema, (context) => (context.demand("vendas.reajuste.consulta"), []));
 
@@ -50,7 +50,24 @@ function kept(context: Context, plan: ReadjustmentPlanJson = {}): ReadjustmentPl
     for (const other of plans(context).list())
       if (other.padrao && other.id !== plan.id) plans(context).update(other.id!, { ...other, padrao: false });
   }
+  if (!isActive(plan)) cancelWaiting(context, plan.id);
   return { ...plan, userId: context.user.id, userName: context.user.name };
+}
+
+/** What a plan was to raise stays as it is, once nobody goes by the plan any more. */
+function cancelWaiting(context: Context, planId: string | undefined): void {
+  const open = planId ? batches(context).list({ match: { planId } }) : [];
+  for (const lote of open) {
+    const { id = "", situacao, itens = [] } = lote;
+    if (situacao === "SITUACAO_CANCELADO" || !itens.some(isWaiting)) continue;
+    const now = new Date().toISOString();
+    const isWhole = !itens.some(({ aplicadoEm }) => aplicadoEm);
+    batches(context).update(id, {
+      ...lote,
+      ...(isWhole && { situacao: "SITUACAO_CANCELADO", decidedAt: now, decidedBy: context.user.name }),
+      itens: itens.map((item) => (isWaiting(item) ? { ...item, canceladoEm: now } : item)),
+    });
+  }
 }
 
 rule(ReadjustmentPlanService.method.create, ({ readjustmentPlan }, context, generic) =>
@@ -63,6 +80,25 @@ rule(ReadjustmentPlanService.method.update, (request, context, generic) =>
   context.transaction(() => {
     const { readjustmentPlan: changed = {} } = generic(request);
     return { readjustmentPlan: plans(context).update(changed.id!, kept(context, changed)) };
+  }),
+);
+rule(ReadjustmentPlanService.method.delete, (request, context, generic) =>
+  context.transaction(() => {
+    const followers = orders(context)
+      .list({
+        match: {
+          tipo: CONTRACT,
+          "contract.recurrenceCreatedId": undefined,
+          "contract.readjustment.planId": request.id,
+        },
+      })
+      .filter((order) => isLatest(order) && isInForce(order)).length;
+    if (followers)
+      throw invalid(
+        `${countText(followers, "contrato segue", "contratos seguem")} este plano. Escolha outro plano nos contratos, ou marque este como "Inativo".`,
+      );
+    cancelWaiting(context, request.id);
+    return generic(request);
   }),
 );
 rule(ReadjustmentPlanService.method.getDefault, (_request, context) => ({
@@ -84,6 +120,11 @@ const refOf = ({ pessoa, contract }: PedidoJson) => ({
   personName: pessoa?.nome ?? "",
 });
 
+const isInForce = ({ contract = {}, situacao }: PedidoJson) =>
+  contract.status === "CONTRACT_STATUS_SUSPENDED" ||
+  contract.status === "CONTRACT_STATUS_ACTIVE" ||
+  (!contract.status && situacao !== "CANCELADO");
+
 /** The latest cycles of all contracts that are still in force, and whose customers owe something. */
 function running(context: Context): { contracts: PedidoJson[]; late: Set<string> } {
   const found = orders(context).list({ match: { tipo: CONTRACT, "contract.recurrenceCreatedId": undefined } });
@@ -91,12 +132,8 @@ function running(context: Context): { contracts: PedidoJson[]; late: Set<string>
     match: { tipo: CONTRACT, situacao: "PENDENTE" },
     conditions: [{ fieldName: "contract.dueDate", fieldType: "DATE", operator: "LTE", value: addDays(today(), -1) }],
   });
-  const isRunning = ({ contract = {}, situacao }: PedidoJson) =>
-    contract.status === "CONTRACT_STATUS_SUSPENDED" ||
-    contract.status === "CONTRACT_STATUS_ACTIVE" ||
-    (!contract.status && situacao !== "CANCELADO");
   return {
-    contracts: found.filter((order) => isLatest(order) && isRunning(order) && !order.contract?.courtesy),
+    contracts: found.filter((order) => isLatest(order) && isInForce(order) && !order.contract?.courtesy),
     late: new Set(open.map(firstIdOf)),
   };
 }
@@ -138,7 +175,7 @@ function meets(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, 
       return false;
   }
   const since = dayOf(order.contract?.readjustmentApplied?.date ?? order.contract?.startDate ?? order.createdAt!);
-  if (mesesSemReajuste && addMonths(since, mesesSemReajuste) > today()) return false;
+  if (mesesSemReajuste && addMonths(since, mesesSemReajuste) > changeDay(plan, order)) return false;
   const value = fromCents(fullValue(order));
   if ((valorMin && value < valorMin) || (valorMax && value > valorMax)) return false;
   const isSuspended = order.contract?.status === "CONTRACT_STATUS_SUSPENDED";
@@ -154,9 +191,7 @@ const waitingIn = (context: Context): Map<string, string> =>
   new Map(
     batches(context)
       .list({ match: { situacao: ["SITUACAO_PENDENTE", "SITUACAO_APROVADO"] } })
-      .flatMap(({ id = "", itens = [] }) =>
-        itens.filter(({ aplicadoEm }) => !aplicadoEm).map(({ firstId = "" }) => [firstId, id] as const),
-      ),
+      .flatMap(({ id = "", itens = [] }) => itens.filter(isWaiting).map(({ firstId = "" }) => [firstId, id] as const)),
   );
 
 function covers(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, isLate: boolean): boolean {
@@ -176,9 +211,10 @@ function covers(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson,
 
 /** What a batch made now would hold. */
 function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false } = {}): SimulaResponseJson {
-  const { contracts, late } = running(context);
+  const { contracts, late } = isActive(plan) ? running(context) : { contracts: [], late: new Set<string>() };
   const waiting = waitingIn(context);
   const itens: ItemLoteJson[] = [];
+  const counted: ItemLoteJson[] = [];
   let [naoVencidos, emAtraso, emOutroLote, aviso] = [0, 0, 0, ""];
   for (const order of contracts) {
     const firstId = firstIdOf(order);
@@ -197,8 +233,7 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
     try {
       const rise = riseOf(context, plan, order);
       const { pessoa, contract = {} } = order;
-      const begin = contract.recurrenceDueDate ?? startOf(today());
-      itens.push({
+      const item: ItemLoteJson = {
         pedidoId: order.id,
         firstId,
         personId: pessoa?.id,
@@ -210,23 +245,22 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
         percentual: rise.percentual,
         valorFixo: rise.valorFixo,
         proprio: rise.proprio,
-        reajusteEm: due ? begin : startOf(riseDay(plan, order)),
-      });
+        reajusteEm: startOf(changeDay(plan, order)),
+      };
+      itens.push(item);
+      if (due) counted.push(item);
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
       aviso = failure.message;
       break;
     }
   }
-  const shown = aviso ? [] : itens;
-  const counted = shown.filter(
-    (item) => !todos || dayOf(item.reajusteEm!) <= today() || isDue(plan, orders(context).get(item.pedidoId!)),
-  );
+  if (aviso) itens.length = counted.length = 0;
   return {
     quantidade: counted.length,
     valorAtual: sum(counted.map(({ valorAtual }) => valorAtual)),
     valorNovo: sum(counted.map(({ valorNovo }) => valorNovo)),
-    itens: shown,
+    itens,
     naoVencidos,
     emAtraso,
     emOutroLote,
@@ -280,6 +314,14 @@ rule(ReadjustmentPlanService.method.listLotes, ({ planId }, context) => ({
   }),
 }));
 
+/** While a batch waited, the cycle for which it was meant may have been made with the old price. */
+function fromNow(context: Context, item: ItemLoteJson): ItemLoteJson {
+  const order = orders(context).find(item.pedidoId!);
+  const { contract } = order ? followingCycles(context, order).at(-1)! : {};
+  const next = contract?.recurrenceDueDate ? comingPeriod(contract).begin : "";
+  return next > dayOf(item.reajusteEm!) ? { ...item, reajusteEm: startOf(next) } : item;
+}
+
 const decide = (context: Context, id: string, situacao: "SITUACAO_APROVADO" | "SITUACAO_CANCELADO"): LoteJson =>
   context.transaction(() => {
     const lote = batches(context).get(id);
@@ -294,6 +336,7 @@ const decide = (context: Context, id: string, situacao: "SITUACAO_APROVADO" | "S
     return batches(context).update(id, {
       ...lote,
       situacao,
+      itens: situacao === "SITUACAO_APROVADO" ? lote.itens?.map((item) => fromNow(context, item)) : lote.itens,
       decidedAt: new Date().toISOString(),
       decidedBy: context.user.name,
     });
@@ -306,15 +349,17 @@ rule(ReadjustmentPlanService.method.cancelLote, ({ id = "" }, context) => ({
   lote: decide(context, id, "SITUACAO_CANCELADO"),
 }));
 
-/** An approved readjustment holds from the next cycle that is made. Whoever chose the register's prices gets just those. */
+/** An approved readjustment holds from the cycle on for which it was announced. Whoever chose the register's prices gets just those. */
 beforeRenewing((context, next, last, byCatalogue) => {
   const firstId = firstIdOf(last);
+  const date = next.contract!.previousDueDate!;
+  const isIt = (item: ItemLoteJson) =>
+    item.firstId === firstId && isWaiting(item) && dayOf(item.reajusteEm ?? date) <= dayOf(date);
   const lote = batches(context)
     .list({ match: { situacao: "SITUACAO_APROVADO" } })
-    .find(({ itens = [] }) => itens.some((item) => item.firstId === firstId && !item.aplicadoEm));
+    .find(({ itens = [] }) => itens.some(isIt));
   if (!lote) return next;
-  const item = lote.itens!.find((candidate) => candidate.firstId === firstId && !candidate.aplicadoEm)!;
-  const date = new Date().toISOString();
+  const item = lote.itens!.find(isIt)!;
   batches(context).update(lote.id!, {
     ...lote,
     itens: lote.itens!.map((other) => (other === item ? { ...other, aplicadoEm: date } : other)),
@@ -406,6 +451,7 @@ async function sendNotices(clock: Context): Promise<void> {
     if (!user) continue;
     const context = new Context(clock.store, { user, orgId: clock.orgId });
     for (const item of lote.itens ?? []) {
+      if (item.canceladoEm) continue;
       const order = orders(context).find(item.pedidoId!);
       const days = effectiveReadjustment(
         { ...plan, situacao: "SITUACAO_ATIVO" },
@@ -450,7 +496,7 @@ function tellStopped(clock: Context, plan: ReadjustmentPlanJson, body: string): 
   ]);
 }
 
-/** Each night the contracts whose interval has ended come into a batch of their plan. */
+/** Each night the contracts whose interval ends soon come into a batch of their plan, before their next cycles are made. */
 export async function readjustByPlan(clock: Context): Promise<void> {
   await inTurns(plans(clock).list().filter(isActive), (plan) => {
     try {
@@ -462,5 +508,3 @@ export async function readjustByPlan(clock: Context): Promise<void> {
   });
   await sendNotices(clock);
 }
-
-everyDay(readjustByPlan);

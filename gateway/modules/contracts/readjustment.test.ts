@@ -10,21 +10,24 @@ import type {
   SimulaResponseJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { startOf } from "../../../src/core/money/days.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { cyclesOf } from "./shared/cycles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 let clock: Context;
 let readjustByPlan: typeof import("./readjustment.rules.ts").readjustByPlan;
+let renewContracts: typeof import("./contracts.rules.ts").renewContracts;
 const at = (day: Day) => vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${day}T12:00:00-03:00`) });
 
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ({ readjustByPlan } = await import("./readjustment.rules.ts"));
+  ({ renewContracts } = await import("./contracts.rules.ts"));
   ana = shop.as("loja.admin");
   clock = new (shop.system.constructor as typeof Context)(shop.store, { orgId: "loja" });
   ana.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 310 }, "manutencao");
@@ -90,6 +93,43 @@ it("raises each contract once, from the next cycle on, after somebody has agreed
     "Nenhum contrato deste plano completou o intervalo",
   );
   expect([(await renew(april)).valorTotal, (await renew(young)).valorTotal]).toEqual([325.9, 310]);
+});
+
+it("raises every contract with the first cycle after its year, however long its cycles are", async () => {
+  at("2026-01-05");
+  const plan = await makePlan({ name: "Dez por cento", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, diasAviso: 20 });
+  const terms: ContractJson[] = [
+    { recurrenceType: "MONTHLY" },
+    { recurrenceType: "MONTHLY", recurrenceIncrement: 6 },
+    { recurrenceType: "YEARLY" },
+    { recurrenceType: "MONTHLY", type: "CONTRACT_TYPE_POST_PAID" },
+  ];
+  const made = [];
+  for (const more of terms) made.push(await contract(plan.id!, 100, { startDate: startOf("2026-01-05"), ...more }));
+  for (const day of ["2026-06-25", "2026-12-01", "2026-12-10", "2026-12-28", "2027-01-20", "2027-02-05"]) {
+    at(day);
+    await readjustByPlan(clock);
+    await renewContracts(clock);
+  }
+  const firstRisen = made.map((first) => {
+    const cycles = cyclesOf(clock, first).filter(({ valorTotal }) => valorTotal !== 100);
+    return [dayOf(cycles[0]!.contract!.previousDueDate!), new Set(cycles.map(({ valorTotal }) => valorTotal))];
+  });
+  expect(firstRisen).toEqual(terms.map(() => ["2027-01-05", new Set([110])]));
+});
+
+it("raises nothing any more once its plan is switched off, and keeps a plan that contracts follow", async () => {
+  at("2027-03-10");
+  const plan = await makePlan({ name: "Desligado", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5 });
+  const [risen, waiting] = [await contract(plan.id!, 100), await contract(plan.id!, 100)];
+  await post(`/readjustment-plans/${plan.id}/batches`);
+  expect((await renew(risen)).valorTotal).toBe(105);
+  const off: ReadjustmentPlanJson = { ...plan, situacao: "SITUACAO_INATIVO" };
+  await shop.call(ana, "PUT", `/readjustment-plans/${plan.id}`, { readjustmentPlan: off });
+  expect((await renew(waiting)).valorTotal).toBe(100);
+  const simulated = await post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: off });
+  expect(simulated).toMatchObject({ quantidade: 0, itens: [] });
+  expect(await outcome(shop.call(ana, "DELETE", `/readjustment-plans/${plan.id}`))).toContain("2 contratos seguem");
 });
 
 it("goes by the published months of an index, and by none that is missing", async () => {

@@ -8,12 +8,14 @@ import type {
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
-import { addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, percentOf, round, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { effectiveReadjustment } from "../../../src/modules/contracts/shared/readjustment.ts";
+import { nextCycleDay } from "../../../src/modules/orders/shared/recurrence.ts";
 import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { indexNames, indexOver } from "./indexes.ts";
+import { comingPeriod } from "./shared/renewal.ts";
 
 /** Once worked out, it stays what was approved, whatever becomes of plan and indexes. */
 export interface Rise {
@@ -149,4 +151,21 @@ export function riseDay(plan: ReadjustmentPlanJson, { contract = {}, createdAt }
   return addMonths(start, count * months);
 }
 
-export const isDue = (plan: ReadjustmentPlanJson, order: PedidoJson): boolean => riseDay(plan, order) <= today();
+/** The day from which the contract costs more: with the first cycle that begins once its interval has ended. */
+export function changeDay(plan: ReadjustmentPlanJson, order: PedidoJson): Day {
+  const { contract = {} } = order;
+  const ended = riseDay(plan, order);
+  let begin = contract.recurrenceDueDate ? comingPeriod(contract).begin : today();
+  while (begin < ended) begin = nextCycleDay(contract, begin);
+  return begin;
+}
+
+/** Cycles are made before they begin. By then their new prices have to be there, approved where the plan asks for it. */
+const [USUAL_LEAD, TO_APPROVE] = [31, 15];
+
+/** Whether the contract's next readjustment is near enough to be decided. */
+export function isDue(plan: ReadjustmentPlanJson, order: PedidoJson): boolean {
+  const own = order.contract?.readjustment?.noticeDays;
+  const notice = (own || plan.diasAviso || 0) + (plan.aprovacao ? TO_APPROVE : 1);
+  return addDays(changeDay(plan, order), -Math.max(USUAL_LEAD, notice)) <= today();
+}
