@@ -8,7 +8,7 @@ import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT, firstCycle, isHalted, periodOf, POST_PAID } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
+import { owedCents, paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
@@ -20,6 +20,7 @@ import { changeOrder, demandRight, orders, readOrder, withEvent } from "../order
 import { everyDay } from "../titles/shared/daily.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices, handedBack } from "./changes.ts";
+import { chargeLate, lateChargesOf } from "./late.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { cyclesOf, isLatest } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
@@ -48,6 +49,7 @@ const ownMembers = [
   "movedValue",
   "settled",
   "comesBack",
+  "encargos",
 ] as const satisfies (keyof ContractJson)[];
 const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof ContractJson)[];
 
@@ -139,7 +141,7 @@ joinSales("contracts", {
     if (hasNewName && !contract.renewalNumber && !isOver) demandOwnNumber(context, order, number);
     const typed = contract.adjustmentsThisCycleOnly ? toCents(order.acrescimoValor) - toCents(order.descontoValor) : 0;
     const full = fromCents(Math.max(0, toCents(order.valorTotal) - toCents(contract.proporcional) - typed));
-    return {
+    const next: PedidoJson = {
       ...order,
       contract: {
         ...contract,
@@ -149,6 +151,8 @@ joinSales("contracts", {
         fullPeriodTotal: full,
       },
     };
+    next.contract!.encargos = fromCents(lateChargesOf(context, next));
+    return { ...next, divida: next.situacao === "PENDENTE" ? fromCents(owedCents(next)) : next.divida };
   },
   /** The next cycle is what "copy" means for a contract. */
   clone: (context, order, useCurrentPrices) => {
@@ -346,6 +350,7 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
 
 // New prices are decided before the cycles are made that take them.
 everyDay(readjustByPlan);
+everyDay(chargeLate);
 everyDay(async (context) => {
   for (const problem of (await renewContracts(context)).problems) console.warn(`Company ${context.orgId}: ${problem}`);
 });

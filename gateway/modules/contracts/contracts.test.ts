@@ -13,7 +13,10 @@ import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { openDocuments } from "../orders/billable.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { receivePayments } from "../orders/shared/receiving.ts";
+import { amountFor } from "../pos/shared/charging.ts";
+import { chargeLate } from "./late.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -549,6 +552,30 @@ it("cancelled before it begins, a contract owes nothing, and all of it comes bac
   await post(first, "cancel", { reason: "Cortesia" });
   for (const status of ["CANCELED", "ACTIVE"]) await state(status);
   expect(now(first).situacao).toBe("CANCELADO");
+});
+
+it("asks for fine and interest of a late cycle, until they are paid or were not in the charge", async () => {
+  at("2027-03-10");
+  const terms = { startDate: startOf("2027-03-10"), multaPercentual: 2, jurosMesPercentual: 1 };
+  const servicos = [{ servicoId: "manutencao", quantidade: 1, valorUnitario: 249.9 }];
+  const [atTill, fromAfar] = [await make(terms, { servicos }), await make(terms, { servicos })];
+  at("2027-04-03");
+  await chargeLate(clock);
+  const stored = (order: PedidoJson) => orders(clock).get(order.id!);
+  expect(stored(atTill)).toMatchObject({ valorTotal: 249.9, divida: 256.9 });
+
+  const method = ana.records(PaymentMethodSchema).get("pix");
+  expect(amountFor(ana, stored(atTill), method)).toBe(25690);
+  expect(() => amountFor(ana, stored(atTill), method, 249.9)).toThrow("Com multa e juros");
+  await pay(atTill);
+  expect(stored(atTill)).toMatchObject({ situacao: "PENDENTE", divida: 7 });
+  await pay({ ...atTill, valorTotal: 7 });
+  expect(stored(atTill)).toMatchObject({ situacao: "FECHADO", valorTotalPago: 256.9 });
+
+  // Asked for in time, and paid late.
+  const sent = [{ formaPagamentoId: "pix", valorPago: 249.9 }];
+  changeOrder(clock, fromAfar.id!, (order) => receivePayments(clock, order, sent), { right: null });
+  expect(stored(fromAfar)).toMatchObject({ situacao: "FECHADO", valorTotalPago: 249.9 });
 });
 
 it("takes no change out of the till for a contract that costs less than was paid", async () => {

@@ -1,4 +1,5 @@
 /** Lent equipment: who has it, and what became of it. A lent line is the same one through all cycles of its contract. */
+import { isDeepStrictEqual } from "node:util";
 import {
   CustodiaSchema,
   CustodiaService,
@@ -7,21 +8,26 @@ import {
   type CustodiaStatusJson,
   type MarcarPerdidoRequestJson,
 } from "#schema/custodia/custodia_pb.js";
+import type { NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
-import type { Context } from "../../core/context.ts";
+import { partyOf } from "../../../src/modules/people/shared/party.ts";
+import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { atStart } from "../../core/starting.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { beforeRenewing } from "../contracts/shared/renewal.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { makeNote } from "../nfe/shared/notes.ts";
+import { followNotes } from "../nfe/shared/orders.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -51,6 +57,10 @@ function piecesOf(line: PedidoProdutoJson): Pick<CustodiaJson, "serialId" | "ser
   }));
 }
 
+/** Ended because the contract was corrected: the customer never had it. */
+const TAKEN_OUT = "Retirado do contrato";
+const isMistake = ({ motivoBaixa, status }: CustodiaJson) => status !== ACTIVE && motivoBaixa === TAKEN_OUT;
+
 /** Who has the item, as the record keeps him. */
 const clientOf = (pessoa: NonNullable<PedidoJson["pessoa"]>): CustodiaJson => ({
   clienteId: pessoa.id,
@@ -78,7 +88,9 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
     for (const line of (order.produtos ?? []).filter(({ comodato }) => comodato)) {
       const itemId = lineOf(line);
       // One that was replaced goes on as its successor.
-      const all = custodies(context).list({ match: { itemId } });
+      const all = custodies(context)
+        .list({ match: { itemId } })
+        .filter((custody) => !isMistake(custody));
       const own = all.filter(({ status }) => status !== "CUSTODIA_STATUS_SUBSTITUIDA");
       known.push(...own);
       const serials = new Set(all.map(({ serialId }) => serialId).filter(Boolean));
@@ -127,7 +139,76 @@ rule(method.createCustodiaFromContrato, ({ contratoId = "" }, context) => {
   return fromContract(context, order);
 });
 
+const holderOf = ({ numero, clienteId, clienteNome }: CustodiaJson) => ({
+  document: `Custódia ${numero}`,
+  personId: clienteId,
+  personName: clienteNome,
+});
+
+/** Carries into the custodies what was corrected in a lent line: other units, fewer or more pieces, another value. */
+function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdutoJson | undefined): void {
+  const out = () => custodies(context).list({ match: { itemId: lineOf(was), status: ACTIVE } });
+  const units = ({ serial }: PedidoProdutoJson) =>
+    (serial?.ids ?? []).map((id, index) => ({ serialId: id, serialNumber: serial?.serialNumbers?.[index] }));
+  const known = new Set(units(was).map(({ serialId }) => serialId));
+  const now = new Set((line ? units(line) : []).map(({ serialId }) => serialId));
+  const isOther = ({ serialId = "" }: CustodiaJson) => known.has(serialId) && !now.has(serialId);
+
+  const fresh = (line ? units(line) : []).filter(({ serialId }) => !known.has(serialId));
+  for (const custody of [...out().filter(isOther), ...out().filter(({ serialId }) => !serialId)]) {
+    const unit = fresh.shift();
+    if (!unit) break;
+    if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_AVAILABLE");
+    setSerialStatus(context, [unit.serialId], "SERIAL_STATUS_LOANED", holderOf(custody));
+    custodies(context).update(custody.id!, { ...custody, ...unit });
+  }
+
+  let less = Number(was.quantidade ?? 1) - (line ? Number(line.quantidade ?? 1) : 0);
+  const rank = (custody: CustodiaJson) => (isOther(custody) ? 0 : custody.serialId ? 2 : 1);
+  for (const custody of out().toSorted((a, b) => rank(a) - rank(b) || Number(b.numero) - Number(a.numero))) {
+    const { quantidade = 1 } = custody;
+    if (less < 0 && line && piecesOf(line).length === 1) {
+      // One record stands for all of them.
+      custodies(context).update(custody.id!, { ...custody, quantidade: quantidade - less });
+      break;
+    }
+    if (less <= 0) break;
+    if (less < quantidade) custodies(context).update(custody.id!, { ...custody, quantidade: quantidade - less });
+    else {
+      // What an earlier cycle has taken out of stock does not come back with this one's line.
+      if (was.pedidoProdutoId) bringBack(context, custody);
+      else if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_AVAILABLE");
+      end(context, custody, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: TAKEN_OUT });
+    }
+    less -= quantidade;
+  }
+
+  const { valorReposicao } = line ?? was;
+  if (valorReposicao !== was.valorReposicao)
+    for (const custody of out())
+      custodies(context).update(custody.id!, { ...custody, valorReposicao: Number(valorReposicao ?? 0) });
+}
+
+/** A line that is moved anew takes its units out of stock again, also those that are elsewhere by now. */
+function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () => void {
+  const serials = context.records(SerialSchema);
+  const before = lines
+    .flatMap((line) => custodies(context).list({ match: { itemId: lineOf(line) } }))
+    .flatMap(({ serialId }) => (serialId && serials.find(serialId)) || []);
+  return () => {
+    for (const { id = "", status = "SERIAL_STATUS_AVAILABLE", document, personId, personName } of before)
+      if ((serials.find(id)?.status ?? "SERIAL_STATUS_AVAILABLE") !== status)
+        setSerialStatus(context, [id], status, { document, personId, personName });
+  };
+}
+
 const lends = ({ tipo, produtos = [] }: PedidoJson) => tipo === CONTRACT && produtos.some(({ comodato }) => comodato);
+
+const factsOf = ({ quantidade, valorReposicao, serial }: PedidoProdutoJson = {}) => [
+  Number(quantidade ?? 1),
+  Number(valorReposicao ?? 0),
+  serial?.ids ?? [],
+];
 
 joinSales("custody", {
   changed: (context, order, before) => {
@@ -135,13 +216,14 @@ joinSales("custody", {
   },
   goods: (context, order, before) => {
     if (!lends(order) && !lends(before)) return undefined;
+    const lent = new Map(order.produtos?.filter(({ comodato }) => comodato).map((line) => [lineOf(line), line]));
+    const changed = (before.produtos ?? []).filter(
+      (line) => line.comodato && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
+    );
+    const restore = keepUnits(context, changed);
     return () => {
-      const kept = new Set(order.produtos?.filter(({ comodato }) => comodato).map(lineOf));
-      // A line that was taken out again was never with the customer.
-      for (const line of (before.produtos ?? []).filter((one) => one.comodato && !kept.has(lineOf(one)))) {
-        for (const custody of custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } }))
-          end(context, custody, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: "Retirado do contrato" });
-      }
+      restore();
+      for (const line of changed) followLine(context, line, lent.get(lineOf(line)));
       if (lends(order) && order.situacao !== "CANCELADO") fromContract(context, order);
     };
   },
@@ -258,11 +340,12 @@ function writeOff(
         ])
       : [];
     if (custody.serialId)
-      setSerialStatus(context, [custody.serialId], isLost ? "SERIAL_STATUS_LOST" : "SERIAL_STATUS_DAMAGED", {
-        document: `Custódia ${custody.numero}`,
-        personId: custody.clienteId,
-        personName: custody.clienteNome,
-      });
+      setSerialStatus(
+        context,
+        [custody.serialId],
+        isLost ? "SERIAL_STATUS_LOST" : "SERIAL_STATUS_DAMAGED",
+        holderOf(custody),
+      );
     return end(context, custody, status, {
       motivoBaixa: motivo.trim(),
       ...(title && { valorCobradoReposicao: fromCents(cents), contasReceberId: title.id }),
@@ -281,8 +364,10 @@ rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "" }, con
     const serial = context.records(SerialSchema).find(serialId);
     if (!serial || serial.productId !== custody.produtoId)
       throw invalid("Escolha outra unidade do mesmo produto.", "serialId");
-    const to = { document: `Custódia ${custody.numero}`, personId: custody.clienteId, personName: custody.clienteNome };
-    setSerialStatus(context, [serialId], "SERIAL_STATUS_LOANED", { from: "SERIAL_STATUS_AVAILABLE", ...to });
+    setSerialStatus(context, [serialId], "SERIAL_STATUS_LOANED", {
+      from: "SERIAL_STATUS_AVAILABLE",
+      ...holderOf(custody),
+    });
     // One goes out, one comes in: how many there are stays the same.
     if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_AVAILABLE");
     const custodiaAntiga = end(context, custody, "CUSTODIA_STATUS_SUBSTITUIDA", {
@@ -297,7 +382,10 @@ rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "" }, con
       serialNumber: serial.serialNumber,
       entregueEm: startOf(today()),
     });
-    return { custodiaAntiga, custodiaNova };
+    return {
+      custodiaAntiga: custodies(context).update(id, { ...custodiaAntiga, substituidaPorId: custodiaNova.id }),
+      custodiaNova,
+    };
   }),
 );
 
@@ -311,29 +399,53 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
     if (custody.contasReceberId)
       takeBackTitles(context, { origem: "CUSTODIA", origemId: id }, `Custódia reativada: ${motivo.trim()}`);
     if (custody.status === "CUSTODIA_STATUS_DEVOLVIDA") reverseStock(context, documentOf(custody), [id]);
-    if (custody.serialId)
-      setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_LOANED", {
-        document: `Custódia ${custody.numero}`,
-        personId: custody.clienteId,
-        personName: custody.clienteNome,
-      });
-    const { encerradaEm: _1, contasReceberId: _2, valorCobradoReposicao: _3, condicaoDevolucao: _4, ...rest } = custody;
+    if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_LOANED", holderOf(custody));
+    // Its history keeps them. What becomes of it next gets a note of its own.
+    const {
+      encerradaEm: _1,
+      contasReceberId: _2,
+      valorCobradoReposicao: _3,
+      condicaoDevolucao: _4,
+      nfRetornoId: _5,
+      nfRetornoChave: _6,
+      ...rest
+    } = custody;
     return { custodia: custodies(context).update(id, { ...rest, status: ACTIVE, motivoBaixa: motivo.trim() }) };
   }),
 );
 
 rule(method.create, ({ custodia = {} }, context, generic) =>
-  context.transaction(() =>
-    generic({
-      custodia: {
-        ...custodia,
-        numero: custodies(context).nextNumber("numero", {}),
-        status: ACTIVE,
-        entregueEm: custodia.entregueEm ?? startOf(today()),
-      },
-    }),
-  ),
+  context.transaction(() => ({ custodia: begun(context, generic({ custodia }).custodia!) })),
 );
+
+/** Made by hand: nobody but the gateway gives its number and state, and the customer is the one of the register. */
+function begun(context: Context, custody: CustodiaJson): CustodiaJson {
+  const person = context.records(PersonSchema).find(custody.clienteId ?? "");
+  return custodies(context).update(custody.id!, {
+    ...custody,
+    ...(person && !custody.clienteEndUf && clientOf(partyOf(person))),
+    numero: custody.numero || custodies(context).nextNumber("numero", {}),
+    status: ACTIVE,
+    entregueEm: custody.entregueEm ?? startOf(today()),
+  });
+}
+
+/** Those that were made by hand once had neither number nor state, so that nobody could take them back. */
+atStart((store) => {
+  for (const { id: orgId = "" } of new Context(store).orgs.iterate()) {
+    const context = new Context(store, { orgId });
+    for (const custody of custodies(context).list({ match: { status: undefined } }))
+      context.transaction(() => begun(context, custody));
+  }
+});
+
+/** Whoever deletes it would lose sight of a machine that the customer still has. */
+rule(method.delete, ({ id = "", hard }, context, generic) => {
+  const { status, itemId, produtoNome } = custodies(context).get(id);
+  if (status === ACTIVE && itemId)
+    throw invalid(`${produtoNome} está com o cliente. Registre a devolução, ou tire o item do contrato.`);
+  return generic({ id, hard });
+});
 
 // --- Questions of other screens
 
@@ -366,6 +478,62 @@ rule(method.atualizaNfRemessaContrato, ({ contratoId, nfRemessaId = "", nfRemess
 
 // --- Notes and the term
 
+const ORIGIN = "custodia:";
+const originOf = (id: string) => `${ORIGIN}${id}`;
+const isOutside = (context: Context, { endUf }: NfePessoaJson) =>
+  Boolean(endUf) && endUf !== context.orgs.find(context.orgId)?.endUf;
+
+/** Custodies know the keys of their notes; one that is gone makes room for another. */
+followNotes((context, { id: noteId, origens = [], situacao = "", chave }) => {
+  const isGone = ["", "CANCELADA", "INUTILIZADA"].includes(situacao);
+  const key = situacao === "AUTORIZADA" ? chave : undefined;
+  for (const origin of origens.filter((one) => one.startsWith(ORIGIN))) {
+    const custody = custodies(context).find(origin.slice(ORIGIN.length));
+    if (!custody || !noteId) continue;
+    const note = isGone ? {} : { id: noteId, chave: key };
+    if (custody.nfRemessaId === noteId && (isGone || custody.nfRemessaChave !== key))
+      custodies(context).update(custody.id!, { ...custody, nfRemessaId: note.id, nfRemessaChave: note.chave });
+    if (custody.nfRetornoId === noteId && (isGone || custody.nfRetornoChave !== key))
+      custodies(context).update(custody.id!, { ...custody, nfRetornoId: note.id, nfRetornoChave: note.chave });
+  }
+});
+
+/** The note with which the contract's lent equipment leaves: for all that has none yet. */
+rule(method.emitirNfRemessa, ({ contratoId = "" }, context) => {
+  context.demand("fiscal.nfe.cria");
+  return context.transaction(() => {
+    const out = ofContract(context, contratoId).filter(({ status }) => status === ACTIVE);
+    const list = out.filter(({ nfRemessaId, nfRemessaChave }) => !nfRemessaId && !nfRemessaChave);
+    const [first] = list;
+    if (!first)
+      throw invalid(
+        out.length
+          ? "Todos os equipamentos deste contrato já têm a nota de remessa."
+          : "Nenhum equipamento deste contrato está com o cliente.",
+      );
+    const person = context.records(PersonSchema).find(first.clienteId ?? "");
+    if (!person) throw invalid("O cliente não está mais no cadastro.");
+    const pessoa = recipientFrom(person, first.clienteEndUf);
+    const alike = Map.groupBy(list, ({ produtoId, valorReposicao }) => `${produtoId} ${valorReposicao}`);
+    const note = makeNote(context, "nfe", {
+      tipoOperacao: "s",
+      naturezaOperacao: "REMESSA DE BEM EM COMODATO",
+      pessoa,
+      origens: list.map(({ id }) => originOf(id!)),
+      estoquePeloPedido: true,
+      produtos: [...alike.values()].map((group) => ({
+        produtoId: group[0]!.produtoId,
+        produtoNome: group[0]!.produtoNome,
+        quantidade: sum(group.map(({ quantidade }) => quantidade || 1)),
+        valorUnitario: group[0]!.valorReposicao,
+        cfop: isOutside(context, pessoa) ? "6908" : "5908",
+      })),
+    });
+    for (const custody of list) custodies(context).update(custody.id!, { ...custody, nfRemessaId: note.id });
+    return { nfRemessaId: note.id, itens: list.length };
+  });
+});
+
 async function noteOf(context: Context, id: string, only: boolean, kind: "return" | "loss"): Promise<CustodiaJson> {
   const noteId = context.transaction(() => {
     const custody = custodies(context).get(id);
@@ -380,13 +548,13 @@ async function noteOf(context: Context, id: string, only: boolean, kind: "return
     if (custody.nfRetornoId) return custody.nfRetornoId;
     const person = context.records(PersonSchema).find(custody.clienteId ?? "");
     if (!person) throw invalid("O cliente não está mais no cadastro.");
-    const isOutside = Boolean(custody.clienteEndUf) && custody.clienteEndUf !== context.orgs.find(context.orgId)?.endUf;
+    const pessoa = recipientFrom(person, custody.clienteEndUf);
     const [inside, outside] = kind === "return" ? ["1909", "2909"] : ["5949", "6949"];
     const note = makeNote(context, "nfe", {
       tipoOperacao: kind === "return" ? "e" : "s",
       naturezaOperacao: kind === "return" ? "RETORNO DE COMODATO" : "BAIXA DE BEM EM COMODATO",
-      pessoa: recipientFrom(person, custody.clienteEndUf),
-      origens: [`custodia:${id}`],
+      pessoa,
+      origens: [originOf(id)],
       estoquePeloPedido: true,
       produtos: [
         {
@@ -394,17 +562,14 @@ async function noteOf(context: Context, id: string, only: boolean, kind: "return
           produtoNome: custody.produtoNome,
           quantidade: custody.quantidade || 1,
           valorUnitario: custody.valorReposicao || custody.valorCobradoReposicao,
-          cfop: isOutside ? outside : inside,
+          cfop: isOutside(context, pessoa) ? outside : inside,
         },
       ],
     });
     custodies(context).update(id, { ...custody, nfRetornoId: note.id });
     return note.id!;
   });
-  if (!only) {
-    const { chave } = await issueNote(context, noteId);
-    context.transaction(() => custodies(context).update(id, { ...custodies(context).get(id), nfRetornoChave: chave }));
-  }
+  if (!only) await issueNote(context, noteId);
   return custodies(context).get(id);
 }
 rule(
@@ -422,6 +587,46 @@ rule(
   ),
 );
 
+const byContract = ({ contratoNumeroExterno: number }: CustodiaJson) => (number ? `, pelo contrato nº ${number},` : "");
+
+const deliveryTerm = (first: CustodiaJson) => ({
+  titulo: "Termo de custódia de equipamento",
+  texto: `O cliente recebe em comodato${byContract(first)} os equipamentos abaixo. Eles continuam da empresa: o cliente os conserva, usa no endereço deste termo e devolve ao fim do contrato. Em caso de perda ou dano, vale o valor de reposição.`,
+});
+
+/** What both sides sign once the equipment is no longer with the customer, or is no longer what it was. */
+function endTerm(first: CustodiaJson, list: readonly CustodiaJson[]): { titulo: string; texto: string } {
+  const lent = `Os equipamentos abaixo, que estavam em comodato${byContract(first)}`;
+  const reasons = [...new Set(list.flatMap(({ motivoBaixa }) => motivoBaixa || []))].join("; ");
+  const because = reasons && ` Motivo: ${reasons}.`;
+  const charged = sum(
+    list.map(({ contasReceberId, valorCobradoReposicao }) => contasReceberId && valorCobradoReposicao),
+  );
+  const charge = charged ? ` Pela reposição, o cliente paga ${formataDinheiro(charged)}.` : "";
+  if (first.status === "CUSTODIA_STATUS_PERDIDA")
+    return {
+      titulo: "Termo de perda de equipamento",
+      texto: `${lent} foram perdidos e não voltaram à empresa.${because}${charge}`,
+    };
+  if (first.status === "CUSTODIA_STATUS_DANIFICADA")
+    return { titulo: "Termo de dano em equipamento", texto: `${lent} foram danificados.${because}${charge}` };
+  if (first.status === "CUSTODIA_STATUS_SUBSTITUIDA")
+    return {
+      titulo: "Termo de substituição de equipamento",
+      texto: `${lent} foram substituídos: a primeira série voltou à empresa, e a segunda está com o cliente nas mesmas condições.${because}`,
+    };
+  const state = first.condicaoDevolucao ? ` nesta condição: ${first.condicaoDevolucao}` : "";
+  return { titulo: "Termo de devolução de equipamento", texto: `${lent} foram devolvidos${state}.` };
+}
+
+/** The custody that goes on with another unit. */
+function successorOf(context: Context, { status, itemId, numero = 0, substituidaPorId }: CustodiaJson) {
+  if (status !== "CUSTODIA_STATUS_SUBSTITUIDA") return undefined;
+  if (substituidaPorId) return custodies(context).find(substituidaPorId);
+  const later = itemId ? custodies(context).list({ match: { itemId } }) : [];
+  return later.filter((one) => Number(one.numero) > numero).sort((a, b) => Number(a.numero) - Number(b.numero))[0];
+}
+
 rule(method.imprimirCustodia, async ({ ids = [], tipo }, context) => {
   const list = [...new Set(ids)].map((id) => custodies(context).get(id));
   if (!list.length) throw invalid("Escolha as custódias do termo.", "ids");
@@ -434,13 +639,14 @@ rule(method.imprimirCustodia, async ({ ids = [], tipo }, context) => {
   )
     throw invalid("Um termo é de um cliente, um contrato e uma situação.", "ids");
   const org = context.orgs.find(context.orgId);
-  const isReturn =
-    tipo === "TIPO_TERMO_CUSTODIA_DEVOLUCAO" || (first.status !== ACTIVE && tipo !== "TIPO_TERMO_CUSTODIA_ENTREGA");
+  const isDelivery =
+    tipo === "TIPO_TERMO_CUSTODIA_ENTREGA" || (first.status === ACTIVE && tipo !== "TIPO_TERMO_CUSTODIA_DEVOLUCAO");
+  const { titulo, texto } = isDelivery ? deliveryTerm(first) : endTerm(first, list);
   const data = {
     termo: [
       {
         ...first,
-        titulo: isReturn ? "Termo de devolução de equipamento" : "Termo de custódia de equipamento",
+        titulo,
         empresa: org?.name,
         empresaCnpj: org?.cpfCnpj,
         endereco: [
@@ -452,14 +658,14 @@ rule(method.imprimirCustodia, async ({ ids = [], tipo }, context) => {
         ]
           .filter(Boolean)
           .join(", "),
-        texto: isReturn
-          ? `Os equipamentos abaixo, que estavam em comodato pelo contrato nº ${first.contratoNumeroExterno ?? ""}, foram devolvidos${first.condicaoDevolucao ? ` nesta condição: ${first.condicaoDevolucao}` : ""}.`
-          : `O cliente recebe em comodato, pelo contrato nº ${first.contratoNumeroExterno ?? ""}, os equipamentos abaixo. Eles continuam da empresa: o cliente os conserva, usa no endereço deste termo e devolve ao fim do contrato. Em caso de perda ou dano, vale o valor de reposição.`,
-        itens: list.map(({ produtoNome, serialNumber, quantidade, valorReposicao }) => ({
-          produtoNome,
-          serialNumber,
-          quantidade,
-          valorReposicao,
+        texto,
+        itens: list.map((custody) => ({
+          produtoNome: custody.produtoNome,
+          serialNumber: [custody.serialNumber, !isDelivery && successorOf(context, custody)?.serialNumber]
+            .filter(Boolean)
+            .join(" → "),
+          quantidade: custody.quantidade,
+          valorReposicao: custody.valorReposicao,
         })),
       },
     ],

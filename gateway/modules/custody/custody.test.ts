@@ -6,6 +6,7 @@ import {
   type CustodiaJson,
   type ImprimirCustodiaResponseJson,
 } from "#schema/custodia/custodia_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -13,6 +14,7 @@ import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { changeOrder } from "../orders/shared/orders.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { titles } from "../titles/shared/titles.ts";
 
@@ -25,7 +27,9 @@ beforeAll(async () => {
   ana
     .records(ProdutoSchema)
     .create({ nome: "Máquina de café", un: "UN", valorUnitario: 1800, situacao: "ATIVO" }, "maquina");
-  ana.records(PersonSchema).create({ name: "Café da Esquina" }, "cafe");
+  shop.store.transaction(() => ana.orgs.update("loja", { ...ana.orgs.get("loja"), endUf: "MG" }));
+  const address = [{ address: "Rua XV", number: "1", city: "Curitiba", cityCode: "4106902", state: "PR" }];
+  ana.records(PersonSchema).create({ name: "Café da Esquina", address }, "cafe");
 });
 afterAll(() => shop.close());
 
@@ -96,6 +100,80 @@ it("leaves with the customer what he was lent when a cycle is cancelled", async 
   expect(custody!.status).toBe("CUSTODIA_STATUS_ATIVA");
   await post(`/custodias/${custody!.id}/devolver`, { condicaoDevolucao: "Boa" });
   expect(stock() - before).toBe(0);
+});
+
+it("follows what is corrected in the contract, and leaves no unit in two places", async () => {
+  const product = { un: "UN", valorUnitario: 900, situacao: "ATIVO", hasSerialControl: true };
+  ana.records(ProdutoSchema).create({ ...product, nome: "Moedor" }, "moedor");
+  const serialNumbers = ["MC-1", "MC-2", "MC-3", "MC-4"];
+  moveStock(ana, { origem: "MANUAL", origemId: "moedores" }, [
+    { lineId: "1", produtoId: "moedor", quantidade: 4, serial: { serialNumbers } },
+  ]);
+  const unit = (serialNumber: string) => ana.records(SerialSchema).first({ match: { serialNumber } })!;
+  const serialOf = (...numbers: string[]) => ({ ids: numbers.map((one) => unit(one).id!), serialNumbers: numbers });
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      tipo: "TIPO_CONTRACT",
+      pessoa: { id: "cafe", nome: "Café da Esquina" },
+      produtos: [{ produtoId: "moedor", quantidade: 3, comodato: true, serial: serialOf("MC-1", "MC-2", "MC-3") }],
+      contract: {},
+    },
+  });
+  const out = () =>
+    ana
+      .records(CustodiaSchema)
+      .list({ match: { contratoId: pedido.id, status: "CUSTODIA_STATUS_ATIVA" } })
+      .map(({ serialNumber }) => serialNumber)
+      .toSorted();
+  const correct = (quantidade: number, ...numbers: string[]) =>
+    changeOrder(ana, pedido.id!, (order) => ({
+      ...order,
+      produtos: order.produtos!.map((line) => ({ ...line, quantidade, serial: serialOf(...numbers) })),
+    }));
+  const states = () => serialNumbers.map((one) => unit(one).status?.replace("SERIAL_STATUS_", ""));
+  correct(3, "MC-1", "MC-2", "MC-4");
+  expect([out(), states()]).toEqual([
+    ["MC-1", "MC-2", "MC-4"],
+    ["LOANED", "LOANED", "AVAILABLE", "LOANED"],
+  ]);
+  correct(1, "MC-4");
+  expect([out(), states()]).toEqual([["MC-4"], ["AVAILABLE", "AVAILABLE", "AVAILABLE", "LOANED"]]);
+  correct(2, "MC-4", "MC-1");
+  expect([out(), states()]).toEqual([
+    ["MC-1", "MC-4"],
+    ["LOANED", "AVAILABLE", "AVAILABLE", "LOANED"],
+  ]);
+  const [custody] = ana.records(CustodiaSchema).list({ match: { contratoId: pedido.id, serialNumber: "MC-4" } });
+  expect(await outcome(shop.call(ana, "DELETE", `/custodias/${custody!.id}`))).toContain("está com o cliente");
+});
+
+it("made by hand, it can be lost, comes back, and has a note for each of them", async () => {
+  const { custodia } = await post<{ custodia: CustodiaJson }>("/custodias", {
+    custodia: {
+      produtoId: "maquina",
+      produtoNome: "Máquina de café",
+      clienteId: "cafe",
+      clienteNome: "Café da Esquina",
+    },
+  });
+  expect(custodia).toMatchObject({ status: "CUSTODIA_STATUS_ATIVA", clienteEndUf: "PR" });
+  expect(custodia.numero).toBeGreaterThan(0);
+  const { id = "" } = custodia;
+  const at = (path: string, body = {}) => post<{ custodia: CustodiaJson }>(`/custodias/${id}/${path}`, body);
+  const term = async () =>
+    JSON.parse((await post<ImprimirCustodiaResponseJson>("/custodias/imprimir", { ids: [id] })).data!).termo[0];
+  expect((await term()).texto).not.toContain("contrato nº");
+  await at("devolver", { condicaoDevolucao: "Boa" });
+  const { nfRetornoId: back } = (await at("nf-retorno", { apenasGerar: true })).custodia;
+  expect(ana.records(NfeSchema).get(back!).produtos![0]!.cfop).toBe("2909");
+  await at("reativar", { motivo: "Voltou" });
+  await at("perdido", { motivo: "Furtada", gerarContasReceber: true, valorCobradoReposicao: 900 });
+  expect((await at("nf-perda", { apenasGerar: true })).custodia.nfRetornoId).not.toBe(back);
+  const { titulo, texto } = await term();
+  expect([titulo, texto.replace(/\s/g, " ")]).toEqual([
+    "Termo de perda de equipamento",
+    expect.stringMatching(/não voltaram à empresa. Motivo: Furtada. .* R\$ 900,00/),
+  ]);
 });
 
 it("carries into the next cycle what the customer has by now", async () => {

@@ -29,7 +29,7 @@ import { completed, inOtherUnit, priced } from "./items.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { replacementCfop } from "./shared/replacement.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
-import { tellOrders } from "./shared/orders.ts";
+import { tellFollowers, tellOrders } from "./shared/orders.ts";
 import { followMailed } from "./shared/sending.ts";
 import { manualFlags } from "./totals.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
@@ -400,6 +400,7 @@ function serve(
           `A ${labelOf(note)} já tem número e não pode ser excluída. Corrija-a e autorize de novo, ou inutilize o número em DF-e, Inutilizações.`,
         );
       demandOpen(note);
+      tellFollowers(context, { ...note, situacao: "" });
       tellOrders(context, { ...note, id: "", situacao: "", urlDanfe: "" });
       notes(context).delete(id!, hard);
       return { id };

@@ -16,7 +16,14 @@ import {
   mostInstalments,
   receivedIn,
 } from "../../../src/modules/orders/shared/payments.ts";
-import { changeCents, isCash, isEffective, keptCents, openCents } from "../../../src/modules/orders/shared/totals.ts";
+import {
+  changeCents,
+  isCash,
+  isEffective,
+  keptCents,
+  openCharges,
+  owedCents,
+} from "../../../src/modules/orders/shared/totals.ts";
 import { instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -163,7 +170,7 @@ function withPayments(
   if (!news.length) return order;
   demandPayable(order);
   demandRelease(context, order, order);
-  const open = openCents(order, { withEntered: true });
+  const open = owedCents(order, { withEntered: true });
   const known = news.map((payment) => ({ payment, method: methodOf(context, payment), valor: payment.valorPago }));
   const counted = inOrderOfCounting(
     known.map((one) => ({ ...one, tipoPagamento: one.method.tipoPagamento })),
@@ -178,6 +185,7 @@ function withPayments(
   const shares = discountsOfForms(open, forms);
   const discount = shares.reduce((sum, part) => sum + part.discount, 0);
   let rest = open - discount;
+  let charges = openCharges(order, { withEntered: true });
   const payments = fresh.map((payment, index) => {
     const method = methods[index];
     const paid = toCents(payment.valorPago);
@@ -194,6 +202,9 @@ function withPayments(
         "payments.valorPago",
       );
     }
+    // Fine and interest are paid first. Who pays from afar has paid what he was asked for on the day of his charge.
+    const late = Math.min(charges, isPaid ? Math.max(0, paid - (rest - charges)) : paid);
+    charges -= late;
     rest -= paid;
     const stored = paymentOf(
       context,
@@ -204,6 +215,7 @@ function withPayments(
       isEntered ? "LANCADO" : "EFETIVADO",
       isPaid,
     );
+    if (late) stored.encargosValor = fromCents(late);
     const isLetter = method.tipoPagamento === "CARTA CREDITO";
     return isLetter
       ? { ...stored, cartaCreditoId: stored.cartaCreditoId?.trim() || ownLetter(context, order.pessoa) }
@@ -262,7 +274,7 @@ rule(
       const byAge = found.toSorted(
         (a, b) => a.createdAt!.localeCompare(b.createdAt!) || Number(a.numero) - Number(b.numero),
       );
-      const open = byAge.map((order) => openCents(order, { withEntered: true }));
+      const open = byAge.map((order) => owedCents(order, { withEntered: true }));
       const left = payments.map((payment) => ({
         payment,
         cents: toCents(payment.valorPago),

@@ -9,7 +9,7 @@ import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { Store } from "../../core/store.ts";
 import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
-import { isEffective, openCents } from "../../../src/modules/orders/shared/totals.ts";
+import { isEffective, openCents, owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -194,10 +194,15 @@ export const takenOff = (order: PedidoJson, method: PaymentMethodJson, amount: C
   );
 
 /** One for all that was open has to ask for all that is open now; one for a part serves as long as that much is owed. */
-function isStillOwed(context: Context, charge: TransactionJson, was: Cents, is: Cents): boolean {
+function isStillOwed(context: Context, charge: TransactionJson, was: PedidoJson, is: PedidoJson): boolean {
   const value = toCents(charge.value);
   const method = methodOf(context, charge) ?? {};
-  const [before, now] = [was, is].map((open) => [open, wholeOf(open, method)]);
+  const [before, now] = [was, is].map((order) =>
+    [openCents(order, { withEntered: true }), owedCents(order, { withEntered: true })].flatMap((open) => [
+      open,
+      wholeOf(open, method),
+    ]),
+  );
   return now.includes(value) || (!before.includes(value) && value < Math.min(...now));
 }
 
@@ -227,7 +232,9 @@ joinSales("charges", {
       order.pagamentos?.some((payment) => payment.id === id || payment.pagamentoOnlineId === id);
     return charges(context)
       .list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } })
-      .filter((charge) => !charge.paid && !charge.timeout && !isOwn(charge) && !isStillOwed(context, charge, was, is))
+      .filter(
+        (charge) => !charge.paid && !charge.timeout && !isOwn(charge) && !isStillOwed(context, charge, before, order),
+      )
       .reduce(
         (next, charge) =>
           withLink(

@@ -4,7 +4,7 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { openCents } from "../../../src/modules/orders/shared/totals.ts";
+import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -35,7 +35,7 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
   const method = known && demandConnection(context, known);
   const amount = toCents(value);
   const { code, txid, expiration } = pixFor(context, method, amount);
-  if (amount <= 0 || amount > openCents(order, { withEntered: true }))
+  if (amount <= 0 || amount > owedCents(order, { withEntered: true }))
     throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
   const { user } = context.caller;
   const charge = context.transaction(() =>

@@ -12,7 +12,7 @@ import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMeth
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentType, isDocumentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { openCents } from "../../../src/modules/orders/shared/totals.ts";
+import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
 import { notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -194,7 +194,7 @@ export function methodsFor(
   order: PedidoJson,
   store: EcommerceJson | undefined,
 ): { methods: CheckoutMethodJson[]; obstacle: string } {
-  const open = openCents(order, { withEntered: true });
+  const open = owedCents(order, { withEntered: true });
   const allowed = order.transactionsOnline?.paymentMethods ?? [];
   const mode = store?.paymentMode ?? "PAYMENT_MODE_ONLINE";
   const known = context
@@ -314,7 +314,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
   const short = isCart && order.situacao === "PENDENTE" ? shortages(context, store!, order) : new Map<string, string>();
   const settings = context.records(ConfigSchema).find(context.orgId);
   const org = context.orgs.find(context.orgId);
-  const isPayable = order.situacao === "PENDENTE" && openCents(order, { withEntered: true }) > 0;
+  const isPayable = order.situacao === "PENDENTE" && owedCents(order, { withEntered: true }) > 0;
   const { methods, obstacle } = isPayable
     ? methodsFor(context, order, isCart ? store : undefined)
     : { methods: [], obstacle: "" };
@@ -350,7 +350,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
     hasCoupons: isCart && store!.enableCoupons !== false,
     obstacle: obstacleOf(order, store, short) || obstacle,
     notice: settings?.checkout?.notice,
-    openValue: fromCents(Math.max(0, openCents(order, { withEntered: true }))),
+    openValue: fromCents(Math.max(0, owedCents(order, { withEntered: true }))),
   };
 }
 

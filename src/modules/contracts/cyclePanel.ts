@@ -3,6 +3,8 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "@/core/format/numbers";
 import { dayOf, dayText, today } from "@/core/money/days";
 import { addDays, daysBetween, type Day } from "@/core/money/dueDates";
+import { fromCents } from "@/core/money/money";
+import { paidCharges } from "@/modules/orders/shared/totals";
 import { dayCount, paidOn } from "./shared/contractRules";
 
 export interface CycleLine {
@@ -56,7 +58,9 @@ export function cycleSummary(order: PedidoJson, hasUsualCharges = false): CycleS
     return { tipo: "pago", badge: "PAGO", linhas };
   }
 
-  const open = formataDinheiro(Math.max(0, Number(valorTotal) - Number(valorTotalPago)));
+  const open = formataDinheiro(
+    Math.max(0, Number(valorTotal) - Number(valorTotalPago) + fromCents(paidCharges(order))),
+  );
   if (due && due < now) {
     const grows = hasUsualCharges || Number(contract.jurosMesPercentual) > 0 || Number(contract.multaPercentual) > 0;
     linhas.push({

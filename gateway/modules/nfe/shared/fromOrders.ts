@@ -183,7 +183,8 @@ function forGoods(context: Context, order: PedidoJson): Part[] {
     .flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
   let left = toCents(sum([...goods, acrescimoValor, valorFrete]));
   return [...living.filter(isEffective), ...living.filter((payment) => !isEffective(payment))].flatMap((payment) => {
-    const cents = hasMore ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
+    const paid = toCents(payment.valorPago) - toCents(payment.encargosValor);
+    const cents = hasMore ? Math.min(left, paid) : paid;
     left -= cents;
     return cents > 0 ? [{ payment, cents }] : [];
   });

@@ -85,8 +85,15 @@ export function storeInOrders(
   }
 }
 
+type Follower = (context: Context, note: NfeJson) => void;
+const followers: Follower[] = [];
+/** Others that make notes hear how theirs stand; one without a situation was deleted. */
+export const followNotes = (follower: Follower): void => void followers.push(follower);
+export const tellFollowers: Follower = (context, note) => followers.forEach((follow) => follow(context, note));
+
 /** Writes the note's state into the orders that it was made from. */
 export function tellOrders(context: Context, note: NfeJson): void {
+  if (note.id) tellFollowers(context, note);
   const members = membersOf(note);
   const { isConsumerNote, nome } = noteKind(note.tipo);
   const kind = isConsumerNote ? "nfce" : "nfe";

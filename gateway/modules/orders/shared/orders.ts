@@ -23,6 +23,7 @@ import {
   isCovered,
   isEffective,
   paidCents,
+  paidCharges,
   settleOrder,
 } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -175,7 +176,7 @@ function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson |
  * money out of the till that nobody gave back.
  */
 function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void {
-  const [paid, total] = [paidCents(order), toCents(order.valorTotal)];
+  const [paid, total] = [paidCents(order) - paidCharges(order), toCents(order.valorTotal)];
   if (paid <= total) return;
   const known = new Set(before?.pagamentos?.filter(isEffective).map(({ id }) => id));
   const payments = (order.pagamentos ?? []).filter(isEffective);

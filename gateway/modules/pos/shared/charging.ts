@@ -9,11 +9,12 @@ import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMeth
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { makeBoleto } from "../../../../src/core/brazil/boleto.ts";
 import { pixCode } from "../../../../src/core/brazil/pix.ts";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { openCents } from "../../../../src/modules/orders/shared/totals.ts";
+import { openCents, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { paymentTypeText } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -51,11 +52,13 @@ export function methodFor(
 
 /** All that is open, less what the method takes off; or a part of it. Whatever would refuse the payment refuses the charge. */
 export function amountFor(context: Context, order: PedidoJson, method: PaymentMethodJson, part?: number): Cents {
-  const open = openCents(order, { withEntered: true });
+  const open = owedCents(order, { withEntered: true });
   if (open <= 0) throw new Refusal(409, "NADA_A_PAGAR", `${documentLabel(order)} não tem valor a receber.`);
   const whole = wholeOf(open, method);
   const amount = part ? toCents(part) : whole;
   if (amount <= 0 || amount > whole) throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
+  if (amount < whole && amount >= openCents(order, { withEntered: true }))
+    throw invalid(`Com multa e juros, faltam ${formataDinheiro(fromCents(whole))}.`, "value");
   receivePayments(context, order, [{ formaPagamentoId: method.id, valorPago: fromCents(amount) }]);
   return amount;
 }

@@ -422,6 +422,10 @@ export class ContractService extends PedidoService {
     );
   }
 
+  geraNotaRemessa(contratoId: string) {
+    return this.call(custodyCalls.emitirNfRemessa, { contratoId }, { once: this.keys.of("custodyNote", contratoId) });
+  }
+
   /** The plan that new contracts follow, or nothing. */
   async defaultPlan(): Promise<{ id: string; name: string } | undefined> {
     const { id, name = "" } = (await this.call(planCalls.getDefault, {})).readjustmentPlan ?? {};

@@ -80,7 +80,7 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
       toCents(order.valorFrete) +
       toCents(order.contract?.proporcional),
   );
-  const paid = paidCents(order);
+  const settled = { ...order, valorTotal: fromCents(total) };
   const commission = [...lines.produtos, ...lines.servicos].reduce(
     (sum, line, index) => sum + earned(order, line, totals[index]),
     0,
@@ -92,12 +92,10 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
     valorTotalServico: fromCents(services),
     valorSubtotal: fromCents(subtotal),
     valorTotal: fromCents(total),
-    valorTotalPago: fromCents(paid),
+    valorTotalPago: fromCents(paidCents(order)),
     // Nobody owes anything for what was cancelled, or is paid with another document.
     divida:
-      order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM"
-        ? 0
-        : fromCents(Math.max(0, total - paid)),
+      order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM" ? 0 : fromCents(owedCents(settled)),
     comissaoValor: fromCents(commission),
   };
 }
@@ -105,15 +103,34 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
 export const paidCents = ({ pagamentos = [] }: PedidoJson): Cents =>
   pagamentos.filter(isEffective).reduce((sum, payment) => sum + toCents(payment.valorPago), 0);
 
-/** What is still to be paid, with the payments that were entered and wait for their postings. */
+const chargesIn = (payments: readonly PedidoPagamentoJson[]): Cents =>
+  payments.reduce((sum, { encargosValor }) => sum + toCents(encargosValor), 0);
+
+/** Fine and interest that came in with payments. They pay nothing of what was sold. */
+export const paidCharges = ({ pagamentos = [] }: PedidoJson): Cents => chargesIn(pagamentos.filter(isEffective));
+
+const enteredIn = ({ pagamentos = [] }: PedidoJson) => pagamentos.filter(({ situacao }) => situacao === "LANCADO");
+
+/** What is still to be paid of the total, with the payments that were entered and wait for their postings. */
 export function openCents(order: PedidoJson, { withEntered = false } = {}): Cents {
-  const entered = withEntered ? (order.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO") : [];
-  const waiting = entered.reduce((sum, payment) => sum + toCents(payment.valorPago), 0);
-  return Math.max(0, toCents(order.valorTotal) - paidCents(order) - waiting);
+  const entered = withEntered ? enteredIn(order) : [];
+  const waiting = entered.reduce((sum, payment) => sum + toCents(payment.valorPago), 0) - chargesIn(entered);
+  return Math.max(0, toCents(order.valorTotal) - paidCents(order) + paidCharges(order) - waiting);
 }
 
-/** Handed over in cash beyond the total, and given back. */
-export const changeCents = (order: PedidoJson): Cents => Math.max(0, paidCents(order) - toCents(order.valorTotal));
+/** Fine and interest that are still to be paid. */
+export const openCharges = (order: PedidoJson, { withEntered = false } = {}): Cents =>
+  Math.max(0, toCents(order.contract?.encargos) - (withEntered ? chargesIn(enteredIn(order)) : 0));
+
+/** All that whoever pays today owes: what is open of the total, and what it costs to pay late. */
+export function owedCents(order: PedidoJson, options: { withEntered?: boolean } = {}): Cents {
+  const open = openCents(order, options);
+  return open && open + openCharges(order, options);
+}
+
+/** Handed over in cash beyond what was owed, and given back. */
+export const changeCents = (order: PedidoJson): Cents =>
+  Math.max(0, paidCents(order) - paidCharges(order) - toCents(order.valorTotal));
 
 export const isCash = (payment: PedidoPagamentoJson): boolean =>
   payment.tipoPagamento === "DINHEIRO" && isEffective(payment);
@@ -146,7 +163,8 @@ export function changeText(order: PedidoJson): string {
 
 /** Closed as soon as what was sold is paid for; an empty document never is. */
 export const isCovered = (order: PedidoJson): boolean =>
-  Boolean(order.produtos?.length || order.servicos?.length) && paidCents(order) >= toCents(order.valorTotal);
+  Boolean(order.produtos?.length || order.servicos?.length) &&
+  paidCents(order) - paidCharges(order) >= toCents(order.valorTotal);
 
 /** The part of the whole discount that the seller gave: those that came with payment methods are not his. */
 export function sellersDiscount(order: PedidoJson): Cents {

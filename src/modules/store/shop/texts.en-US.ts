@@ -128,6 +128,7 @@ export default {
   "Ir para o carrinho": "Go to the cart",
   "Ir para o destaque {place}": "Go to highlight {place}",
   "Já pago": "Already paid",
+  "Multa e juros": "Late payment charges",
   "Já recebemos o aviso do banco. Em instantes o seu pedido aparece aqui.":
     "The bank has told us. Your order appears here in a moment.",
   "Levar {name} agora": "Take {name} now",

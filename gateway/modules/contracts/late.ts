@@ -1,0 +1,60 @@
+/** What it costs to pay a cycle late. */
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { isEffective, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { inTurns } from "../../core/pieces.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { debtOn } from "../titles/shared/debt.ts";
+import { lateCharges } from "../titles/shared/titles.ts";
+
+/** The contract's own terms, else the mildest of those that the payment methods have by which the cycle can be paid. */
+function ratesOf(context: Context, { contract = {}, transactionsOnline }: PedidoJson) {
+  const { multaPercentual, jurosMesPercentual } = contract;
+  if (multaPercentual || jurosMesPercentual) return { multaPercentual, jurosMesPercentual };
+  const allowed = transactionsOnline?.paymentMethods ?? [];
+  const [mildest] = context
+    .records(PaymentMethodSchema)
+    .list()
+    .filter(({ id }) => !allowed.length || allowed.some(({ paymentMethodId }) => paymentMethodId === id))
+    .filter(({ multa, juros }) => Number(multa) > 0 || Number(juros) > 0)
+    .toSorted((a, b) => Number(a.multa) - Number(b.multa) || Number(a.juros) - Number(b.juros));
+  return mildest && lateCharges(mildest);
+}
+
+/** Fine and interest that are owed of a cycle on a day, beside its own amount. */
+export function lateChargesOf(context: Context, order: PedidoJson, day: Day = today()): Cents {
+  const { tipo, situacao, origem, contract = {}, valorTotal, pagamentos = [] } = order;
+  // What somebody takes out by himself begins with its first payment: nobody is late with it.
+  const isUnbegun = origem === "portal" && !contract.renewalNumber;
+  if (tipo !== CONTRACT || situacao !== "PENDENTE" || !contract.dueDate || dayOf(contract.dueDate) >= day) return 0;
+  if (contract.courtesy || isUnbegun) return 0;
+  const rates = ratesOf(context, order);
+  if (!rates) return 0;
+  const paid = pagamentos.filter(isEffective).map(({ createdAt, valorPago, encargosValor }) => ({
+    dataHora: createdAt,
+    valor: fromCents(toCents(valorPago) - toCents(encargosValor)),
+  }));
+  const { fine, interest } = debtOn(
+    { valor: valorTotal, vencimento: contract.dueDate, ...rates, pagamentos: paid },
+    day,
+  );
+  return Math.max(0, fine + interest - paidCharges(order));
+}
+
+/** Each day costs something: what is shown, asked for and paid follows. */
+export async function chargeLate(context: Context): Promise<void> {
+  const late = orders(context).list({
+    match: { tipo: CONTRACT, situacao: "PENDENTE" },
+    conditions: [{ fieldName: "contract.dueDate", fieldType: "DATE", operator: "LTE", value: addDays(today(), -1) }],
+  });
+  await inTurns(late, ({ id = "" }) => {
+    const order = orders(context).find(id);
+    if (order && lateChargesOf(context, order) !== toCents(order.contract?.encargos))
+      changeOrder(context, id, (stored) => ({ ...stored }), { right: null });
+  });
+}
