@@ -14,10 +14,10 @@ import { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { lookAgain } from "../messages/shared/sending.ts";
+import { followQueue, lookAgain } from "../messages/shared/sending.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { titles } from "../titles/shared/titles.ts";
-import { billings, settleCharges } from "./shared/charges.ts";
+import { billings, entry, settleCharges } from "./shared/charges.ts";
 
 const TITLES = "contareceber";
 
@@ -28,12 +28,36 @@ function isOwed(context: Context, { originType, originId = "" }: BillingJson): b
   return order?.situacao === "PENDENTE" && Number(order.divida) > 0;
 }
 
+const HELD = "Aguardando. ";
+
 /** A charge that waits for its turn does not leave once the document is paid. */
 lookAgain((context, { id }) => {
   const waiting = billings(context).list({ match: { messageId: id } });
   return waiting.length && waiting.every((billing) => !isOwed(context, billing))
     ? "O documento foi pago antes do envio."
     : undefined;
+});
+
+// Whoever looks at a charge that has not left reads why.
+followQueue((context, _account, why, messages) => {
+  const waiting = new Set(messages);
+  for (const billing of billings(context).list({ match: { status: "BILLING_STATUS_PENDING" } })) {
+    if (!waiting.has(billing.messageId!)) continue;
+    const { description = "" } = billing.history?.at(-1) ?? {};
+    const isHeld = description.startsWith(HELD);
+    if (why ? description !== HELD + why : isHeld)
+      billings(context).update(
+        billing.id!,
+        {
+          ...billing,
+          history: [
+            ...(billing.history ?? []),
+            entry(context, "BILLING_STATUS_PENDING", why ? HELD + why : "O envio continua."),
+          ],
+        },
+        { version: false },
+      );
+  }
 });
 
 rule(BillingService.method.list, (request, context, generic) => {

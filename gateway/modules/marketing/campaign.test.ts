@@ -222,6 +222,29 @@ it("keeps out who left by the link, though an old page saves him as active, unti
   });
 });
 
+it("takes back who has left by mistake, in every list, and leaves out whom the staff took off", async () => {
+  const staff = { ...mail("q", "paula@abre.example"), status: "unsubscribed", unsubscribedAt: "2026-01-01T12:00:00Z" };
+  const { id } = await make([mail("p", "Paula@abre.example"), mail("d", "d@abre.example")]);
+  const other = ana.records(SegmentSchema).create({ name: "Equipe", kind: "list", contacts: [staff] });
+  const paula = { company: ana, email: "paula@abre.example" };
+  const segment = ana.records(SegmentSchema).list({ match: { name: "Natal" } })[0]!;
+  const save = (list: SegmentJson, paths: string[]) =>
+    call("PUT", "/marketing/segments", {
+      id: list.id,
+      segment: { ...list, description: "Nova" },
+      updateMask: { paths },
+    });
+  setSubscription(paula, false);
+  await save(segment, ["description"]);
+  later(1);
+  setSubscription(paula, false, "Muitos e-mails");
+  await save(other, ["description"]);
+  setSubscription(paula, true);
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  expect(await read(id)).toMatchObject({ totalSent: 2 });
+  expect(ana.records(SegmentSchema).get(other.id!).contacts).toMatchObject([{ status: "unsubscribed" }]);
+});
+
 it("keeps what two people do to one list at the same time", async () => {
   const { segmentId: id = "" } = await make([
     mail("a", "a@x.example"),
@@ -274,6 +297,39 @@ it("goes on the next day where the account has reached its limit, and can be sto
   });
   later(60 * 24);
   expect(await read(id)).toMatchObject({ totalSent: 3 });
+});
+
+it("waits for an account that is offline, says so, and tells of no message that it has arrived before it left", async () => {
+  vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
+  const accounts = ana.records(IntegrationSchema);
+  const pace = { configWhatsapp: { dailySendLimit: 5, sendDelayMinSeconds: 5, sendDelayMaxSeconds: 5 } };
+  accounts.update("zap", { ...accounts.get("zap"), providerInfo: pace });
+  const contacts = [1, 2, 3, 4, 5, 6].map((number): ContactJson => ({
+    id: `c${number}`,
+    phone: `3198888777${number}`,
+    status: "active",
+  }));
+  const { id } = await make(contacts, { channel: "whatsapp", integrationId: "zap" });
+  const states = async () => (await sends(id)).map(({ status }) => status!.slice(21));
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  accounts.update("zap", { ...accounts.get("zap"), status: "INTEGRATION_STATUS_DISCONNECTED" });
+  const offline = { status: "CAMPAIGN_STATUS_PAUSED", errorMessage: expect.stringContaining("desconectada") };
+  expect(await read(id)).toMatchObject(offline);
+  later(30);
+  expect(await read(id)).toMatchObject({ ...offline, totalSent: 1, totalFailed: 0 });
+  expect((await states()).filter((state) => state === "PENDING")).toHaveLength(5);
+  accounts.update("zap", { ...accounts.get("zap"), status: "INTEGRATION_STATUS_CONNECTED" });
+  for (let step = 0; step < 5; step++) (later(1), await read(id));
+  expect(await read(id)).toMatchObject({
+    status: "CAMPAIGN_STATUS_PAUSED",
+    totalSent: 5,
+    errorMessage: expect.stringContaining("limite do dia"),
+  });
+  vi.setSystemTime(new Date("2026-05-05T12:00:00Z"));
+  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 6 });
+  expect((await read(id)).errorMessage).toBeFalsy();
+  later(60);
+  expect(await states()).not.toContain("PENDING");
 });
 
 it("writes to nobody who has left: not on the next day, and not because his address stands in the list twice", async () => {

@@ -6,11 +6,10 @@ import {
   type ClickedLinkJson,
   type DispatchEventJson,
 } from "#schema/marketing/campaign/campaign_pb.js";
-import { dayOf } from "../../../src/core/money/days.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
 import { publish } from "../../core/realtime.ts";
-import { followMessages, nextTurn, type MessageNews } from "../messages/shared/sending.ts";
+import { followMessages, followQueue, whyWaiting, type MessageNews } from "../messages/shared/sending.ts";
 import { followRefusals } from "../privacy/shared/subscriptions.ts";
 import { bare } from "./content.ts";
 
@@ -64,13 +63,6 @@ export function tellProgress(context: Context, campaign: CampaignJson, isNews = 
   context.afterwards(() => publish(channelAddress("campaign-dispatch", { org: context.orgId }), "progress", progress));
 }
 
-const clock = new Intl.DateTimeFormat("pt-BR", {
-  day: "2-digit",
-  month: "2-digit",
-  hour: "2-digit",
-  minute: "2-digit",
-});
-
 /** Where the campaign stands after some of its messages have left or were given up. */
 export function settled(context: Context, campaign: CampaignJson): CampaignJson {
   const {
@@ -92,18 +84,21 @@ export function settled(context: Context, campaign: CampaignJson): CampaignJson 
       status: isOut ? "CAMPAIGN_STATUS_COMPLETED" : "CAMPAIGN_STATUS_FAILED",
       dispatchFinishedAt: now,
       completedAt: isOut ? now : undefined,
+      // What held it back holds no longer.
+      errorMessage: campaign.dispatchLastError || (status === "CAMPAIGN_STATUS_PAUSED" ? "" : campaign.errorMessage),
     };
     return noted(context, ended, isOut ? "completed" : "failed", ended.errorMessage);
   }
-  const turn = nextTurn(context, integrationId);
-  const isLater = turn !== undefined && dayOf(new Date(turn)) !== dayOf(new Date());
-  if (!isLater)
-    return status === "CAMPAIGN_STATUS_PAUSED"
+  // Somebody is stopping it: the rest is being given up.
+  if (campaign.dispatchLastError) return next;
+  const why = whyWaiting(context, integrationId);
+  const isPaused = status === "CAMPAIGN_STATUS_PAUSED";
+  if (!why)
+    return isPaused
       ? noted(context, { ...next, status: "CAMPAIGN_STATUS_SENDING", errorMessage: "" }, "sending")
       : next;
-  if (status === "CAMPAIGN_STATUS_PAUSED") return next;
-  const errorMessage = `A conta chegou ao limite do dia. O restante sai a partir de ${clock.format(turn)}.`;
-  return noted(context, { ...next, status: "CAMPAIGN_STATUS_PAUSED", errorMessage }, "paused", errorMessage);
+  if (isPaused && campaign.errorMessage === why) return next;
+  return noted(context, { ...next, status: "CAMPAIGN_STATUS_PAUSED", errorMessage: why }, "paused", why);
 }
 
 const plus = (value = 0, more = 1) => value + more;
@@ -167,6 +162,18 @@ followMessages((context, news) => {
     if (!campaign) continue;
     const next = keep(context, settled(context, items.reduce(counted, campaign)));
     tellProgress(context, next, next.status !== campaign.status);
+  }
+});
+
+// An account is offline, or goes on: what waits for it says so.
+followQueue((context, integrationId) => {
+  const waiting = context
+    .records(CampaignSchema)
+    .list({ match: { integrationId, status: ["CAMPAIGN_STATUS_SENDING", "CAMPAIGN_STATUS_PAUSED"] } });
+  for (const campaign of waiting) {
+    const next = settled(context, campaign);
+    if (next.status !== campaign.status || next.errorMessage !== campaign.errorMessage)
+      tellProgress(context, keep(context, next));
   }
 });
 

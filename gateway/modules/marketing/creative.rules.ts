@@ -1,5 +1,6 @@
 /** Creatives: the texts of campaigns, with the variables that they use. */
 import { CreativeSchema, CreativeService, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
+import { cleanMail } from "../../../src/modules/marketing/shared/mailHtml.ts";
 import { variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -8,12 +9,16 @@ import { importDesign } from "./canva.ts";
 
 const service = CreativeService.method;
 
-const completed = (context: Context, creative: CreativeJson): CreativeJson =>
+const completed = (context: Context, { htmlContent = "", ...creative }: CreativeJson): CreativeJson =>
   context
     .records(CreativeSchema)
     .update(
       creative.id!,
-      { ...creative, variables: variablesIn(`${creative.htmlContent ?? ""} ${creative.textContent ?? ""}`) },
+      {
+        ...creative,
+        htmlContent: cleanMail(htmlContent),
+        variables: variablesIn(`${htmlContent} ${creative.textContent ?? ""}`),
+      },
       { version: false },
     );
 

@@ -242,7 +242,7 @@ export function stopDispatch(context: Context, id: string): CampaignJson {
       (campaign.dispatchProgressTotal ?? 0) -
       (campaign.dispatchProgressSent ?? 0) -
       (campaign.dispatchProgressFailed ?? 0);
-    keep(context, { ...campaign, errorMessage: stopped(context, dropped + waiting) });
+    keep(context, { ...campaign, dispatchLastError: stopped(context, dropped + waiting) });
     clearQueue(context, "", id);
     const next = keep(context, settled(context, campaigns.get(id)));
     tellProgress(context, next);
@@ -257,7 +257,7 @@ stopWithQueue((context, account) =>
     if (!campaign || campaign.channel !== "whatsapp" || (account && campaign.integrationId !== account)) return sum;
     const dropped = dropPlan(context, id);
     const next = context.records(CampaignSchema).get(id);
-    keep(context, settled(context, { ...next, errorMessage: stopped(context, dropped) }));
+    keep(context, settled(context, { ...next, dispatchLastError: stopped(context, dropped) }));
     return sum + dropped;
   }, 0),
 );

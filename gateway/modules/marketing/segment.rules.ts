@@ -9,6 +9,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { followRefusals } from "../privacy/shared/subscriptions.ts";
 import { asItStands, companyOf, contactsOf, isActive, withIds } from "./audience.ts";
 
 const service = SegmentService.method;
@@ -28,6 +29,25 @@ function completed(context: Context, segment: SegmentJson): SegmentJson {
     contactCount: contacts.filter(isActive).length,
   };
 }
+
+/** Who comes back is back in every list that had closed him for his refusal. Whom the staff took off stays off. */
+followRefusals((company, email, { before, now }) => {
+  if (!before || now) return;
+  const times = [before.at, ...(before.earlier ?? [])];
+  const isClosed = (contact: ContactJson) =>
+    contact.email?.trim().toLowerCase() === email && !isActive(contact) && times.includes(contact.unsubscribedAt ?? "");
+  const lists = company.records(SegmentSchema);
+  const known = lists.list({ conditions: [{ fieldName: "contacts[*].email", value: email }] });
+  for (const list of known) {
+    if (!list.contacts?.some(isClosed)) continue;
+    const contacts = list.contacts.map((contact) => {
+      if (!isClosed(contact)) return contact;
+      const { unsubscribedAt: _at, unsubscribeReason: _reason, ...open } = contact;
+      return { ...open, status: "active" };
+    });
+    lists.update(list.id!, completed(company, { ...list, contacts }), { version: false });
+  }
+});
 
 const shown = (context: Context, segment: SegmentJson): SegmentJson =>
   segment.kind === "segment"

@@ -76,7 +76,7 @@ export const claimAction = ({ orgId }: Context, id: string) => ({
 /** Where the customer finds all that one message charges. */
 export const jointLink = (context: Context, id: string): string => publicAddress(claimAction(context, id).path);
 
-const entry = (
+export const entry = (
   context: Context,
   status: BillingStatusJson,
   description: string,

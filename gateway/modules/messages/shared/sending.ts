@@ -29,7 +29,7 @@ import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { sendMail, type Mail, type MailFile } from "../../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../../core/pages.ts";
-import { newId } from "../../../core/records.ts";
+import { followRecords, newId } from "../../../core/records.ts";
 import { atStart, everyMinute } from "../../../core/starting.ts";
 import type { StoredQuery } from "../../../core/query.ts";
 import { Context } from "../../../core/context.ts";
@@ -279,8 +279,15 @@ export function noteClick(context: Context, id: string, url: string): void {
 const orUsual = <Code extends string>(code: Code | undefined, usual: Code): Code =>
   !code || code.endsWith("_UNSPECIFIED") ? usual : code;
 
-/** Accepts messages for sending. `from` is when their way begins: now, or earlier for sample data. */
-export function accept(context: Context, messages: MessageJson[], from = Date.now()): MessageJson[] {
+/** The message is on its way: from now on it can arrive, or come back. */
+const setOut = (context: Context, message: MessageJson, from: number): void =>
+  follow(context, message.id!, courseOf(message, from, unaskedFor(context, message)));
+
+/**
+ * Accepts messages for sending. `from` is when their way begins: now, or earlier for sample data. Those that wait for
+ * their turn begin theirs when they leave.
+ */
+export function accept(context: Context, messages: MessageJson[], from: number | "later" = Date.now()): MessageJson[] {
   const records = context.records(MessageSchema);
   return context.transaction(() =>
     messages.map((message) => {
@@ -302,7 +309,7 @@ export function accept(context: Context, messages: MessageJson[], from = Date.no
       };
       const known = message.id && records.find(message.id);
       const stored = known ? records.update(message.id!, queued) : records.create(queued);
-      follow(context, stored.id!, courseOf(stored, from, unaskedFor(context, stored)));
+      if (from !== "later") setOut(context, stored, from);
       return stored;
     }),
   );
@@ -396,8 +403,8 @@ function waitingOf({ store, orgId }: Context, query: StoredQuery = {}): (Waiting
 const paceOf = ({ store, orgId }: Context, account: string): Pace =>
   (store.get(PACE, orgId, account)?.data as unknown as Pace | undefined) ?? { last: 0, count: 0 };
 
-/** When the account may send its next messages, one after the other. */
-function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): () => number {
+/** When the account may send its next messages, one after the other: after those that wait, or all of them `anew`. */
+function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson, anew = false): () => number {
   const { dailySendLimit, sendDelayMinSeconds, sendDelayMaxSeconds } = providerInfo?.configWhatsapp ?? {};
   const most = dailySendLimit || usualPace.dailySendLimit;
   const least = sendDelayMinSeconds || usualPace.sendDelayMinSeconds;
@@ -408,20 +415,21 @@ function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): 
     orderBy: [{ fieldName: "leavesAt", direction: "DESC" }],
     limit: 1,
   });
-  let last = Math.max(left, latest?.at ?? 0);
+  let last = anew ? left : Math.max(left, latest?.at ?? 0);
   // Whatever follows comes after all that wait, so that only the last day may be full.
   const first = new Date(Math.max(last, Date.now()));
   const dawn = new Date(first.getFullYear(), first.getMonth(), first.getDate()).toISOString();
   const counts = new Map([[dayOf(new Date(left)), count]]);
   const add = (time: number, more = 1) =>
     counts.set(dayOf(new Date(time)), (counts.get(dayOf(new Date(time))) ?? 0) + more);
-  add(
-    first.getTime(),
-    context.store.countMatches(WaitingMessageSchema, context.orgId, {
-      match: { integrationId: id },
-      conditions: [{ fieldName: "leavesAt", operator: "GTE", value: dawn }],
-    }),
-  );
+  if (!anew)
+    add(
+      first.getTime(),
+      context.store.countMatches(WaitingMessageSchema, context.orgId, {
+        match: { integrationId: id },
+        conditions: [{ fieldName: "leavesAt", operator: "GTE", value: dawn }],
+      }),
+    );
   return () => {
     const gap = (least + Math.random() * Math.max(0, longest - least)) * SECOND;
     let time = new Date(Math.max(Date.now(), last ? last + gap : 0));
@@ -451,7 +459,7 @@ export function sendInTurn(
       if (account && !turns.has(account.id!)) turns.set(account.id!, turnsOf(context, account));
       const now = Date.now();
       const at = account ? turns.get(account.id!)!() : now;
-      const [stored] = accept(context, [message], at);
+      const [stored] = accept(context, [message], at <= now ? at : "later");
       if (at <= now) atOnce.push(stored);
       else wait(context, stored.id!, { at, account: account!.id!, action: footOf(stored) });
       if (account && at <= now) hasLeft(context, account.id!, at);
@@ -503,18 +511,63 @@ function keepBack(context: Context, id: string, reason: string): void {
   tell(context, [{ message: changed, events: [event] }]);
 }
 
-/** When the next message that waits leaves the account. */
-export const nextTurn = (context: Context, account: string): number | undefined =>
-  waitingOf(context, { match: { integrationId: account }, orderBy: [{ fieldName: "leavesAt" }], limit: 1 })[0]?.at;
+const clock = new Intl.DateTimeFormat("pt-BR", {
+  day: "2-digit",
+  month: "2-digit",
+  hour: "2-digit",
+  minute: "2-digit",
+});
+
+/** Why what waits for the account does not leave today, or nothing. */
+export function whyWaiting(context: Context, account: string): string {
+  const [next] = waitingOf(context, {
+    match: { integrationId: account },
+    orderBy: [{ fieldName: "leavesAt" }],
+    limit: 1,
+  });
+  if (!next) return "";
+  const sender = context.records(IntegrationSchema).find(account);
+  if (sender && !isWorking(sender))
+    return `A conta de envio "${sender.name}" está desconectada. O que falta sai quando ela voltar.`;
+  const isToday = next.at <= Date.now() || dayOf(new Date(next.at)) === dayOf(new Date());
+  return isToday ? "" : `A conta chegou ao limite do dia. O restante sai a partir de ${clock.format(next.at)}.`;
+}
+
+/** `messages`: the ids of those that wait for the account. `why` is empty once they go on. */
+type QueueFollower = (context: Context, account: string, why: string, messages: readonly string[]) => void;
+const queueFollowers: QueueFollower[] = [];
+/** Hears when something holds back what waits for an account, and when it goes on; the same may be told again. */
+export const followQueue = (follower: QueueFollower): void => void queueFollowers.push(follower);
+
+function tellQueue(context: Context, account: string): void {
+  const waiting = waitingOf(context, { match: { integrationId: account } }).map(({ id }) => id);
+  if (!waiting.length) return;
+  const why = whyWaiting(context, account);
+  queueFollowers.forEach((follower) => follower(context, account, why, waiting));
+}
+
+// An account goes offline, or is back.
+followRecords((store, { typeName }, { org, id }) => {
+  if (typeName === IntegrationSchema.typeName) tellQueue(new Context(store, { orgId: org }), id);
+});
+
+/** What an account could not send while it was offline leaves at its pace again, not all at once. */
+function planAnew(context: Context, account: IntegrationJson): void {
+  const turn = turnsOf(context, account, true);
+  const waiting = waitingOf(context, { match: { integrationId: account.id }, orderBy: [{ fieldName: "leavesAt" }] });
+  for (const { id, ...one } of waiting) wait(context, id, { ...one, at: turn(), isHeld: undefined });
+}
 
 /** Lets those go whose time has come. */
 function letGo(context: Context): void {
   const { store, orgId } = context;
   const now = Date.now();
-  const due = waitingOf(context, {
-    conditions: [{ fieldName: "leavesAt", operator: "LT", value: until(now) }],
-    orderBy: [{ fieldName: "leavesAt" }],
-  });
+  const dueNow = () =>
+    waitingOf(context, {
+      conditions: [{ fieldName: "leavesAt", operator: "LT", value: until(now) }],
+      orderBy: [{ fieldName: "leavesAt" }],
+    });
+  const due = dueNow();
   if (!due.length) return;
   const accounts = new Map(
     context
@@ -522,23 +575,23 @@ function letGo(context: Context): void {
       .list()
       .map((account) => [account.id, account]),
   );
-  const turns = new Map<string, () => number>();
+  const isBack = ({ account, isHeld }: Waiting) => isHeld && accounts.has(account) && isWorking(accounts.get(account)!);
   const left: MessageNews[] = [];
   store.transaction(() => {
-    for (const { id, at, account, action, isHeld } of due) {
+    const changed = new Set(due.filter(isBack).map(({ account }) => account));
+    for (const account of changed) planAnew(context, accounts.get(account)!);
+    for (const { id, at, account, action, isHeld } of changed.size ? dueNow() : due) {
       const sender = accounts.get(account);
-      if (sender && !isWorking(sender)) {
-        if (!isHeld) wait(context, id, { at, account, action, isHeld: true });
+      if (!sender) {
+        keepBack(context, id, "A conta de envio foi excluída.");
         continue;
       }
-      // What an account could not send while it was offline leaves at its pace again, not all at once.
-      if (isHeld && sender) {
-        if (!turns.has(account)) turns.set(account, turnsOf(context, sender));
-        const next = turns.get(account)!();
-        if (next > now) {
-          wait(context, id, { at: next, account, action });
-          continue;
+      if (!isWorking(sender)) {
+        if (!isHeld) {
+          wait(context, id, { at, account, action, isHeld: true });
+          changed.add(account);
         }
+        continue;
       }
       const message = store.get(MessageSchema.typeName, orgId, id)?.data as MessageJson | undefined;
       const reason = message
@@ -550,10 +603,12 @@ function letGo(context: Context): void {
       }
       store.remove(QUEUE, orgId, id);
       hasLeft(context, account, at);
+      setOut(context, { ...message!, id }, now);
       show(context, [message!], () => action);
       left.push({ message: message!, left: true });
     }
     tell(context, left);
+    for (const account of changed) tellQueue(context, account);
   });
 }
 
@@ -579,7 +634,7 @@ export function clearQueue(context: Context, account = "", documentId = ""): num
   });
 }
 
-// Earlier versions kept both without an index.
+// Earlier versions kept both without an index, and told that messages had arrived which still waited for their turn.
 atStart((store) => {
   for (const { id: orgId = "" } of new Context(store).orgs.list()) {
     const context = new Context(store, { orgId });
@@ -589,6 +644,15 @@ atStart((store) => {
       );
     take("gateway.MessageCourse", (id, { events }) => follow(context, id, events as TrackingEventJson[]));
     take("gateway.MessageQueue", (id, data) => wait(context, id, data as unknown as Waiting));
+    store.transaction(() => {
+      for (const { id } of waitingOf(context)) {
+        store.remove(COURSE, orgId, id);
+        const entry = store.get(MessageSchema.typeName, orgId, id);
+        if (!entry || (entry.data as MessageJson).status === "STATUS_PENDING") continue;
+        const data = { ...entry.data, status: "STATUS_PENDING", trackingEvents: [] };
+        store.put(MessageSchema.typeName, orgId, { ...entry, data });
+      }
+    });
   }
 });
 

@@ -24,6 +24,8 @@ export function unsubscribePath(context: Context, address: string, campaignId = 
 export interface MailingRefusal {
   reason: string;
   at: string;
+  /** Whoever tells his reason afterwards, or leaves once more, has left at these times too. */
+  earlier?: string[];
   campaignId?: string;
 }
 
@@ -70,7 +72,12 @@ export function setSubscription({ company, email, campaignId }: Reader, subscrib
     const before = refusalOf(company, email);
     const now = subscribed
       ? undefined
-      : { reason, at: new Date().toISOString(), campaignId: campaignId ?? before?.campaignId };
+      : {
+          reason,
+          at: new Date().toISOString(),
+          earlier: before && [...(before.earlier ?? []), before.at].slice(-10),
+          campaignId: campaignId ?? before?.campaignId,
+        };
     if (now) store.put(REFUSALS, orgId, { id: email, data: now as unknown as JsonObject });
     else store.remove(REFUSALS, orgId, email);
     followers.forEach((follow) => follow(company, email, { before, now }));

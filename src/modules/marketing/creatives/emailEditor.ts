@@ -5,6 +5,7 @@ import newsletterPreset from "grapesjs-preset-newsletter";
 import "grapesjs/dist/css/grapes.min.css";
 import fontRegular from "@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?url";
 import { campaignTemplateVariables } from "../shared/constants";
+import { cleanMail } from "../shared/mailHtml";
 import { blockLabels, buttonTitles } from "./emailEditorWords";
 
 export type { Editor };
@@ -34,6 +35,7 @@ export function createEmailEditor(container: HTMLElement): Editor {
     telemetry: false,
     cssIcons: "",
     deviceManager: { devices },
+    parser: { optionsHtml: { preParser: cleanMail } },
     i18n: {
       locale: "pt",
       detectLocale: false,

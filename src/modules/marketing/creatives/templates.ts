@@ -33,7 +33,7 @@ const stage = (number: number, title: string, text: string) =>
 const promotional = page(
   row("padding:24px;background:#ffffff;text-align:center", `<h1 style="margin:0;font-size:24px">{{empresa}}</h1>`),
   row(
-    "padding:48px 24px;background:#7c3aed;background:linear-gradient(135deg,#7c3aed,#4c1d95);color:#ffffff;text-align:center",
+    "padding:48px 24px;background-color:#7c3aed;background-image:linear-gradient(135deg,#7c3aed,#4c1d95);color:#ffffff;text-align:center",
     `${heading("Oferta Especial", "font-size:32px;color:#ffffff")}${line("Somente para voce, {{nome}}!", "margin-bottom:24px;font-size:16px;color:#ffffff")}${button("Aproveitar Agora", "background:#ffffff;color:#6d28d9")}`,
   ),
   row(
