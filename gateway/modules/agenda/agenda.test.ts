@@ -241,6 +241,49 @@ it("closes on holidays and days off, and opens extra hours", async () => {
   expect(await on("2027-03-09")).toEqual([0, "Treinamento"]);
   expect(await on("2027-03-10")).toEqual([1, ""]);
   expect(await on("2027-04-21")).toEqual([0, "Feriado: Tiradentes"]);
+  await expect(create({ startTime: "2027-04-21T14:00:00Z" })).rejects.toThrow("Tiradentes");
+  const { event } = await create({ startTime: "2027-03-06T13:00:00Z" });
+  ana.records(ScheduleSchema).update("salas", { ...ana.records(ScheduleSchema).get("salas"), active: false });
+  await expect(create({ startTime: "2027-03-11T14:00:00Z" })).rejects.toThrow("inativa");
+  // What stands there already is still looked after.
+  expect((await call<{ event: EventJson }>("POST", `/agenda/events/${event!.id}/confirm`)).event.status).toBe(
+    "EVENT_STATUS_CONFIRMED",
+  );
+});
+
+it("tells whether a period is free, also of a professional with hours of his own", async () => {
+  ana.records(ResourceSchema).update("marta", {
+    ...ana.records(ResourceSchema).get("marta"),
+    availability: [{ dayOfWeek: "DAY_OF_WEEK_MONDAY", startTime: "17:00", endTime: "18:00", active: true }],
+  });
+  const { event } = await create({ startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z" });
+  const check = (hour: number, more = {}) =>
+    call<{ available: boolean; message: string }>("POST", "/agenda/events/availability", {
+      scheduleId: "salas",
+      startTime: `2027-03-01T${hour}:00:00Z`,
+      endTime: `2027-03-01T${hour + 1}:00:00Z`,
+      ...more,
+    });
+  const marta = { resourceIds: ["marta"] };
+  const answers = [
+    check(14),
+    check(14, { excludeEventId: event!.id }),
+    check(14, { excludeEventId: "other" }),
+    check(19, marta),
+    check(20, marta),
+  ];
+  expect((await Promise.all(answers)).map(({ available }) => available)).toEqual([false, true, false, false, true]);
+});
+
+it.each([
+  ["an appointment", "2999-03-01T14:00:00Z", ""],
+  ["a series that begins", "2999-03-01T14:00:00Z", "FREQ=WEEKLY"],
+  ["a series every third year", "2025-03-01T14:00:00Z", "FREQ=YEARLY;INTERVAL=3"],
+])("deletes neither schedule nor professional with %s far ahead", async (_, startTime, recurrenceRule) => {
+  await create({ startTime, recurrenceRule, resources: [{ resourceId: "marta" }] });
+  await expect(call("DELETE", "/resources/marta")).rejects.toThrow("marcado");
+  await expect(call("DELETE", "/schedules/salas")).rejects.toThrow("marcado");
+  await call("DELETE", "/resources/sala");
 });
 
 it("lets an appointment be completed or cancelled after its professional and its schedule have gone", async () => {

@@ -1,4 +1,5 @@
 import { EventSchema, EventService, type EventJson } from "#schema/agenda/event/event_pb.js";
+import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -6,7 +7,7 @@ import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { book, cancelSeries, changeEvent, deleteEvent, freeTimes } from "./shared/bookings.ts";
+import { book, cancelSeries, changeEvent, deleteEvent, freeTimes, refusalOn } from "./shared/bookings.ts";
 import { conflictsOf, eventsBetween, getEvent, isCancelled, scheduleOf, timeOf, zoneOf } from "./shared/events.ts";
 import { openHours } from "./shared/hours.ts";
 import { withSentReminders } from "./shared/reminders.ts";
@@ -111,17 +112,15 @@ rule(method.checkAvailability, ({ scheduleId, startTime, endTime, excludeEventId
     endTime,
     resources: resourceIds.map((resourceId) => ({ resourceId })),
   });
-  const { open } = openHours(schedule, [], wallOf(from, zoneOf(schedule)).day);
-  const isOpen = open.some(([start, end]) => from >= start && to <= end);
+  const resources = resourceIds.flatMap((id) => context.records(ResourceSchema).find(id) ?? []);
+  const { open } = openHours(schedule, resources, wallOf(from, zoneOf(schedule)).day);
+  const refusal = refusalOn(schedule, startTime);
+  const isOpen = !refusal && open.some(([start, end]) => from >= start && to <= end);
   const others =
     conflicts.length === 1
       ? "Já há um compromisso neste horário."
       : `Já há ${conflicts.length} compromissos neste horário.`;
-  const message = conflicts.length
-    ? others
-    : isOpen
-      ? "Horário livre."
-      : "Fora do horário de atendimento desta agenda.";
+  const message = conflicts.length ? others : isOpen ? "Horário livre." : refusal || "Fora do horário de atendimento.";
   return { available: !conflicts.length && isOpen, conflicts, message };
 });
 

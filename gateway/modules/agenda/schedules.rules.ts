@@ -8,7 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { eventsBetween, isCancelled, type Where } from "./shared/events.ts";
+import { eventsToCome, type Where } from "./shared/events.ts";
 
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
@@ -46,12 +46,8 @@ function checkSchedule(schedule: ScheduleJson): ScheduleJson {
   return schedule;
 }
 
-const AHEAD = 366 * 86_400_000;
-
 function demandUnused(context: Context, where: Where, what: string): void {
-  const count = eventsBetween(context, Date.now(), Date.now() + AHEAD, where).filter(
-    (event) => !isCancelled(event),
-  ).length;
+  const count = eventsToCome(context, where).length;
   if (count)
     throw invalid(
       `${what} tem ${count === 1 ? "1 compromisso marcado" : `${count} compromissos marcados`}. Cancele ou mude os compromissos antes, ou deixe o cadastro inativo.`,

@@ -123,9 +123,11 @@ function pure(groups: readonly CriterionJson[][]): CriterionJson[][][] {
   return ways;
 }
 
+const isUsable = ({ field, value }: CriterionJson) => Boolean(field && value?.trim());
+
 /** Without any criterion it stands for nobody: an empty form must not write to everybody. */
 export function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJson[] {
-  const usable = criteria.filter(({ field, value }) => field && value?.trim());
+  const usable = criteria.filter(isUsable);
   if (!usable.length) return [];
   if (context.caller.user) context.demand("cadastros.pessoa.consulta");
   const found = new Map<string, PersonJson>();
@@ -172,6 +174,8 @@ export interface Audience {
   /** Each address once. */
   recipients: ContactJson[];
   leftOut: number;
+  /** With nobody to write to: what is missing. */
+  why: string;
 }
 
 export const addressOf = (channel: string, { email = "", phone = "" }: ContactJson): string =>
@@ -191,11 +195,27 @@ function byAddress(contacts: readonly ContactJson[], channel: string): Map<strin
   return found;
 }
 
+function whyNobody({ kind, criteria = [] }: SegmentJson, contacts: readonly ContactJson[], channel: string): string {
+  const isSegment = kind === "segment";
+  if (isSegment && !criteria.some(isUsable)) return "Este segmento não tem critérios: diga nele quem deve receber.";
+  if (!contacts.length)
+    return isSegment ? "Ninguém atende aos critérios deste segmento." : "Esta lista não tem contatos.";
+  const of = isSegment ? "deste segmento" : "desta lista";
+  if (!contacts.some(isActive)) return `Todos os contatos ${of} se descadastraram.`;
+  const isReachable = (contact: ContactJson) => isActive(contact) && addressOf(channel, contact);
+  if (contacts.some(isReachable)) return `Os endereços ${of} são de quem se descadastrou.`;
+  const address = channel === "email" ? "e-mail" : "telefone";
+  return contacts.every(isActive)
+    ? `Nenhum contato ${of} tem ${address}.`
+    : `Os contatos ${of} que não se descadastraram não têm ${address}.`;
+}
+
 /** Whom a campaign by this channel reaches. */
 export function audienceOf(context: Context, segment: SegmentJson, channel: string): Audience {
   const contacts = contactsOf(context, segment);
   const recipients = [...byAddress(contacts, channel).values()];
-  return { recipients, leftOut: contacts.length - recipients.length };
+  const why = recipients.length ? "" : whyNobody(segment, contacts, channel);
+  return { recipients, leftOut: contacts.length - recipients.length, why };
 }
 
 /** A sending may take days, in which people leave: by the link of a mailing, or because somebody takes them off the list. */

@@ -294,7 +294,7 @@ rule(service.simulateCreativeSend, (request, context) =>
 );
 
 rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "" }, context) => {
-  const { recipients, leftOut } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
+  const { recipients, leftOut, why } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
   const isOfficial = channel === "whatsapp" && whatsAppOf(context, integrationId) === "CHANNEL_WHATSAPP_OFFICIAL";
   const totalRefused = isOfficial
     ? recipients.filter(({ phone = "" }) => !isWindowOpen(context, integrationId, phone)).length
@@ -303,7 +303,7 @@ rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "" 
     totalRecipients: recipients.length,
     totalLeftOut: leftOut,
     totalRefused,
-    refusal: totalRefused ? OFFICIAL_REFUSAL : "",
+    refusal: totalRefused ? OFFICIAL_REFUSAL : why,
   };
 });
 

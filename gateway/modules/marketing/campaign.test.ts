@@ -414,6 +414,20 @@ it("sends thousands in turns, though the creative is thrown away, and leaves out
   expect(addresses).not.toContain("n1500@quieto.example");
 }, 30_000);
 
+it.each([
+  [{ kind: "segment", criteria: [] }, "não tem critérios"],
+  [{ kind: "list", contacts: [] }, "não tem contatos"],
+  [{ kind: "list", contacts: [{ ...mail("a", "a@x.example"), status: "unsubscribed" }] }, "se descadastraram"],
+  [{ kind: "list", contacts: [mail("a", "")] }, "Nenhum contato desta lista tem e-mail."],
+] as [SegmentJson, string][])("says why there is nobody to write to: %#", async (segment, reason) => {
+  const { id, segmentId = "" } = await make([]);
+  ana.records(SegmentSchema).update(segmentId, { name: "Natal", ...segment });
+  expect(await call("POST", "/marketing/campaigns/audience", { segmentId, channel: "email" })).toMatchObject({
+    refusal: expect.stringContaining(reason),
+  });
+  await expect(call("POST", `/marketing/campaigns/${id}/dispatch`)).rejects.toThrow(reason);
+});
+
 it("shows a contact his message, and which variables stay empty", async () => {
   const { id } = await make(eight, {}, '<p>{{nome}} de {{cidade}} {{nmoe}}</p><img alt="" src="/api/filemanager/7">');
   const preview = await call<CampaignPreviewJson>("POST", `/marketing/campaigns/${id}/preview`, { contactId: "d" });

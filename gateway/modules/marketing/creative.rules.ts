@@ -10,17 +10,15 @@ import { importDesign } from "./canva.ts";
 const service = CreativeService.method;
 
 const completed = (context: Context, { htmlContent = "", ...creative }: CreativeJson): CreativeJson =>
-  context
-    .records(CreativeSchema)
-    .update(
-      creative.id!,
-      {
-        ...creative,
-        htmlContent: cleanMail(htmlContent),
-        variables: variablesIn(`${htmlContent} ${creative.textContent ?? ""}`),
-      },
-      { version: false },
-    );
+  context.records(CreativeSchema).update(
+    creative.id!,
+    {
+      ...creative,
+      htmlContent: cleanMail(htmlContent),
+      variables: variablesIn(`${htmlContent} ${creative.textContent ?? ""}`),
+    },
+    { version: false },
+  );
 
 rule(service.create, (request, context, generic) =>
   context.transaction(() => ({ creative: completed(context, generic(request).creative!) })),

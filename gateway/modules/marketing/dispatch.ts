@@ -169,11 +169,8 @@ export async function startDispatch(context: Context, id: string, mode = "manual
   demandUnsent(asked);
   demandComplete(context, asked);
   const segment = context.records(SegmentSchema).get(asked.segmentId!);
-  const { recipients } = await findAudience(context, { segment, channel: asked.channel! });
-  if (!recipients.length)
-    throw invalid(
-      asked.channel === "email" ? "Nenhum contato desta lista tem e-mail." : "Nenhum contato desta lista tem telefone.",
-    );
+  const { recipients, why } = await findAudience(context, { segment, channel: asked.channel! });
+  if (!recipients.length) throw invalid(why, "segmentId");
   const total = recipients.length;
   const isDone = context.transaction(() => {
     const campaign = campaigns.get(id);

@@ -29,7 +29,7 @@ import {
   zoneOf,
   zonesOf,
 } from "./events.ts";
-import { openHours, without, type Stretch } from "./hours.ts";
+import { closingHoliday, openHours, without, type Stretch } from "./hours.ts";
 import { dayId, endOfSeries, readRule, shiftedDays } from "./series.ts";
 
 const MINUTE = 60_000;
@@ -146,9 +146,19 @@ function prepared(context: Context, event: EventJson, before?: EventJson): Event
   };
 }
 
-function refusePast(context: Context, event: EventJson): void {
+/** Why the schedule takes nobody then. A series is asked about its first day. */
+export function refusalOn(schedule: ScheduleJson, startTime = ""): string {
+  if (!schedule.active) return "Esta agenda está inativa.";
+  const holiday = closingHoliday(schedule, wallOf(startTime, zoneOf(schedule)).day);
+  return holiday && `Esta agenda não atende no feriado: ${holiday}.`;
+}
+
+function refuseClosed(context: Context, event: EventJson): void {
+  const schedule = scheduleOf(context, event.scheduleId);
+  const reason = refusalOn(schedule, event.startTime);
+  if (reason) throw invalid(reason, schedule.active ? "startTime" : "scheduleId");
   const isPast = timeOf(event.startTime) < Date.now() - MINUTE;
-  if (isPast && scheduleOf(context, event.scheduleId).config?.blockPastBookings)
+  if (isPast && schedule.config?.blockPastBookings)
     throw invalid("Esta agenda não aceita horários que já passaram.", "startTime");
 }
 
@@ -175,7 +185,7 @@ export function book(context: Context, sent: EventJson, { ignoreConflicts, onlyF
       originalStart: undefined,
       changedDays: [],
     });
-    refusePast(context, event);
+    refuseClosed(context, event);
     if (onlyFree) demandFree(context, event);
     const conflicts = ignoreConflicts && !onlyFree ? [] : conflictsOf(context, event);
     if (conflicts.length) return { conflicts };
@@ -226,7 +236,8 @@ export function changeEvent(
       before,
     );
     const isMoved = !sameTimes(before, after);
-    if (isMoved && timeOf(before.startTime) !== timeOf(after.startTime)) refusePast(context, after);
+    const isElsewhere = timeOf(before.startTime) !== timeOf(after.startTime) || before.scheduleId !== after.scheduleId;
+    if (isElsewhere && !isCancelled(after)) refuseClosed(context, after);
     // Who only mends a title is not asked again about what he had accepted.
     const isAsked =
       isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));

@@ -65,6 +65,25 @@ export function eventsBetween(context: Context, from: number, to: number, where:
   );
 }
 
+/** What is still to come, however far away; of each series, the days of one round of its rule. */
+export function eventsToCome(context: Context, where: Where): EventJson[] {
+  const now = Date.now();
+  const zone = zonesOf(context);
+  const single = events(context).list({
+    conditions: [{ fieldName: "endTime", operator: "GT", value: new Date(now).toISOString() }],
+  });
+  const series = events(context).list({ conditions: [{ fieldName: "seriesScheduleId", operator: "NOT_NULL" }] });
+  const days = series.flatMap((event) => {
+    if (!isThere(event, where)) return [];
+    const from = Math.max(now, timeOf(event.startTime));
+    const round = YEAR * Number(/INTERVAL=(\d{1,2})/.exec(event.recurrenceRule ?? "")?.[1] ?? 1);
+    return daysBetween(event, from, from + round, zone(event.scheduleId));
+  });
+  return [...single.filter((event) => !event.recurrenceRule && isThere(event, where)), ...days].filter(
+    (event) => !isCancelled(event),
+  );
+}
+
 /** A stored event, or the day of a series that its id names. */
 export function getEvent(context: Context, id = ""): EventJson {
   const stored = events(context).find(id);
@@ -123,8 +142,7 @@ export function takenBetween(
   return found.filter(
     (event) =>
       !isCancelled(event) &&
-      event.id !== except &&
-      event.seriesId !== (except ?? "-") &&
+      (!except || (event.id !== except && event.seriesId !== except)) &&
       ((!isShared && event.scheduleId === scheduleId) || resourceIdsOf(event).some((id) => resourceIds.includes(id))),
   );
 }

@@ -85,10 +85,17 @@ function openingOf({ availability = [], exceptions = [] }: Week, day: string, zo
   return { open, reason };
 }
 
+const holidayOf = ({ config }: ScheduleJson, day: string): string | undefined =>
+  config?.closedOnNationalHolidays ? nationalHoliday(day) : undefined;
+
+/** The holiday on which the schedule takes nothing; one with extra hours takes what fits into them. */
+export const closingHoliday = (schedule: ScheduleJson, day: string): string =>
+  openHours(schedule, [], day).open.length ? "" : (holidayOf(schedule, day) ?? "");
+
 /** The hours of the schedule, and within them those that each resource has of its own. */
 export function openHours(schedule: ScheduleJson, resources: readonly ResourceJson[], day: string): Opening {
-  const { timezone: zone = "", closedOnNationalHolidays } = schedule.config ?? {};
-  const holiday = closedOnNationalHolidays ? nationalHoliday(day) : undefined;
+  const { timezone: zone = "" } = schedule.config ?? {};
+  const holiday = holidayOf(schedule, day);
   let result = openingOf(schedule, day, zone, holiday);
   for (const resource of resources) {
     const hasHours = resource.availability?.some(({ active }) => active);

@@ -1,9 +1,12 @@
 import { ref, shallowRef } from "vue";
 import type { ConflictPeriodJson } from "#schema/agenda/event/event_pb.js";
-import { $showMessage } from "@/core/dialogs";
+import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
+import { nationalHoliday } from "@/core/brazil/holidays";
+import { $confirm, $showMessage } from "@/core/dialogs";
 import { getErrorMessage, messageListOf } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { type Evento, EventoService } from "../shared/EventoService";
+import { wallOf } from "../shared/zones";
 import { isMoveOnly } from "./eventForm";
 
 export interface PendingChange {
@@ -14,13 +17,15 @@ export interface PendingChange {
 }
 
 interface Follower {
+  /** Those on which events are booked. */
+  schedules: () => readonly ScheduleJson[];
   created: (evento: Evento) => void;
   updated: (evento: Evento) => void;
   reload: () => unknown;
 }
 
 /** Books and changes events. What collides with others waits for the user's decision, and nothing is stored until then. */
-export function useScheduler({ created, updated, reload }: Follower) {
+export function useScheduler({ schedules, created, updated, reload }: Follower) {
   const service = new EventoService();
   const keys = new OnceKeys();
   const pending = shallowRef<PendingChange>();
@@ -38,11 +43,35 @@ export function useScheduler({ created, updated, reload }: Follower) {
     return service.updateEvento(evento, { ignoreConflicts, stored });
   }
 
+  /** What lies outside the opening hours is the user's decision; where nobody may book at all, the server refuses. */
+  async function isWanted({ type, evento, stored }: PendingChange): Promise<boolean> {
+    const { id, scheduleId, startTime, endTime, allDay, resources = [] } = evento;
+    const isMoved = type !== "update" || startTime !== stored?.startTime || endTime !== stored?.endTime;
+    const { active, config } = schedules().find((schedule) => schedule.id === scheduleId) ?? {};
+    if (!isMoved || allDay || !active || !startTime || !endTime) return true;
+    if (config?.closedOnNationalHolidays && nationalHoliday(wallOf(startTime, config.timezone).day)) return true;
+    const resourceIds = resources.map(({ resourceId = "" }) => resourceId);
+    const answer = await service
+      .checkAvailability({ scheduleId, startTime, endTime, excludeEventId: id, resourceIds })
+      .catch(() => undefined);
+    if (!answer || answer.available || answer.conflicts?.length) return true;
+    const question = `${answer.message} Salvar assim mesmo?`;
+    return (
+      (await $confirm(question, {
+        title: "Salvar compromisso",
+        type: "warning",
+        confirmButtonText: "Salvar",
+        cancelButtonText: "Voltar",
+      }).catch(() => "")) === "confirm"
+    );
+  }
+
   /** The stored event; nothing when it failed, or while it collides. */
   async function change(wanted: PendingChange, ignoreConflicts = false): Promise<Evento | undefined> {
     if (isBusy.value) return undefined;
     isBusy.value = true;
     try {
+      if (!ignoreConflicts && !(await isWanted(wanted))) return undefined;
       const { evento, conflicts: found } = await send(wanted, ignoreConflicts);
       if (found.length || !evento) {
         pending.value = wanted;

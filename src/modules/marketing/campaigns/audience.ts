@@ -31,6 +31,6 @@ export async function reachOf(
   return {
     total,
     text: `${countText(total, "destinatário", "destinatários")}.${left}`,
-    warning: totalRefused ? `${countText(totalRefused, "não receberá", "não receberão")}. ${refusal}` : "",
+    warning: totalRefused ? `${countText(totalRefused, "não receberá", "não receberão")}. ${refusal}` : refusal,
   };
 }
