@@ -127,6 +127,18 @@ it("lets no stage go while deals stand in it, and gives them its new name", asyn
   expect((await call("GET", `/crm/deals/${id}`)).deal.dealData!.stageName).toBe("Primeiro contato");
 });
 
+it("takes a funnel without stages, and gives those without a name the one that the form shows", async () => {
+  const make = async (pipeline: PipelineJson) =>
+    (await call<{ pipeline: PipelineJson }>("POST", "/crm/pipelines", { pipeline })).pipeline;
+  expect((await make({ name: "A vazio" })).stages ?? []).toEqual([]);
+  expect(await make({ name: "Dois", stages: [{ name: "Contato" }, { name: " " }], lossReasons: [{}] })).toMatchObject({
+    stages: [{ name: "Contato" }, { name: "Etapa 2" }],
+    lossReasons: [{ name: "Motivo 1" }],
+  });
+  // New deals go where there is a stage for them.
+  expect((await create("Loja nova")).dealData).toMatchObject({ pipelineName: expect.not.stringContaining("vazio") });
+});
+
 it("lists what is still to do first, with the customer of its deal", async () => {
   const { id: dealId } = await create("Bar", { personId: "bia", personName: "Bia" });
   const add = (activity: ActivityJson) => call("POST", "/crm/activities", { activity: { dealId, ...activity } });

@@ -10,20 +10,18 @@ import { rule } from "../../core/rules.ts";
 import { DEAL, messages } from "./shared/deals.ts";
 import { pipelines } from "./shared/pipelines.ts";
 
+/** Whoever gives no name keeps the one that the form shows. */
 function prepared(pipeline: PipelineJson): PipelineJson {
-  const stages = (pipeline.stages ?? []).map((stage) => ({
+  const stages = (pipeline.stages ?? []).map((stage, place) => ({
     ...stage,
     id: stage.id && !/^local/.test(stage.id) ? stage.id : newId(),
-    name: stage.name?.trim(),
+    name: stage.name?.trim() || `Etapa ${place + 1}`,
   }));
-  const lossReasons = (pipeline.lossReasons ?? []).map((reason) => ({
+  const lossReasons = (pipeline.lossReasons ?? []).map((reason, place) => ({
     ...reason,
     id: reason.id || newId(),
-    name: reason.name?.trim(),
+    name: reason.name?.trim() || `Motivo ${place + 1}`,
   }));
-  if (!stages.length) throw invalid("Um funil precisa de ao menos uma etapa.", "stages");
-  if (stages.some(({ name }) => !name)) throw invalid("Dê um nome a cada etapa.", "stages");
-  if (lossReasons.some(({ name }) => !name)) throw invalid("Dê um nome a cada motivo de perda.", "lossReasons");
   for (const [list, field, what] of [
     [stages, "stages", "etapas"],
     [lossReasons, "lossReasons", "motivos"],

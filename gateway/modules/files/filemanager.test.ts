@@ -1,14 +1,17 @@
 import "../../core/zone.ts";
-import { mkdtempSync, rmSync } from "node:fs";
+import { globSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe, expect, it, vi } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { Content } from "../../core/content.ts";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
+import { findRegister } from "../../core/schema.ts";
+import "../messages/message.rules.ts";
 import "./filemanager.rules.ts";
 import "./ownerFiles.rules.ts";
 
@@ -128,4 +131,29 @@ describe("who sees which file", () => {
     const remove = { fileIds: [record.files[0]!.id, "gone"], paths: [record.files[1]!.path] };
     expect(await call("POST", `${at}/remove`, remove)).toMatchObject({ record: { files: [] } });
   });
+});
+
+it("takes files for every register that a page names", async () => {
+  const pages = globSync("src/**/*.vue").map((file) => readFileSync(file, "utf8"));
+  const named = new Set(
+    pages.flatMap((page) => [...page.matchAll(/\sparent-resource="([^"]+)"/g)].map(([, name]) => name!)),
+  );
+  expect(named.size).toBeGreaterThan(2);
+  for (const name of named) {
+    expect([name, findRegister(name)?.names]).toEqual([name, expect.arrayContaining([name])]);
+    for (const end of ["files", "files/remove"]) expect(findRoute("POST", `/${name}/1/${end}`)).toBeDefined();
+  }
+});
+
+it("keeps the files of a deal, and none of another message under its address", async () => {
+  const [deal, letter] = (["MESSAGE_TYPE_DEAL", "MESSAGE_TYPE_MESSAGE"] as const).map((type) =>
+    clerk.records(MessageSchema).create({ type, title: "Loja nova" }),
+  );
+  const files = [{ fileName: "planta.txt", contentType: "text/plain", base64Content: "YQ==" }];
+  type Answer = { record: { files: FileJson[] } };
+  const { record } = await call<Answer>("POST", `/crm/deals/${deal!.id}/files`, { files });
+  expect(record.files).toMatchObject([{ name: "planta.txt", ownerId: deal!.id }]);
+  await expect(call("POST", `/crm/deals/${letter!.id}/files`, { files })).rejects.toThrow("não existe mais");
+  const fileIds = [record.files[0]!.id];
+  expect((await call<Answer>("POST", `/crm/deals/${deal!.id}/files/remove`, { fileIds })).record.files).toEqual([]);
 });

@@ -7,7 +7,7 @@ import { path } from "../../core/rules.ts";
 import { addOwnerFiles, demandOpenFiles, filesOf, findOwner, mayUse, removeOwnerFiles } from "./shared/ownerFiles.ts";
 
 function open(context: Context, body: JsonObject) {
-  const [resource, id] = [String(body.resource), String(body.id)];
+  const [resource, id] = [[body.area, body.resource].filter(Boolean).join("/"), String(body.id)];
   const { register } = findOwner(context, resource, id);
   if (!mayUse(context, resource, "altera")) throw forbidden();
   demandOpenFiles(context, { resource, id });
@@ -19,14 +19,17 @@ const answer = (context: Context, id: string): JsonObject => ({
   record: { id, files: filesOf(context, id) as JsonObject[] },
 });
 
-path("POST", "/{resource}/{id}/files", (body, context) => {
-  const owner = open(context, body);
-  addOwnerFiles(context, owner, (body.files ?? []) as FileJson[], body.skipUpload === true);
-  return answer(context, owner.id);
-});
+// Some registers have an address of two parts, such as "crm/deals".
+for (const address of ["/{resource}/{id}", "/{area}/{resource}/{id}"]) {
+  path("POST", `${address}/files`, (body, context) => {
+    const owner = open(context, body);
+    addOwnerFiles(context, owner, (body.files ?? []) as FileJson[], body.skipUpload === true);
+    return answer(context, owner.id);
+  });
 
-path("POST", "/{resource}/{id}/files/remove", (body, context) => {
-  const owner = open(context, body);
-  removeOwnerFiles(context, owner, { fileIds: body.fileIds as string[], paths: body.paths as string[] });
-  return answer(context, owner.id);
-});
+  path("POST", `${address}/files/remove`, (body, context) => {
+    const owner = open(context, body);
+    removeOwnerFiles(context, owner, { fileIds: body.fileIds as string[], paths: body.paths as string[] });
+    return answer(context, owner.id);
+  });
+}

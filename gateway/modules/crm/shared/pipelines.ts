@@ -4,9 +4,15 @@ import { invalid } from "../../../core/errors.ts";
 
 export const pipelines = (context: Context) => context.records(PipelineSchema);
 
+/** The first one that can take a deal. */
+function usualPipeline(context: Context): PipelineJson | undefined {
+  const all = pipelines(context).list();
+  return all.find(({ stages }) => stages?.length) ?? all[0];
+}
+
 /** The funnel and the stage in which a deal stands: the one asked for, else the funnel's first. */
 export function placeOf(context: Context, pipelineId = "", stageId = ""): { pipeline: PipelineJson; stage: StageJson } {
-  const pipeline = pipelineId ? pipelines(context).find(pipelineId) : pipelines(context).first();
+  const pipeline = pipelineId ? pipelines(context).find(pipelineId) : usualPipeline(context);
   if (!pipeline)
     throw invalid(
       pipelineId ? "O funil escolhido não existe mais." : "Crie um funil antes da primeira oportunidade.",

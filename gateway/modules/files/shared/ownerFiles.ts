@@ -2,7 +2,7 @@
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
-import { mayReach } from "../../../core/guards.ts";
+import { mayReach, reachable } from "../../../core/guards.ts";
 import { findRegister } from "../../../core/schema.ts";
 import { copyFile, removeFile, storeFile } from "./contents.ts";
 
@@ -82,7 +82,9 @@ export function removeOwnerFiles(
 /** The register and the record behind a path of files. */
 export function findOwner(context: Context, resource: string, id: string) {
   const register = findRegister(resource);
-  const record = register && context.records(register.record).find(id);
+  // One record may stand in several registers: a deal is a message, and not every message is a deal.
+  const record =
+    register && context.records(register.record).first({ ids: [id], ...reachable(context, register, "consulta") });
   if (!register || !record) throw notFound("O registro destes arquivos não existe mais.");
   return { register, record: record as Record<string, unknown> };
 }
