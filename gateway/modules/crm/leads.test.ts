@@ -140,6 +140,19 @@ it("saves companies as leads, names those that fail, and makes nothing twice", a
   expect(deals()).toHaveLength(3);
 });
 
+it("keeps everybody whose contact was revealed, once", async () => {
+  const { prospects } = await call<{ prospects: ProspectJson[] }>("POST", "/prospects/search", { porte: "EPP" });
+  const [row] = prospects;
+  const isadora = { name: "Isadora Matos", email: "isadora@x.example", phone: "31988887777" };
+  const save = (revealed: object[]) =>
+    call("POST", "/prospects/leads", { prospects: [{ ...row, people: [{ name: "Ana" }, ...revealed] }] });
+  await save([isadora]);
+  const hugo = { name: "Hugo Leal", email: "hugo@x.example" };
+  await save([isadora, hugo]);
+  await save([hugo]);
+  expect(people()).toMatchObject([{ contacts: [isadora, hugo] }]);
+});
+
 it("reveals contacts of two people in three, once the source is connected", async () => {
   const { prospects } = await call<{ prospects: ProspectJson[] }>("POST", "/prospects/search", { porte: "EPP" });
   const reveal = ({ name, companyName }: ProspectJson) =>

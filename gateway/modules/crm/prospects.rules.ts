@@ -205,11 +205,11 @@ rule(
       dealsCreatedCount: 0,
       errors: [] as { id?: string; name?: string; message: string }[],
     };
-    for (const { id, name = "", companyName, cnpj, email, phone, cnaeDescription, city, state } of prospects) {
+    for (const { id, name = "", companyName, cnpj, email, phone, cnaeDescription, city, state, people } of prospects) {
       try {
         context.transaction(() => {
           const notes = [cnaeDescription, city && `${city}/${state}`].filter(Boolean).join(" · ");
-          const lead = { name, companyName, document: cnpj, email, phone, notes };
+          const lead = { name, companyName, document: cnpj, email, phone, notes, people };
           const { person, isNew } = takeLead(context, lead, { mayAdd: true });
           const hasDeal =
             createDeal &&

@@ -23,7 +23,7 @@ const plain = (name: string) =>
     .toLowerCase();
 
 /** "full_name" and "Nome completo" say the same. */
-const names: Record<keyof Omit<PostedLead, "notes">, string[]> = {
+const names: Record<keyof Omit<PostedLead, "notes" | "people">, string[]> = {
   id: ["leadid", "leadgenid", "id", "eventid"],
   name: ["name", "fullname", "nome", "nomecompleto", "firstname", "contactname"],
   companyName: ["company", "companyname", "empresa", "razaosocial", "nomeempresa"],

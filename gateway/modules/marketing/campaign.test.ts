@@ -319,7 +319,10 @@ it("waits for an account that is offline, says so, and tells of no message that 
   expect(await read(id)).toMatchObject({ ...offline, totalSent: 1, totalFailed: 0 });
   expect((await states()).filter((state) => state === "PENDING")).toHaveLength(5);
   accounts.update("zap", { ...accounts.get("zap"), status: "INTEGRATION_STATUS_CONNECTED" });
-  for (let step = 0; step < 5; step++) (later(1), await read(id));
+  for (let step = 0; step < 5; step++) {
+    later(1);
+    await read(id);
+  }
   expect(await read(id)).toMatchObject({
     status: "CAMPAIGN_STATUS_PAUSED",
     totalSent: 5,

@@ -1,5 +1,5 @@
 /** Leads are people with the role "lead", known by their document, e-mail or phone. */
-import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
 import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
@@ -15,6 +15,33 @@ export interface Lead {
   email?: string;
   phone?: string;
   notes?: string;
+  /** Others who are reached there; the staff alone adds them. */
+  people?: readonly Reached[];
+}
+
+interface Reached {
+  name?: string;
+  email?: string;
+  phone?: string;
+}
+
+const contactOf = ({ name = "", email = "", phone = "" }: Reached): ContactJson => ({
+  id: newId(),
+  name: name.trim().slice(0, 120),
+  email: isEmailAddress(email.trim()) ? email.trim() : "",
+  phone: isPhoneNumber(phone) ? phoneDigits(phone) : "",
+});
+
+/** With those of the others whom no contact names yet. */
+function withPeople(contacts: readonly ContactJson[], people: readonly Reached[] = []): ContactJson[] {
+  const result = [...contacts];
+  for (const contact of people.map(contactOf)) {
+    const isSame = (known: ContactJson) =>
+      (contact.email && known.email?.trim().toLowerCase() === contact.email.toLowerCase()) ||
+      (contact.phone && phoneDigits(known.phone) === contact.phone);
+    if ((contact.email || contact.phone) && !result.some(isSame)) result.push(contact);
+  }
+  return result;
 }
 
 function knownPerson(context: Context, { document = "", email = "", phone = "" }: Lead): PersonJson | undefined {
@@ -63,14 +90,14 @@ export function takeLead(context: Context, lead: Lead, { mayAdd = false } = {}):
     const { contacts = [] } = known;
     const has = (member: "email" | "phone") => contacts.some((contact) => contact[member]);
     const isMore = (email && !has("email")) || (phone && !has("phone"));
-    if (!isMore || !mayAdd) {
+    if (!mayAdd || (!isMore && withPeople(contacts, lead.people).length === contacts.length)) {
       const isKnown = (address: string) =>
         contacts.some((one) => one.email?.trim().toLowerCase() === address || phoneDigits(one.phone) === address);
       const untold = [email.toLowerCase(), phone].filter((address) => address && !isKnown(address)).join(", ");
       return { person: known, isNew: false, untold };
     }
-    const contact = { id: newId(), name: lead.name.trim().slice(0, 120), email, phone };
-    const person = people.update(known.id!, { ...known, contacts: [...contacts, contact] });
+    const more = withPeople(isMore ? [...contacts, contactOf(lead)] : contacts, lead.people);
+    const person = people.update(known.id!, { ...known, contacts: more });
     return { person, isNew: false, untold: "" };
   }
   const person = people.create({
@@ -79,7 +106,7 @@ export function takeLead(context: Context, lead: Lead, { mayAdd = false } = {}):
     status: "PERSON_STATUS_ACTIVE",
     tags: joinTags(["lead"], []),
     obs: lead.notes?.slice(0, 1000),
-    contacts: email || phone ? [{ id: newId(), name: lead.name.trim().slice(0, 120), email, phone }] : [],
+    contacts: withPeople(email || phone ? [contactOf(lead)] : [], mayAdd ? lead.people : []),
   });
   return { person, isNew: true, untold: "" };
 }

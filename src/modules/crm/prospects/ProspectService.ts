@@ -1,5 +1,5 @@
 import { ProspectService as calls } from "#schema/crm_prospect/crm_prospect_calls.js";
-import type { ProspectJson, SaveAsLeadsResponseJson } from "#schema/crm_prospect/crm_prospect_pb.js";
+import type { PersonJson, ProspectJson, SaveAsLeadsResponseJson } from "#schema/crm_prospect/crm_prospect_pb.js";
 import type { PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import { hasErrorCode } from "@/core/services/errors";
@@ -48,6 +48,16 @@ export class ProspectService extends BaseService {
     if (run !== this.lastSearch) return;
     this.results = prospects;
     this.total = total;
+  }
+
+  /** What the source tells of somebody stands in the row and among the company's people: nobody pays for him twice. */
+  async reveal(row: ProspectRow, { name = "" }: PersonJson): Promise<boolean> {
+    const { person } = await this.revealPerson(name, row.tradeName || row.companyName || "", row.domain);
+    if (!person?.email && !person?.phone) return false;
+    const known = row.people?.filter((one) => one.name === name) ?? [];
+    for (const one of row.name === name ? [row, ...known] : known)
+      Object.assign(one, { email: person.email || one.email, phone: person.phone || one.phone });
+    return true;
   }
 
   revealPerson(name: string, companyName: string, companyDomain?: string) {

@@ -17,7 +17,7 @@ const addressOf = (value: string): string =>
       const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
       return code < 0x110000 ? String.fromCodePoint(code) : "";
     })
-    // eslint-disable-next-line no-control-regex -- browsers pass over them
+    // Browsers pass over them.
     .replace(/[\u0000-\u0020\u007f-\u00a0]/g, "")
     .toLowerCase();
 const RUNS = /^(?:javascript|vbscript|data:(?!image\/(?:png|jpe?g|gif|webp)))/;
