@@ -19,7 +19,15 @@ import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { inStage } from "../orders/shared/stages.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
-import { configOf, shipments, shipmentsOf, storeShipment, trackingEvent, withDeliveryStep } from "./shipments.ts";
+import {
+  backFromRoad,
+  configOf,
+  shipments,
+  shipmentsOf,
+  storeShipment,
+  trackingEvent,
+  withDeliveryStep,
+} from "./shipments.ts";
 
 const method = ShipmentService.method;
 
@@ -165,7 +173,11 @@ function markOrder(
     if (reached) return staged({ code: "ENTREGUE" }) ?? { ...next, dataHoraEntrega: at };
     if (!wasReached) return next;
     const { dataHoraEntrega: _time, ...undone } = next;
-    return (own.stageBefore && staged({ id: own.stageBefore })) || undone;
+    const onRoad = (own.stageBefore && staged({ id: own.stageBefore })) || undone;
+    // What the office corrects after the trip is back in the house.
+    return shipment.dispatchStatus === "COMPLETED"
+      ? backFromRoad(context, onRoad, shipment, own.stageBeforeDeparture)
+      : onRoad;
   };
   changeOrder(context, order.id!, move, { right: null });
   return reached ? (order.acompanhamento?.id ?? "") : "";

@@ -1,11 +1,13 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { InvoiceOrdersResponseJson, ShipmentJson, TrackByCodeResponseJson } from "#schema/shipment/shipment_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 import { orders } from "../orders/shared/orders.ts";
 
 let shop: TestCompanies;
@@ -109,6 +111,23 @@ it("delivers once, brings back what failed, and shows the customer each step wit
   expect(tracked.events?.map(({ status }) => status).toSorted()).toEqual(["DELIVERED", "OUT_FOR_DELIVERY", "PENDING"]);
   expect(JSON.stringify(tracked)).not.toMatch(/Rita|Luís|Recife/);
   expect(await outcome(shop.call(ana, "GET", "/public/rastreio/adivinhado"))).toContain("NOT_FOUND");
+});
+
+it("moves orders to the road and back in their stages, and a confirmed receipt to its end", async () => {
+  for (const pipeline of defaultPipelines) ana.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
+  const [good, bad] = [await sell(1), await sell(1)];
+  const stages = () => [good, bad].map(({ id }) => orders(ana).get(id!).acompanhamento?.name);
+  const start = stages()[0];
+  const { id } = await truck();
+  await load(id, good, 1);
+  await load(id, bad, 1);
+  await leave(id);
+  expect(stages()).toEqual(["Em rota", "Em rota"]);
+  await post(`/shipments/${id}/delivery`, { orderId: good.id, newStatus: "DELIVERED", recipientName: "Rita" });
+  await post(`/shipments/${id}/complete`);
+  expect(stages()).toEqual(["Entregue", start]);
+  await post(`/pedidos/${bad.id}/confirma-recebimento`);
+  expect(stages()).toEqual(["Entregue", "Entregue"]);
 });
 
 it("refuses what an old screen says against the entry of somebody else", async () => {

@@ -20,8 +20,10 @@ import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
 import {
+  backFromRoad,
   configOf,
   factsOf,
+  intoRoad,
   shipments,
   shipmentsOf,
   storeShipment,
@@ -344,20 +346,31 @@ function expectedFor(context: Context, { city = "" }: ShipmentOrderJson, from: n
   return after ? new Date(from + after).toISOString() : undefined;
 }
 
-/** The orders tell it too; one that was cancelled meanwhile has nothing to tell. */
+/**
+ * The orders tell it too, in their stage as well; one that was cancelled meanwhile has nothing to tell. Answers where those
+ * stood that have moved.
+ */
 function noteStep(
   context: Context,
   shipment: ShipmentJson,
   loaded: readonly ShipmentOrderJson[],
   status: "OUT_FOR_DELIVERY" | "RETURNED",
   at: string,
-): void {
-  for (const { orderId = "" } of loaded) {
+): Map<string, string> {
+  const before = new Map<string, string>();
+  for (const { orderId = "", stageBeforeDeparture } of loaded) {
     if (!orders(context).find(orderId)) continue;
-    changeOrder(context, orderId, (order) => (isVoid(order) ? order : withDeliveryStep(order, shipment, status, at)), {
-      right: null,
-    });
+    const step = (order: PedidoJson): PedidoJson => {
+      if (isVoid(order)) return order;
+      const noted = withDeliveryStep(order, shipment, status, at);
+      if (status === "RETURNED") return backFromRoad(context, noted, shipment, stageBeforeDeparture);
+      const moved = intoRoad(context, noted);
+      if (moved !== noted) before.set(orderId, order.acompanhamento?.id ?? "");
+      return moved;
+    };
+    changeOrder(context, orderId, step, { right: null });
   }
+  return before;
 }
 
 rule(method.startTransit, async ({ id = "" }, context) => {
@@ -372,10 +385,11 @@ rule(method.startTransit, async ({ id = "" }, context) => {
       demandReady(context, shipment);
       const now = Date.now();
       const dispatchedAt = new Date(now).toISOString();
-      noteStep(context, shipment, shipment.orders!, "OUT_FOR_DELIVERY", dispatchedAt);
+      const before = noteStep(context, shipment, shipment.orders!, "OUT_FOR_DELIVERY", dispatchedAt);
       const loaded = shipment.orders!.map((order): ShipmentOrderJson => {
         const next: ShipmentOrderJson = {
           ...order,
+          stageBeforeDeparture: before.get(order.orderId!),
           deliveryStatus: "OUT_FOR_DELIVERY",
           expectedDelivery: expectedFor(context, order, now),
           events: [...(order.events ?? []), trackingEvent("OUT_FOR_DELIVERY", dispatchedAt)],

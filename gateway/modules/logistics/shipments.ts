@@ -10,6 +10,8 @@ import {
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
 import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { inStage, movedOn } from "../orders/shared/stages.ts";
 
 export const shipments = (context: Context) => context.records(ShipmentSchema);
 const links = (context: Context) => context.records(ShipmentLinkSchema);
@@ -86,3 +88,25 @@ export const withDeliveryStep = (
     ],
   },
 });
+
+const ON_ROAD = "EM_ROTA";
+export const intoRoad = (context: Context, order: PedidoJson): PedidoJson => movedOn(context, order, ON_ROAD);
+
+/** Undelivered, it stands again where it stood, unless somebody has moved it since or another truck is on its way with the rest. */
+export function backFromRoad(context: Context, order: PedidoJson, { id }: ShipmentJson, stage = ""): PedidoJson {
+  const isOnOther = () =>
+    shipmentsOf(context, [order.id!]).some(
+      (other) =>
+        other.id !== id &&
+        other.dispatchStatus === "IN_TRANSIT" &&
+        other.orders?.some((one) => one.orderId === order.id && one.deliveryStatus === "OUT_FOR_DELIVERY"),
+    );
+  if (!stage || order.acompanhamento?.code !== ON_ROAD || isOnOther()) return order;
+  try {
+    return inStage(context, order, { id: stage });
+  } catch (error) {
+    // The stage is gone.
+    if (error instanceof Refusal) return order;
+    throw error;
+  }
+}

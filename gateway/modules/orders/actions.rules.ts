@@ -14,6 +14,7 @@ import { copyOf, newDocument, opened } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
+import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
 
 rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => ({
@@ -189,17 +190,8 @@ rule(PedidoService.method.setFileApproval, ({ id = "", fileId = "", status, note
 
 rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
   const jaConfirmado = Boolean(readOrder(context, id, "altera").confirmationReceipt?.dateTime);
-  const pedido = changeOrder(context, id, (order) => {
-    if (order.confirmationReceipt?.dateTime) return order;
-    const { id: userId, name: userName } = context.user;
-    const confirmed = { ...order, confirmationReceipt: { dateTime: new Date().toISOString(), userId, userName } };
-    return withEvent(
-      context,
-      confirmed,
-      "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED",
-      `Recebimento confirmado por ${userName}`,
-    );
-  });
+  const { id: userId, name: userName } = context.user;
+  const pedido = changeOrder(context, id, (order) => withReceipt(context, order, { userId, userName }));
   return { pedido, jaConfirmado };
 });
 

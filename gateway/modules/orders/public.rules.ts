@@ -32,6 +32,7 @@ import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
 import { changeOrder, withEvent } from "./shared/orders.ts";
+import { withReceipt } from "./shared/receipt.ts";
 import { joinSales } from "./shared/joining.ts";
 import { sellerOf } from "./seller.ts";
 import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
@@ -398,18 +399,8 @@ rule(PublicPedidoService.method.confirmReceipt, ({ orgId, id = "", confirmerName
     id,
     (stored) => {
       jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
-      if (jaConfirmado) return stored;
-      const confirmationReceipt = {
-        dateTime: new Date().toISOString(),
-        userName,
-        url: publicAddress(`/recebimento/${context.orgId}/${id}`),
-      };
-      return withEvent(
-        context,
-        { ...stored, confirmationReceipt },
-        "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED",
-        `Recebimento confirmado por ${userName}, pelo link`,
-      );
+      const url = publicAddress(`/recebimento/${context.orgId}/${id}`);
+      return withReceipt(context, stored, { userName, url }, ", pelo link");
     },
     { right: null },
   );

@@ -9,7 +9,8 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { withReceipt } from "../orders/shared/receipt.ts";
 import { withCheckout } from "../titles/shared/payPage.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { sellerOf } from "./sellers.ts";
@@ -88,14 +89,7 @@ rule(PortalService.method.confirmReceipt, ({ id }, context) => {
     id!,
     (stored) => {
       jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
-      if (jaConfirmado) return stored;
-      const receipt = { dateTime: new Date().toISOString(), userName, url: publicAddress("/portal/pedidos") };
-      return withEvent(
-        context,
-        { ...stored, confirmationReceipt: receipt },
-        "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED",
-        `Recebimento confirmado por ${userName}, pelo portal`,
-      );
+      return withReceipt(context, stored, { userName, url: publicAddress("/portal/pedidos") }, ", pelo portal");
     },
     { right: null },
   );

@@ -1,5 +1,4 @@
 /** Sales that wait for production: who still lacks what, and what their pipelines are told. */
-import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type {
@@ -15,7 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
-import { inStage } from "../orders/shared/stages.ts";
+import { movedOn } from "../orders/shared/stages.ts";
 import { linkedOrderIds, saleKey } from "./links.ts";
 import { productionOrders, storeProductionOrder } from "./orders.ts";
 
@@ -151,7 +150,6 @@ export function followMerge(context: Context, sources: readonly PedidoJson[], me
 
 /** Moves the sales of an order to "in production" or "made", forwards only, where their pipeline has such a stage. */
 export function moveSales(context: Context, order: ProductionOrderJson): void {
-  const pipelines = context.records(AcompanhamentoSchema).list();
   for (const id of new Set(order.demands?.map(({ saleOrderId }) => saleOrderId!))) {
     const sale = context.records(PedidoSchema).find(id);
     if (!sale || !isWaiting(sale)) continue;
@@ -159,11 +157,6 @@ export function moveSales(context: Context, order: ProductionOrderJson): void {
       .filter(({ status }) => status !== CANCELLED)
       .flatMap((one) => one.demands?.filter(({ saleOrderId }) => saleOrderId === id) ?? []);
     const code = demands.every((demand) => openQuantity(demand) === 0) ? "PRODUZIDO" : "EM_PRODUCAO";
-    const { etapas = [] } =
-      pipelines.find((pipeline) => pipeline.etapas?.some((stage) => stage.id === sale.acompanhamento?.id)) ?? {};
-    const target = etapas.findIndex((stage) => stage.active && stage.code === code);
-    if (target > etapas.findIndex((stage) => stage.id === sale.acompanhamento?.id)) {
-      changeOrder(context, id, (stored) => inStage(context, stored, { id: etapas[target].id }), { right: null });
-    }
+    changeOrder(context, id, (stored) => movedOn(context, stored, code), { right: null });
   }
 }

@@ -8,7 +8,7 @@ import type { OrderAcompanhamentoJson, PedidoJson } from "#schema/pedido/pedido_
 import type { EtapaPublicaJson } from "#schema/pedido/public_pb.js";
 import { documentType, pipelineTypeOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
-import { notFound } from "../../../core/errors.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
 import { withEvent } from "./orders.ts";
 
 /** The oldest first: another pipeline beside it does not draw the new documents to itself. */
@@ -60,6 +60,7 @@ export function inStage(
   order: PedidoJson,
   { id = "", code = "" }: { id?: string; code?: string },
 ): PedidoJson {
+  if (!id && !code) throw invalid("Informe a etapa.", "acompanhamentoId");
   const find = () => {
     const own = pipelines(context).filter(({ type }) => type === pipelineTypeOf(order.tipo));
     return id
@@ -86,6 +87,14 @@ export function inStage(
     `Etapa: ${stage.name}`,
     { etapa: stage.id },
   );
+}
+
+/** Moved by the system: forwards only, where the document's own pipeline has a stage for it. */
+export function movedOn(context: Context, order: PedidoJson, code: string): PedidoJson {
+  const isHere = ({ id }: StageJson) => id === order.acompanhamento?.id;
+  const { etapas = [] } = pipelines(context).find((pipeline) => pipeline.etapas?.some(isHere)) ?? {};
+  const target = etapas.findIndex((stage) => stage.active && stage.code === code);
+  return target > etapas.findIndex(isHere) ? inStage(context, order, { id: etapas[target].id }) : order;
 }
 
 /** The stages of the pipeline in which the document stands, as its customer may follow them. */

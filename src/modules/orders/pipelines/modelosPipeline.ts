@@ -97,7 +97,7 @@ export const modelosPipeline: PipelineModel[] = [
       { name: "Novo", color: GREY },
       { name: "Projeto aprovado", color: CYAN },
       { name: "Em produção", color: BLUE, code: "EM_PRODUCAO" },
-      { name: "Controle de qualidade", color: VIOLET },
+      { name: "Controle de qualidade", color: VIOLET, code: "PRODUZIDO" },
       onTheWay,
       delivered,
     ],
