@@ -47,9 +47,9 @@ rule(method.baixaSped, ({ orgId, id = "" }, context) => {
   };
 });
 
-rule(method.baixaXmls, async ({ orgId = "", competencia }, context) => {
+rule(method.baixaXmls, async ({ orgId = "", ...period }, context) => {
   const client = clientOf(context, orgId);
-  const { first, last } = readPeriod({ competencia });
+  const { first, last, competencia } = readPeriod(period);
   const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = await periodXmls(
     client,
     first,
@@ -57,7 +57,7 @@ rule(method.baixaXmls, async ({ orgId = "", competencia }, context) => {
   );
   // Packing takes its time: meanwhile the company may have ended the access.
   clientOf(context, orgId);
-  noteXmlDelivery(context.store, orgId, competencia!);
+  if (period.competencia) noteXmlDelivery(context.store, orgId, competencia);
   return {
     nome: name,
     conteudo: Buffer.from(content).toString("base64"),

@@ -169,7 +169,11 @@ describe("a membership card", () => {
     const send = (file: string) =>
       call<Contract>(customers.ana, "POST", `/portal/contracts/${card.id}/photo`, { file, fileName: "eu.svg" });
     expect(await outcome(send(Buffer.from("<svg onload=alert(1)>").toString("base64")))).toContain("JPG, PNG ou WebP");
-    const png = Buffer.concat([Buffer.from("89504e470d0a1a0a", "hex"), Buffer.alloc(30)]).toString("base64");
+    const pngOf = (bytes: number) =>
+      Buffer.concat([Buffer.from("89504e470d0a1a0a", "hex"), Buffer.alloc(bytes - 8)]).toString("base64");
+    expect(await outcome(send(pngOf(5 * 1024 * 1024 + 9)))).toContain("passa de 5 MB");
+    expect(await outcome(send(`data:image/png;base64,${pngOf(5 * 1024 * 1024)}`))).toBe("done");
+    const png = pngOf(38);
     const judge = async (status: string, note = "") => {
       await send(png);
       const photo = orders(system).get(card.id!).files!.at(-1)!;

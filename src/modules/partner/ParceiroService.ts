@@ -83,6 +83,6 @@ export class ParceiroService extends PortalBaseService {
     (await this.call(calls.listSped, { competencia })).clientes ?? [];
   baixaSped = (orgId: string, id: string): Promise<ArquivoJson> =>
     this.call(calls.baixaSped, { orgId, id }, { timeout: LONG });
-  baixaXmls = (orgId: string, competencia: string): Promise<ArquivoJson> =>
-    this.call(calls.baixaXmls, { orgId, competencia }, { timeout: LONG });
+  baixaXmls = (orgId: string, period: PeriodoRequestJson): Promise<ArquivoJson> =>
+    this.call(calls.baixaXmls, { orgId, ...period }, { timeout: LONG });
 }

@@ -7,6 +7,7 @@ import { cardBanner, currentCard } from "./cardBanner";
 import { afterSaving, bodyOf, faultOf, formOf, newCrewRow, sentOf } from "./dailyReport";
 import { pendingAndLatest } from "./portalPagedList";
 import { usePortalSectionsStore } from "./portalSections";
+import { capturePortalVendedor, getPortalVendedor } from "./portalVendedor";
 import { PortalService } from "./PortalService";
 import { normalizeContrato, normalizePedido } from "./records";
 import { limitsText } from "./shared/fleetLimits";
@@ -17,6 +18,7 @@ import PortalPill from "./shared/kit/PortalPill.vue";
 import PortalSpinner from "./shared/kit/PortalSpinner.vue";
 import PortalTabs from "./shared/kit/PortalTabs.vue";
 import PortalTermos from "./shared/kit/PortalTermos.vue";
+import { endPortalSession, rememberPortalOrg, startPortalSession } from "./shared/session";
 import { usePortalMessageStore } from "./shared/portalMessage";
 
 beforeEach(() => setActivePinia(createPinia()));
@@ -32,6 +34,17 @@ const card = {
   renovacaoDisponivelEm: null,
 };
 const now = "2027-06-10";
+
+it("keeps the seller of a link through the sign-in, and forgets him with his company", () => {
+  rememberPortalOrg("elsewhere");
+  capturePortalVendedor({ query: { vendedor: "beto" }, params: { identification: "loja" } });
+  rememberPortalOrg("loja");
+  startPortalSession("token", { orgId: "loja" }, "loja");
+  endPortalSession();
+  expect(getPortalVendedor()).toBe("beto");
+  rememberPortalOrg("elsewhere");
+  expect(getPortalVendedor()).toBe("");
+});
 
 describe("the card's banner", () => {
   it.each([

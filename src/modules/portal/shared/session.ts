@@ -31,6 +31,10 @@ export const getStoredPortalOrgId = (): string => session.orgId;
 const forgetters = new Set<() => void>();
 export const onPortalSessionEnd = (forget: () => void): void => void forgetters.add(forget);
 
+/** What hangs on the company alone, and outlasts a sign-in. */
+const orgFollowers = new Set<(orgId: string) => void>();
+export const onPortalOrg = (follow: (orgId: string) => void): void => void orgFollowers.add(follow);
+
 function write(name: keyof typeof keys, value: string): void {
   try {
     if (value) localStorage.setItem(keys[name], value);
@@ -63,6 +67,7 @@ export function loginOf(typed: string): { email: string; cpfCnpj: string } {
 export function rememberPortalOrg(orgId: string): void {
   session.orgId = orgId;
   write("orgId", orgId);
+  for (const follow of orgFollowers) follow(orgId);
 }
 
 /** The page at the door still knows the company. */
