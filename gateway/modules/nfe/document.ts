@@ -19,7 +19,7 @@ const VERSION = "4.00";
 const PROGRAM = "Orbiva 1.0";
 /** No note from here may pass for a valid one. */
 export const TEST_NAME = "NF-E EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
-const TEST_ITEM = "NOTA FISCAL EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
+export const TEST_ITEM = "NOTA FISCAL EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
 
 const money = (value?: Decimal) => round(value).toFixed(2);
 const rate = (value?: Decimal) => round(value, 4).toFixed(4);

@@ -1,13 +1,15 @@
 /** What accountants enter beside the notes: their events, and which numbers no note has. Each with the authority's answer. */
 import type { InutilizacaoJson } from "#schema/inutilizacao/inutilizacao_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeEventoJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import type { Context } from "../../core/context.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import { EVENT, type Verdict } from "./shared/authority.ts";
 import { NAMESPACE } from "./document.ts";
 import type { Issuer } from "./shared/issuer.ts";
 import { signatureOf } from "./shared/signature.ts";
+import { readXmlFile } from "./shared/xmlFiles.ts";
 
 interface NoteEvent {
   chave: string;
@@ -15,16 +17,18 @@ interface NoteEvent {
   /** Counts the events of this type. */
   sequence: number;
   author: string;
+  /** Who registers it: without one the issuer's state. */
+  organ?: string;
   detail: XmlObject;
 }
 
 function eventXml(
-  { chave, type, sequence, author, detail }: NoteEvent,
+  { chave, type, sequence, author, organ, detail }: NoteEvent,
   { cstat, text, protocol, at }: Verdict,
   signer: Signer,
 ): string {
   const id = `ID${type}${chave}${String(sequence).padStart(2, "0")}`;
-  const cOrgao = chave.slice(0, 2);
+  const cOrgao = organ ?? chave.slice(0, 2);
   const event = writeXml("infEvento", {
     "@xmlns": NAMESPACE,
     "@Id": id,
@@ -101,6 +105,43 @@ export const correctionXml = (
     verdict,
     signer,
   );
+
+/** Whoever receives notes tells the national authority about them. */
+const NATIONAL = "91";
+
+export const recipientXml = (
+  chave: string,
+  { type, text, reason }: { type: string; text: string; reason?: string },
+  author: string,
+  verdict: Verdict,
+  signer: Signer,
+): string =>
+  eventXml(
+    {
+      chave,
+      type,
+      sequence: 1,
+      author,
+      organ: NATIONAL,
+      detail: { descEvento: text.normalize("NFD").replace(/\p{M}/gu, ""), xJust: reason || undefined },
+    },
+    verdict,
+    signer,
+  );
+
+/** Its proof, as it was kept when the event was registered. */
+export function eventProof(
+  { store, orgId }: Context,
+  { chave = "" }: NfeJson,
+  { codigo = "", descricao = "" }: NfeEventoJson,
+): string {
+  if (codigo === EVENT.cancel) return readXmlFile(store, orgId, "cancelled", chave);
+  if (codigo === EVENT.correct) {
+    const [, sequence = "1"] = /(\d+):/.exec(descricao) ?? [];
+    return readXmlFile(store, orgId, "corrected", `${chave}-${sequence}`);
+  }
+  return /^2102\d\d$/.test(codigo) ? readXmlFile(store, orgId, "told", `${chave}-${codigo}`) : "";
+}
 
 export function voidingXml(
   { modelo, serie = 0, numeroInicial = 0, numeroFinal = 0, justificativa }: InutilizacaoJson,

@@ -15,11 +15,14 @@ import { xmlsIn } from "../../core/zip.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { acceptNote, undoAcceptance } from "./shared/acceptance.ts";
 import { EVENT, sefaz, waitingNotes } from "./shared/authority.ts";
+import { recipientXml } from "./eventXml.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { fetchByKey, receiveNote } from "./shared/incoming.ts";
 import { demandGenuine } from "./shared/genuine.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { keepNote, noteEvent, noteOf, notes } from "./shared/notes.ts";
+import { proofSigner } from "../settings/shared/installedCertificate.ts";
+import { withRegisters } from "./imported.ts";
 import { readNote } from "./reading.ts";
 import { keepXml } from "./shared/xmlFiles.ts";
 
@@ -79,13 +82,19 @@ const files = [
   ["nfeentrada", NfeEntradaService],
 ] as const;
 for (const [tipo, service] of files) {
-  rule(service.method.importaXml, async ({ file = "", extensao, importaCliente = false }, context) => {
+  rule(service.method.importaXml, async ({ file = "", extensao, ...wanted }, context) => {
     const xmls = xmlsIn(file, extensao);
     if (!xmls.length) throw invalid("O arquivo não traz nenhum XML.", "file");
     const take = (xml: string) =>
-      tipo === "nfeentrada"
-        ? receiveNote(context, xml, { createsPerson: importaCliente }).note
-        : takeOwn(context, tipo, xml);
+      context.transaction(() =>
+        withRegisters(
+          context,
+          tipo === "nfeentrada"
+            ? receiveNote(context, xml, { createsPerson: wanted.importaCliente ?? false }).note
+            : takeOwn(context, tipo, xml),
+          wanted,
+        ),
+      );
     const nfe: NfeJson[] = [];
     // Those that are there already are found again.
     noteRest("again");
@@ -160,6 +169,17 @@ async function tell(context: Context, id: string | undefined, name: EventName, r
   return context.transaction(() => {
     const note = notes(context).get(id!);
     if (note.eventos?.some(({ codigo }) => codigo === type)) return note;
+    const signer = proofSigner(context);
+    if (signer) {
+      const told = recipientXml(
+        chave,
+        { type, text: eventTexts[name], reason },
+        issuerOf(context).cnpj,
+        answer,
+        signer,
+      );
+      keepXml(context.store, context.orgId, "told", `${chave}-${type}`, told);
+    }
     const eventos = [
       ...(note.eventos ?? []),
       noteEvent(context, type, eventTexts[name], { protocolo: protocol, dataHoraEvento: at }),

@@ -11,6 +11,8 @@ import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
@@ -876,7 +878,10 @@ it("a note that one person refuses while another one accepts it stays accepted",
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Uso e consumo" });
   expect(await refused).toContain("Desfaça o aceite");
   switchCounterpart(companies.store, "sefaz", { mode: "ok" });
-  expect((await ask("shop", "GET", `/nfe-entrada/${id}`)).nfe.situacao).toBe("ACEITA");
+  const { nfe } = await ask("shop", "GET", `/nfe-entrada/${id}`);
+  expect(nfe.situacao).toBe("ACEITA");
+  // What the authority was told is there to read.
+  expect(nfe.eventos![0].xml).toMatch(/<cOrgao>91<.*<descEvento>Desconhecimento da Operacao<.*<nProt>\d+</s);
 });
 
 it("refuses documents that are none of the company's business", async () => {
@@ -943,8 +948,9 @@ it("an own note of another system comes in as it was signed, however its XML is 
   const { id } = await sendNote();
   const { xmlAutorizacao: xml = "" } = (await ask("maker", "GET", `/nfe/${id}`)).nfe;
   companies.store.remove("nfe.Nfe", "maker", id!);
-  const take = (text: string) =>
+  const take = (text: string, more = {}) =>
     ask<{ nfe: NfeJson[] }>("maker", "POST", "/nfe/importa-xml", {
+      ...more,
       file: Buffer.from(text).toString("base64"),
       extensao: "xml",
     });
@@ -954,5 +960,20 @@ it("an own note of another system comes in as it was signed, however its XML is 
     .replace("<Signature", "\n<Signature")
     .replace("Queijo em caixa", "Queijo&#32;em caixa");
   expect(alike.length).toBeGreaterThan(xml.length + 5);
+  const maker = companies.as("maker.admin");
+  for (const { id } of maker.records(PersonSchema).list()) maker.records(PersonSchema).remove(id!);
   expect((await take(alike)).nfe).toMatchObject([{ situacao: "AUTORIZADA", total: 1200 }]);
+
+  // Asked for later, twice: one customer, one product, one sale.
+  const counts = () =>
+    [PersonSchema, ProdutoSchema, PedidoSchema].map((schema) => maker.records(schema as typeof PersonSchema).count());
+  const before = counts();
+  const all = { importaCliente: true, importaTransportador: true, importaProdutos: true, geraPedidos: true };
+  const [first] = (await take(alike, all)).nfe;
+  const [again] = (await take(alike, all)).nfe;
+  expect(counts()).toEqual(before.map((count) => count + 1));
+  expect(again).toEqual(first);
+  const [sale] = maker.records(PedidoSchema).list();
+  expect(sale).toMatchObject({ valorTotal: 1200, nfeNumero: first.numero, pessoa: { id: first.pessoa!.id } });
+  expect([first.produtos![0].produtoId, first.origens]).toEqual([sale.produtos![0].produtoId, [`pedido:${sale.id}`]]);
 });

@@ -24,6 +24,7 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
+import { eventProof } from "./eventXml.ts";
 import { linkMissing } from "./shared/incoming.ts";
 import { completed, inOtherUnit, priced } from "./items.ts";
 import { issuerOf } from "./shared/issuer.ts";
@@ -368,6 +369,7 @@ function serve(
     return {
       nfe: {
         ...note,
+        eventos: note.eventos?.map((event) => ({ ...event, xml: eventProof(context, note, event) })),
         xmlAutorizacao: readXmlFile(
           context.store,
           context.orgId,

@@ -7,7 +7,7 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { sum } from "../../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
-import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
+import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { profileOf, saleIcms } from "../../tax/shared/profiles.ts";
@@ -21,28 +21,28 @@ import { readNote } from "../reading.ts";
 import { withAmounts, withTotals } from "../totals.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
-/** The supplier's record, made where there is none. */
-function supplierId(context: Context, issuer: NfePessoaJson, mayCreate: boolean): string {
+/** The record of somebody whom a note names, made where there is none. Who has no document is nobody's record. */
+export function personIdOf(context: Context, party: NfePessoaJson, role: PersonRole, mayCreate: boolean): string {
   const people = context.records(PersonSchema);
-  const known = people.first({ match: { cpfCnpj: issuer.cpfCnpj } });
-  if (known || !mayCreate) return known?.id ?? "";
-  const { nome: name, cpfCnpj, ie, telefone: phone, email } = issuer;
+  const { nome: name, cpfCnpj, ie, telefone: phone, email } = party;
+  const known = cpfCnpj ? people.first({ match: { cpfCnpj } }) : undefined;
+  if (known || !mayCreate || !cpfCnpj || !name) return known?.id ?? "";
   return people.create({
     name,
     cpfCnpj,
     status: "PERSON_STATUS_ACTIVE",
     ident: ie,
-    tags: joinTags(["vendor"], []),
+    tags: joinTags([role], []),
     address: [
       {
         id: "1",
-        zipCode: issuer.endCep,
-        address: issuer.endEndereco,
-        number: issuer.endNumero,
-        neighborhood: issuer.endBairro,
-        city: issuer.endCidade,
-        cityCode: issuer.endCidadeCod,
-        state: issuer.endUf,
+        zipCode: party.endCep,
+        address: party.endEndereco,
+        number: party.endNumero,
+        neighborhood: party.endBairro,
+        city: party.endCidade,
+        cityCode: party.endCidadeCod,
+        state: party.endUf,
         stateIdent: ie,
       },
     ],
@@ -218,7 +218,7 @@ export function receiveNote(
       // What the supplier calls a sale is a purchase here.
       naturezaOperacao: "",
       situacao: "PENDENTE",
-      pessoa: { ...issuer, id: supplierId(context, issuer, createsPerson) },
+      pessoa: { ...issuer, id: personIdOf(context, issuer, "vendor", createsPerson) },
       produtos: (note.produtos ?? []).map((item) => link(item)),
       userId,
       userName,

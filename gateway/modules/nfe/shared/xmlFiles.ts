@@ -3,7 +3,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Store } from "../../../core/store.ts";
 
-export type XmlKind = "sent" | "authorised" | "cancelled" | "corrected" | "voided" | "received" | "authority";
+/** "told": what the company has said of notes that it received. */
+export type XmlKind = "sent" | "authorised" | "cancelled" | "corrected" | "voided" | "received" | "told" | "authority";
 
 /** A folder for each month, by the year and month that the key tells. */
 function fileOf(store: Store, owner: string, kind: XmlKind, key: string): string {
