@@ -1,7 +1,6 @@
 /** Repurchase reminders: each morning at nine, and whenever a user wants it. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { RecompraService, type RepurchaseJson } from "#schema/pedido/repurchase_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -12,9 +11,10 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
-import { callRule, rule } from "../../core/rules.ts";
+import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
+import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -121,14 +121,7 @@ async function textOf(
   channel: ChannelJson,
   templateId = "",
 ): Promise<Text> {
-  const { messageTemplateList = [] } = await callRule(
-    MessageTemplateService.method.list,
-    templateId ? { ids: [templateId] } : { eventType: EVENT, channel },
-    context,
-  );
-  const template: MessageTemplateJson | undefined =
-    messageTemplateList.find(({ isDefault }) => isDefault) ?? messageTemplateList[0];
-  if (!template) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
+  const template = await templateFor(context, { eventType: EVENT, channel, id: templateId });
   const org = context.orgs.find(context.orgId);
   const [{ customerName, orderNumber }] = lines;
   const values = {
@@ -157,13 +150,19 @@ interface Sending {
 
 const names: Record<string, string> = { whatsapp: "WhatsApp", email: "e-mail", sms: "SMS" };
 
-/** One message for the lines of one order. What is sent counts as sent in the same step, so two clicks send once. */
-async function sendNow(
+async function messageOf(
   context: Context,
-  { orderId, lineIds, channel, destination, integrationId, messageTemplateId, localApp = false }: Sending,
-) {
-  const way = wayTo(context, chosen(context, orderId, lineIds)[0], channel, destination, integrationId, localApp);
-  const text = await textOf(context, chosen(context, orderId, lineIds), way.channel, messageTemplateId);
+  { orderId, lineIds, channel, destination, integrationId, messageTemplateId, localApp }: Sending,
+): Promise<{ way: Way; text: Text }> {
+  const lines = chosen(context, orderId, lineIds);
+  const way = wayTo(context, lines[0], channel, destination, integrationId, localApp);
+  return { way, text: await textOf(context, lines, way.channel, messageTemplateId) };
+}
+
+/** One message for the lines of one order. What is sent counts as sent in the same step, so two clicks send once. */
+async function sendNow(context: Context, sending: Sending) {
+  const { orderId, lineIds, integrationId, localApp = false } = sending;
+  const { way, text } = await messageOf(context, sending);
   return context.transaction(() => {
     const open = chosen(context, orderId, lineIds).filter(isOpen);
     if (!open.length) throw new Refusal(409, "LEMBRETE_ENVIADO", "Este lembrete já foi enviado ou encerrado.");
@@ -200,11 +199,9 @@ async function sendNow(
 
 rule(RecompraService.method.sendReminder, (request, context) => sendNow(context, request));
 
-rule(RecompraService.method.preview, async ({ orderId, lineIds }, context) => {
-  const lines = chosen(context, orderId, lineIds);
-  const way = wayTo(context, lines[0]);
-  const { subject, content } = await textOf(context, lines, way.channel);
-  return { channel: way.name, destination: way.to, subject, content };
+rule(RecompraService.method.preview, async (request, context) => {
+  const { way, text } = await messageOf(context, request);
+  return { channel: way.name, destination: way.to, subject: text.subject, content: text.content };
 });
 
 // --- Changes by hand

@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -121,6 +122,26 @@ it("stays open when only the staff was told, which happens once", async () => {
       expect.objectContaining({ title: "Equipe avisada", detail: "Cliente sem contato" }),
     ]),
   });
+});
+
+it("shows the message that would be sent, by the way and with the text that were chosen", async () => {
+  const orderId = await sell("caio");
+  const promotion = ana.records(MessageTemplateSchema).create({
+    name: "Promoção",
+    eventType: "vendas.pedido.recompra",
+    channel: "CHANNEL_EMAIL",
+    subject: "Volte",
+    content: "PROMOÇÃO: {{produto.nome}}",
+  });
+  const preview = (more: object) => post("/pedidos/recompras/previa", { orderId, lineIds: ["f"], ...more });
+  expect(await preview({ channel: "email", messageTemplateId: promotion.id })).toEqual({
+    channel: "email",
+    destination: "caio@x.example",
+    subject: "Volte",
+    content: "PROMOÇÃO: Filtro",
+  });
+  expect(await preview({ channel: "whatsapp", localApp: true })).toMatchObject({ channel: "whatsapp", subject: "" });
+  ana.records(MessageTemplateSchema).remove(promotion.id!);
 });
 
 it("ends with a new purchase, a return or a cancelled sale, and lives again when that is undone", async () => {

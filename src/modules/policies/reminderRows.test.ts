@@ -52,6 +52,12 @@ it.each<[string, RepurchaseJson, object]>([
   expect(toRow({ ...pending, ...more }, now)).toMatchObject(expected),
 );
 
+it("promises the customer nothing where only the staff is told", () => {
+  const row = toRow({ ...pending, customerPhone: "(31) 98888-7777" }, now, false);
+  const staff = "Só a equipe será avisada";
+  expect([row.info, row.infoGaveta, row.historico.at(-1)!.detalhe]).toEqual([staff, staff, staff]);
+});
+
 it("tells its story, with what is still to come", () => {
   const { historico } = toRow(
     {

@@ -29,7 +29,8 @@ interface TimelineEntry {
   futuro?: boolean;
 }
 
-export function toRow(reminder: RepurchaseJson, now = new Date()) {
+/** `tellsCustomers`: the company's round each morning writes to them too, and not to its staff alone. */
+export function toRow(reminder: RepurchaseJson, now = new Date(), tellsCustomers = true) {
   const {
     orderId,
     lineId,
@@ -45,7 +46,8 @@ export function toRow(reminder: RepurchaseJson, now = new Date()) {
   const lembrete = toDayDate(reminder.remindAt);
   const dias = lembrete ? Math.round((midnight(lembrete) - midnight(now)) / DAY) : 0;
   const whats = onlyNumber(customerPhone).length >= 10;
-  const isReachable = whats || Boolean(customerEmail);
+  const hasContact = whats || Boolean(customerEmail);
+  const isReachable = hasContact && tellsCustomers;
   const venda = `${reminder.orderType === "os" ? "OS" : "Pedido"} ${reminder.orderNumber ?? ""}`;
   const dataLembrete = dayText(reminder.remindAt);
 
@@ -77,7 +79,9 @@ export function toRow(reminder: RepurchaseJson, now = new Date()) {
   if (st.key === "aenviar") {
     historico.push({
       titulo: `Aviso programado para ${dataLembrete}`,
-      detalhe: isReachable ? "Equipe avisada e mensagem ao cliente" : "Só a equipe será avisada (cliente sem contato)",
+      detalhe: isReachable
+        ? "Equipe avisada e mensagem ao cliente"
+        : `Só a equipe será avisada${hasContact ? "" : " (cliente sem contato)"}`,
       futuro: true,
     });
   }

@@ -33,6 +33,14 @@ function byOrder(reminders: readonly RepurchaseJson[]): { orderId: string; lineI
   return [...groups].map(([orderId, lineIds]) => ({ orderId, lineIds }));
 }
 
+const wayOf = ({ canal = "", destino = "", contaId = "", modeloId = "", appLocal = false }: SendOptions) => ({
+  channel: canal,
+  destination: destino,
+  integrationId: contaId,
+  messageTemplateId: modeloId,
+  localApp: Boolean(appLocal),
+});
+
 /** Reminders of what customers may want to buy again. */
 export class RecompraService extends BaseService<RepurchaseJson> {
   /** A second try after a lost answer is still the same message. */
@@ -58,20 +66,10 @@ export class RecompraService extends BaseService<RepurchaseJson> {
     return repurchases ?? [];
   }
 
-  async envia(
-    reminders: readonly RepurchaseJson[],
-    { canal = "", destino = "", contaId = "", modeloId = "", appLocal = false }: SendOptions = {},
-  ): Promise<SendResult> {
+  async envia(reminders: readonly RepurchaseJson[], options: SendOptions = {}): Promise<SendResult> {
     const result: SendResult = { enviados: [], falhas: [] };
     for (const group of byOrder(reminders)) {
-      const request = {
-        ...group,
-        channel: canal,
-        destination: destino,
-        integrationId: contaId,
-        messageTemplateId: modeloId,
-        localApp: Boolean(appLocal),
-      };
+      const request = { ...group, ...wayOf(options) };
       const key = JSON.stringify(request);
       const once = this.sendings.get(key) ?? new OnceKey();
       this.sendings.set(key, once);
@@ -107,8 +105,9 @@ export class RecompraService extends BaseService<RepurchaseJson> {
   async previa(
     { orderId, lineId = "" }: RepurchaseJson,
     lineIds = [lineId],
+    options: SendOptions = {},
   ): Promise<PreviewRepurchaseReminderResponseJson> {
-    return (await this.call(calls.preview, { orderId, lineIds })) ?? {};
+    return (await this.call(calls.preview, { orderId, lineIds, ...wayOf(options) })) ?? {};
   }
 
   /** A quote for what the customer may want again. If the item could not be added, the next try goes on with the same quote. */
