@@ -5,19 +5,28 @@ import type {
   HorasSugeridasJson,
   LancamentoJson,
   RdoEquipeJson,
+  RdoFotoJson,
   RdoJson,
 } from "#schema/rdo/rdo_pb.js";
+import { $alert } from "@/core/dialogs";
 import { gridColumns } from "@/core/fields/columns";
+import { FileManagerService } from "@/core/files/FileManagerService";
+import { fromBase64 } from "@/core/format/files";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams, UpdateParams } from "@/core/services/BaseService";
-import { hasErrorCode } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
 import { rdoFields } from "./shared/rdoFields";
+
+export const waitingPhotos = ({ fotos = [] }: RdoJson): RdoFotoJson[] =>
+  fotos.filter(({ url = "" }) => url.startsWith("data:"));
 
 /** Daily work reports of service orders. */
 export class RdoService extends BaseCrudService<RdoJson> {
   /** New reports belong to this order. */
   pedidoId = "";
+  /** Grows with each set of photos that was stored, so that the list of files is read anew. */
+  photosStored = 0;
 
   constructor() {
     super({
@@ -62,10 +71,43 @@ export class RdoService extends BaseCrudService<RdoJson> {
     Object.assign(this.record, { status, lancamentoId, finalizadoEm });
   }
 
+  /** Photos are files of the report. Those that a draft brought wait in the page until it is stored. */
+  override prepareRecord({ fotos: _photos, ...record }: RdoJson): AnyRecord {
+    return record;
+  }
+
+  private async storePhotos(fotos: RdoFotoJson[], report: RdoJson): Promise<void> {
+    const { id = "" } = report;
+    if (!fotos.length || !id) return;
+    try {
+      const files = fotos.map(
+        ({ url = "", displayName = "foto.jpg" }) =>
+          new File([fromBase64(url.split(",")[1] ?? "")], displayName, { type: "image/jpeg" }),
+      );
+      await new FileManagerService().uploadToOwner({ parentResource: "rdo", id }, files);
+      this.photosStored++;
+    } catch (failure) {
+      // They go with the next try to save.
+      report.fotos = [...(report.fotos ?? []), ...fotos];
+      const text = `O relatório foi salvo, mas as fotos dele não. Salve de novo. ${getErrorMessage(failure)}`;
+      void $alert({ title: "Fotos", text, icon: "warning" });
+    }
+  }
+
+  override async crudCreate(record?: RdoJson) {
+    const photos = waitingPhotos(record ?? this.record);
+    const stored = await super.crudCreate(record);
+    await this.storePhotos(photos, stored.record);
+    return stored;
+  }
+
   /** A colleague has finished the report meanwhile: the screen shows it, and offers to reopen it. */
   override async crudUpdate(params?: UpdateParams) {
+    const photos = waitingPhotos(this.record);
     try {
-      return await super.crudUpdate(params);
+      const stored = await super.crudUpdate(params);
+      await this.storePhotos(photos, stored.record);
+      return stored;
     } catch (failure) {
       const now =
         hasErrorCode(failure, "RELATORIO_TRAVADO") && (await this.crudGet(this.record.id!).catch(() => undefined));

@@ -10,6 +10,10 @@ it.each([
   ],
   ["nome_do_campo", "nome_do_campo"],
   ["`**a** _b_`", '<code class="ai-inline-code">**a** _b_</code>'],
+  [
+    "Veja [`Pedido 12`](https://a.example/12) e nota",
+    'Veja <a href="https://a.example/12" target="_blank" rel="noopener noreferrer"><code class="ai-inline-code">Pedido 12</code></a> e nota',
+  ],
   ["<img src=x onerror=alert(1)>", "&lt;img src=x onerror=alert(1)&gt;"],
   ["[clique](javascript:alert)", "clique"],
   [

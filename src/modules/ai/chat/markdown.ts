@@ -23,7 +23,14 @@ export function renderInlineMarkdown(text: string): string {
     .replace(/`([^`]+)`/g, (_, code: string) => aside(`<code class="ai-inline-code">${code}</code>`))
     .replace(/\[([^\]]+)\]\(([^)\s]+)\)/g, (_, label: string, target: string) => {
       const address = target.includes("@@") ? "" : safeAddress(target);
-      return address ? aside(link(address, label.replace(/@@INLINE\d+@@/g, ""))) : label;
+      return address
+        ? aside(
+            link(
+              address,
+              label.replace(/@@INLINE(\d+)@@/g, (_mark, index: string) => kept[Number(index)] ?? ""),
+            ),
+          )
+        : label;
     })
     // An address ends where a marker begins.
     .replace(

@@ -117,6 +117,7 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
       conversation()?.focusComposer();
     } catch (failure) {
       console.error("[AiChat] Erro ao criar sessao:", failure);
+      notice.value = getErrorMessage(failure, "A conversa não pôde ser criada. Tente de novo.");
     }
   }
 
@@ -125,7 +126,8 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     if (!internal && !content.trim()) return;
     if (!currentId.value) await create();
     const id = currentId.value;
-    if (!id) return;
+    // The box is empty already, and no conversation has the question.
+    if (!id) return void (internal || conversation()?.restorePrompt(content, anexos));
     const own = stateOf(id);
     // Set before the call: a quick reply may end before its answer comes.
     own.autoTitle ||= messages.value.length === 0;

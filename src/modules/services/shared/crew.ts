@@ -140,6 +140,7 @@ export function mesclaRelatorio(relatorio: RdoJson, rascunho: RdoJson): void {
       servicoRealizado: joinTexts(relatorio.servicoRealizado, rascunho.servicoRealizado),
       impedimentos: joinTexts(relatorio.impedimentos, rascunho.impedimentos),
       equipe: mesclaEquipe(relatorio.equipe, rascunho.equipe),
+      fotos: [...(relatorio.fotos ?? []), ...(rascunho.fotos ?? [])],
     },
   );
 }
