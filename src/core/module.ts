@@ -40,7 +40,7 @@ export interface Page {
   /** Group of the menu that shows it; missing: none does. */
   group?: keyof typeof menuGroups;
   /** Its caption there, where it is another than the title. */
-  menuTitle?: string;
+  menuTitle?: string | (() => string);
   description?: string;
   /** What people call it too; the menu's search takes it as its name. */
   alsoCalled?: string[];
@@ -93,7 +93,7 @@ const routeOf = ({ path, name, title, icon, right, permission, meta, load }: Pag
 const entryOf = ({ path, menuTitle, description, alsoCalled, searchText, order, badgeRoutes }: Page): MenuEntry => ({
   // An entry leads to the screen itself, not to one of its records.
   route: path.replace(/\/:[^/]*\?$/, ""),
-  ...(menuTitle && { text: menuTitle }),
+  ...(menuTitle && { text: (typeof menuTitle === "string" ? menuTitle : menuTitle()) || undefined }),
   ...(description && { description }),
   ...(alsoCalled && { alsoCalled }),
   ...(searchText && { searchText }),

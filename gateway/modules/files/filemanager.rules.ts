@@ -13,6 +13,7 @@ import {
   MAX_TOTAL,
   readContent,
   removeFile,
+  noteDownload,
   signedAddress,
   storeFile,
   usedBytes,
@@ -117,11 +118,9 @@ rule(FileManagerService.method.downloadFile, ({ id, path: place }, context) => {
   const file = id ? records.find(id) : records.list({ conditions: [{ fieldName: "path", value: place }] })[0];
   if (!file) throw notFound();
   findFile(context, file.id!);
-  const { bytes, type, name } = readContent(context.store, file.id!, tokenOf(signedAddress(context, file.id!)));
-  context.store.put(FileSchema.typeName, context.orgId, {
-    id: file.id!,
-    data: { ...file, downloadCount: (file.downloadCount ?? 0) + 1 } as JsonObject,
-  });
+  const token = tokenOf(signedAddress(context, file.id!));
+  const { bytes, type, name } = readContent(context.store, file.id!, token);
+  noteDownload(context.store, file.id!, token);
   return { data: Buffer.from(bytes).toString("base64"), fileName: name, contentType: type };
 });
 
@@ -135,6 +134,11 @@ rule(FileManagerService.method.getStorageUsage, (_request, context) => ({
 path(
   "GET",
   "/filemanager/{id}",
-  ({ id, token, size }, { store }) => readContent(store, String(id), String(token ?? ""), size === "small"),
+  ({ id, token, size }, { store }) => {
+    const content = readContent(store, String(id), String(token ?? ""), size === "small");
+    // Small copies stand in lists.
+    if (token && size !== "small") noteDownload(store, String(id), String(token));
+    return content;
+  },
   { public: true },
 );

@@ -110,6 +110,11 @@ describe("who sees which file", () => {
     expect(Buffer.from((await call<Content>("GET", `/filemanager/${id}`, { token })).bytes).toString()).toBe(
       "sigilo.txt",
     );
+    // What stands in a list is no download, nor is what comes without a pass.
+    await call("GET", `/filemanager/${id}`, { token, size: "small" });
+    const downloads = async () =>
+      (await call<{ file: FileJson }>("GET", `/filemanager/${id}/record`)).file.downloadCount;
+    expect(await downloads()).toBe(1);
     vi.setSystemTime(Date.now() + 6 * 60_000);
     await expect(call("GET", `/filemanager/${id}`, { token })).rejects.toThrow("não vale mais");
     vi.useRealTimers();

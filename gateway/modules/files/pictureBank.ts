@@ -1,11 +1,14 @@
 /** A few drawn pictures, which stand in for a bank of photos: the picker can be tried without an account anywhere. */
+import { readFileSync } from "node:fs";
 import { mix, shapes, within, writePng, type Color, type Painter } from "../../core/samples/picture.ts";
 
-interface Scene {
+export interface Scene {
   id: string;
   title: string;
   words: string;
   paint: Painter;
+  /** There is a moving one in the folder "videos". */
+  hasVideo?: boolean;
 }
 
 const scenes: Scene[] = [
@@ -13,6 +16,7 @@ const scenes: Scene[] = [
     id: "cafe",
     title: "Xícara de café",
     words: "café bebida padaria mesa",
+    hasVideo: true,
     paint: shapes(
       [245, 232, 214],
       [214, 186, 150],
@@ -38,6 +42,7 @@ const scenes: Scene[] = [
     id: "praia",
     title: "Praia ao amanhecer",
     words: "praia mar sol verão férias",
+    hasVideo: true,
     paint: (x, y) =>
       within(x, y, [0.7, 0.42, 0.08, 0.12]) && y < 0.5
         ? [255, 214, 120]
@@ -105,3 +110,5 @@ export function drawPicture({ id, paint }: Scene): Buffer {
   drawn.set(id, known);
   return known;
 }
+
+export const videoOf = ({ id }: Scene): Buffer => readFileSync(new URL(`videos/${id}.webm`, import.meta.url));

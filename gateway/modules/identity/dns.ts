@@ -2,6 +2,7 @@
  * Stand-in for the DNS of the world: a page on which the records of a domain are written as at any provider, and the
  * place where the checks of domains look them up.
  */
+import { createHash } from "node:crypto";
 import { invalid } from "../../core/errors.ts";
 import { clientSettings, definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path } from "../../core/rules.ts";
@@ -31,8 +32,29 @@ export function lookUp(store: Store, type: "TXT" | "CNAME", name: string): strin
     });
 }
 
-/** What a provider writes for its customer: a record takes the place of the one with its name and type. */
-export function writeRecords(store: Store, records: readonly { name: string; type: string; value: string }[]): void {
+interface DnsEntry {
+  name: string;
+  type: string;
+  value: string;
+}
+
+const digest = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 32);
+
+/** The domain that was registered: "serra.com.br" of "loja.serra.com.br". */
+function zoneOf(hostname: string): string {
+  const labels = bare(hostname).split(".");
+  const isOfCountry = labels.at(-1)?.length === 2 && (labels.at(-2)?.length ?? 9) <= 4;
+  return labels.slice(isOfCountry ? -3 : -2).join(".");
+}
+
+/**
+ * What a provider writes for its customer: a record takes the place of the one with its name and type. It answers under which
+ * ids zone and records can be found there.
+ */
+export function writeRecords(
+  store: Store,
+  records: readonly DnsEntry[],
+): { zone: { id: string; name: string }; ids: Record<string, string> } {
   const isReplaced = (line: string) => {
     const [, owner = "", kind = ""] = LINE.exec(line.trim()) ?? [];
     return records.some(({ name, type }) => bare(owner) === bare(name) && kind.toUpperCase() === type);
@@ -41,6 +63,11 @@ export function writeRecords(store: Store, records: readonly { name: string; typ
     .split("\n")
     .filter((line) => line.trim() && !isReplaced(line));
   writeZone(store, [...kept, ...records.map(({ name, type, value }) => `${name} ${type} ${value}`)].join("\n"));
+  const name = zoneOf(records[0]?.name ?? "");
+  return {
+    zone: { id: digest(name), name },
+    ids: Object.fromEntries(records.map((record) => [record.type, digest(`${record.type} ${record.name}`)])),
+  };
 }
 
 path(

@@ -55,17 +55,35 @@ const unproved = (): DomainJson => ({
   enabled: false,
 });
 
+const writtenByHand: DomainJson = {
+  provider: "DOMAIN_PROVIDER_UNSPECIFIED",
+  providerZoneId: "",
+  providerZoneName: "",
+  cnameRecordId: "",
+  txtRecordId: "",
+  proxied: false,
+};
+
 /** Through the company's own account at the provider of the domain. */
 function writeAtProvider(context: Context, domain: DomainJson): DomainJson {
-  if (!domain.autoConfigureDns) return domain;
+  const domains = context.records(DomainSchema);
+  if (!domain.autoConfigureDns)
+    return domain.providerZoneId ? domains.update(domain.id!, { ...domain, ...writtenByHand }) : domain;
   if (!workingConnection(context, "cloudflare", domain.integrationId)) {
     throw invalid(
       "Escolha uma conta do Cloudflare que esteja conectada, ou escreva os registros à mão.",
       "integrationId",
     );
   }
-  writeRecords(context.store, domainRecords(domain));
-  return domain;
+  const { zone, ids } = writeRecords(context.store, domainRecords(domain));
+  return domains.update(domain.id!, {
+    ...domain,
+    provider: "DOMAIN_PROVIDER_CLOUDFLARE",
+    providerZoneId: zone.id,
+    providerZoneName: zone.name,
+    cnameRecordId: ids.CNAME,
+    txtRecordId: ids.TXT,
+  });
 }
 
 rule(DomainService.method.create, ({ domain = {} }, context) => ({
@@ -82,7 +100,8 @@ rule(DomainService.method.update, ({ id, domain: changes = {}, updateMask }, con
   if (isRenamed && before.status === "DOMAIN_STATUS_ACTIVE")
     throw invalid("Desative o domínio antes de trocar o endereço.", "hostname");
   const isToWrite =
-    isRenamed || domain.autoConfigureDns !== before.autoConfigureDns || domain.integrationId !== before.integrationId;
+    isRenamed ||
+    (["autoConfigureDns", "integrationId", "proxied"] as const).some((name) => domain[name] !== before[name]);
   return {
     domain: context.transaction(() => {
       const stored = records.update(before.id!, { ...domain, enabled: before.enabled, ...(isRenamed && unproved()) });

@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import type { IncomingMessage } from "node:http";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { DomainJson, ResolveDomainResponseJson } from "#schema/domain/domain_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { domainRecords } from "../../../src/modules/identity/shared/domainRecords.ts";
 import { Context, MAKER } from "../../core/context.ts";
@@ -91,6 +92,23 @@ describe("a domain", () => {
       domain: { status: "DOMAIN_STATUS_ERROR" },
     });
     expect((await resolve("loja.exemplo.com.br")).found).toBe(false);
+  });
+
+  it("says where its records were written", async () => {
+    const { id: integrationId } = as("loja.admin")
+      .records(IntegrationSchema)
+      .create({ name: "DNS", service: "cloudflare", status: "INTEGRATION_STATUS_CONNECTED" });
+    const automatic = { autoConfigureDns: true, integrationId, proxied: true };
+    const domain = await make("loja", { hostname: "www.loja.exemplo.com.br", ...automatic });
+    expect(domain).toMatchObject({
+      provider: "DOMAIN_PROVIDER_CLOUDFLARE",
+      providerZoneName: "exemplo.com.br",
+      providerZoneId: expect.stringMatching(/./),
+      cnameRecordId: expect.stringMatching(/./),
+      txtRecordId: expect.stringMatching(/./),
+      proxied: true,
+    });
+    expect((await run("loja", domain, "validate")).success).toBe(true);
   });
 
   it("of a reseller's brand shows a notice once the brand is suspended", () => {

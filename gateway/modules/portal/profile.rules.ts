@@ -4,6 +4,8 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { PortalAddressJson } from "#schema/portal/portal_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ownCardName } from "../../../src/core/config/cardName.ts";
 import { isAreaOpen, portalAreas, showsHistory, type PortalAreaKey } from "../../../src/core/config/portalAreas.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
@@ -50,6 +52,7 @@ rule(PortalService.method.getSections, (_request, context) => {
     dailyReport: settings.allowDailyReport,
     authorizationsName: settings.authorizationsName || portalAreas.authorizations.caption,
     partnershipsName: settings.partnershipsName || portalAreas.partnerships.caption,
+    carteirinhaName: ownCardName(context.records(ConfigSchema).find(context.orgId)) || portalAreas.carteirinha.caption,
     history: areas.filter((area) => showsHistory(settings, area)),
     company: companyView(context, settings),
   };

@@ -20,6 +20,7 @@ import { tellOperator } from "./events.ts";
 import { consoles, isAvailable } from "./presence.ts";
 import { hasHeardRule, sayByItself, wordsExpectedUntil, wroteByItself } from "./ownWords.ts";
 import { answerCustomer } from "./sending.ts";
+import { tellSlack } from "./slack.ts";
 
 export const RING = 30_000;
 const TRIAGE = 5 * 60_000;
@@ -184,7 +185,10 @@ export function offer(context: Context, id: string, tried: string[] = []): void 
     if (!isTransfer && givenToAssistant(context, item, true)) return;
     changeCase(context, item.id!, noRing);
     if (item.pendingDepartmentId) giveBack(context, item, "Ninguém do departamento aceitou a transferência");
-    else replyForNobody(context, getCase(context, id));
+    else {
+      tellSlack(context, getCase(context, id));
+      replyForNobody(context, getCase(context, id));
+    }
     return;
   }
   if (preferencesOf(context, next.userId!).autoAccept) take(context, item, { id: next.userId!, name: next.name ?? "" });

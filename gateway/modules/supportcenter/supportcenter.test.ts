@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import type {
@@ -12,7 +13,10 @@ import { DepartmentSchema } from "#schema/supportcenter/department/department_pb
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { seal } from "../../core/vault.ts";
+import { playedKey } from "../integrations/shared/playedProviders.ts";
 import { runAlarms } from "./alarms.ts";
 import { casesOf } from "./cases.ts";
 import { visitorsOf } from "./contacts.ts";
@@ -358,6 +362,26 @@ it("leaves a case resolved when the customer's mailbox answers the goodbye by it
   expect(await spoken(id)).toContain("3 dias fora do escritório");
   expect(write("5").csatRating).toBe(5);
   expect(write("Mais uma pergunta").status).toBe("CASE_STATUS_IN_SERVICE");
+});
+
+it("tells the company's channel of Slack of each customer who waits, once for each wait", async () => {
+  const { store } = companies;
+  const slackToken = seal(store, playedKey(store, "slack"));
+  system.records(ConfigSchema).create({ nome: "Loja", suporte: { canalSlack: "#suporte" }, slackToken }, "loja");
+  const posts = () => store.list("gateway.SlackMessage", "").map(({ data }) => String(data.text));
+  switchCounterpart(store, "slack", { mode: "silent", seconds: 0 });
+  rita("Alguém aí? <!channel>");
+  later(SECOND);
+  await vi.waitFor(() => expect(posts()).toHaveLength(1));
+  expect(posts()[0]).toMatch(/^Rita espera .*&lt;!channel&gt;$/);
+  // Its answer was lost: the next try learns that the word is out.
+  switchCounterpart(store, "slack", { mode: "ok" });
+  rita("Oi?");
+  later(120 * SECOND);
+  await vi.waitFor(() =>
+    expect(store.list("supportcenter.Alarm", "").some(({ data }) => data.name === "slack")).toBe(false),
+  );
+  expect(posts()).toHaveLength(1);
 });
 
 it("returns a transfer that nobody accepts", async () => {

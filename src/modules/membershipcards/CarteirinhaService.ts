@@ -2,10 +2,12 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
+import { ownCardName } from "@/core/config/cardName";
 import { escapeHtml, statusBadgeHtml, type BadgeKind } from "@/core/format/html";
 import { dayText, startOf, today } from "@/core/money/days";
 import { daysBetween } from "@/core/money/dueDates";
 import type { GridColumn } from "@/core/services/BaseService";
+import { useConfigStore } from "@/core/stores/config";
 import { orderColumns } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { CARD, cardFacts, isPaid, nextPeriod, photoOf, RENEWAL_DAYS } from "./shared/cards";
@@ -41,7 +43,7 @@ function columns(): GridColumn[] {
   const own: GridColumn[] = [
     {
       name: "contract.number",
-      caption: "Carteirinha",
+      caption: ownCardName(useConfigStore().config) || "Carteirinha",
       width: 110,
       cellTemplate: (_cell, { data }) => escapeHtml(data.contract?.number ?? ""),
     },

@@ -1,4 +1,6 @@
+import { ownCardName } from "@/core/config/cardName";
 import { defineModule, screen } from "@/core/module";
+import { useConfigStore } from "@/core/stores/config";
 
 export default defineModule({
   key: "membershipcards",
@@ -6,6 +8,7 @@ export default defineModule({
     screen("Carteirinha", {
       path: "/carteirinhas",
       title: "Carteirinhas",
+      menuTitle: () => ownCardName(useConfigStore().config),
       icon: "ri-bank-card-line",
       right: "vendas.carteirinha",
       group: "services",

@@ -131,6 +131,16 @@ function findContent(store: Store, id: string) {
   return companies.some((orgId) => store.get(FileSchema.typeName, orgId, id)?.deletedAt) ? undefined : known;
 }
 
+/** One more download, for whoever came by an address that was made for it. */
+export function noteDownload(store: Store, id: string, token: string): void {
+  if (!isOpen(store, id, token)) return;
+  const orgId = String(store.get(KIND, "", id)?.data.orgId ?? "");
+  const file = store.get(FileSchema.typeName, orgId, id);
+  if (!file) return;
+  const { downloadCount = 0 } = file.data as FileJson;
+  store.put(FileSchema.typeName, orgId, { ...file, data: { ...file.data, downloadCount: downloadCount + 1 } });
+}
+
 /** The content for whoever knows its address; of a restricted file the address must be a fresh one. */
 export function readContent(store: Store, id: string, token = "", isSmall = false): Content {
   const known = findContent(store, id);

@@ -51,6 +51,13 @@ export function withdrawAccess(store: Store, id: string): void {
 const accessBehind = (store: Store, token: string): Access | undefined =>
   store.get(ACCESS, "", digest(token))?.data as Access | undefined;
 
+/** Whether a played provider lets in who brings this key, or this access. */
+export function isPlayedAccess(store: Store, service: string, key: string): boolean {
+  if (key === playedKey(store, service)) return true;
+  const access = key ? accessBehind(store, key) : undefined;
+  return access?.service === service && !access.withdrawn;
+}
+
 interface Question {
   service: string;
   key: string;

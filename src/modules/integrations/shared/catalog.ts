@@ -174,7 +174,20 @@ const rows = {
         ],
       },
     ],
-    ["slack", "Slack", "consent", "Leva avisos do sistema para os canais da equipe."],
+    [
+      "slack",
+      "Slack",
+      "consent",
+      "Avisa em um canal da equipe quando um cliente espera por atendimento.",
+      {
+        connectionFields: [
+          text("channel", "Canal", {
+            placeholder: "#suporte",
+            helpText: 'Vazio: o canal que está em "Configurações", "Módulos".',
+          }),
+        ],
+      },
+    ],
   ],
   PAYMENT: [
     ["mercadopago", "Mercado Pago", "key", "Cartão, Pix e boleto nas vendas e na loja.", card()],
