@@ -56,6 +56,40 @@ describe("CRM", () => {
     assert.notEqual(await column(), before);
   });
 
+  it("drags a rule to another stage, attaches a file to a deal, and opens the models from the list of funnels", async () => {
+    const page = await system.signIn({ ...desktop, path: "/automacoes-funil" });
+    await page.getByText("Ativa", { exact: true }).first().click();
+    const stage = (place: number) => page.locator(".rule-board > section").nth(place);
+    await page.locator(".rule-card").first().waitFor();
+    const cards = await page
+      .locator(".rule-board > section")
+      .evaluateAll((all) => all.map((one) => one.querySelectorAll(".rule-card").length));
+    const from = cards.findIndex(Boolean);
+    const to = from === 1 ? 2 : 1;
+    await stage(from)
+      .locator(".rule-card")
+      .first()
+      .hover({ position: { x: 40, y: 12 } });
+    await page.mouse.down();
+    const box = (await stage(to).locator(".sortable-list").boundingBox())!;
+    await page.mouse.move(box.x + 30, box.y + 10, { steps: 8 });
+    await page.mouse.up();
+    await stage(to).locator(".rule-card").nth(cards[to]!).waitFor();
+
+    await page.goto(new URL("/oportunidades", page.url()).href);
+    await page.locator(".deal-card").first().click();
+    await page.getByRole("tab", { name: "Anexos" }).click();
+    await page
+      .locator("input[type=file]")
+      .first()
+      .setInputFiles({ name: "planta.txt", mimeType: "text/plain", buffer: Buffer.from("a") });
+    await page.getByText("planta.txt").first().waitFor();
+
+    await page.goto(new URL("/funis", page.url()).href);
+    await page.getByRole("button", { name: "Modelos" }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Usar modelo" }).first().waitFor();
+  });
+
   it("ticks off an activity on a phone", async () => {
     const page = await system.signIn({ ...phone, path: "/atividades" });
     const rows = page.locator(".crm-activity");

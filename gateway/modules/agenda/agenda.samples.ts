@@ -7,6 +7,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { addDay, momentOf, timeText, wallOf, weekdayOf } from "../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../core/context.ts";
 import { makeDice } from "../../core/samples/dice.ts";
+import { nationalHoliday } from "../../../src/core/brazil/holidays.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { changeEvent } from "./shared/bookings.ts";
 import { eventsBetween } from "./shared/events.ts";
@@ -130,7 +131,7 @@ const sample: Sample = (context, size) => {
   for (let made = 0, tries = 0; made < wanted && tries < 3000; tries++) {
     const schedule = isFull ? schedules[tries % schedules.length] : schedules[0];
     const day = addDay(today, isFull ? dice.between(-90, 45) : dice.between(1, 5));
-    if (weekdayOf(day) < 6 && book(schedule, day)) made++;
+    if (weekdayOf(day) < 6 && !nationalHoliday(day) && book(schedule, day)) made++;
   }
   if (!isFull) return;
   for (let place = 0; place < 10; place++) {

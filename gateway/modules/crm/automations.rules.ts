@@ -13,6 +13,7 @@ import {
 } from "#schema/crm_automation/crm_automation_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { missingIn } from "../../../src/modules/crm/shared/completeRules.ts";
 import { dealName, isOpenDeal } from "../../../src/modules/crm/shared/outcomes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -69,8 +70,17 @@ function prepared(
       old.stageId === entry.stageId;
     return { ...entry, id: entry.id || newId(), activeSince: isSame ? old.activeSince : now };
   });
-  if (status === "active" && !rules.some(isOn))
-    throw invalid("Inclua ao menos uma regra com uma ação antes de ativar a automação.", "rules");
+  if (status === "active") {
+    if (!rules.some(isOn))
+      throw invalid("Inclua ao menos uma regra com uma ação antes de ativar a automação.", "rules");
+    const missing = rules
+      .filter(isOn)
+      .flatMap(({ actions: todo = [] }) =>
+        todo.map((action) => missingIn(action.type!, parametersOf(action), pipeline)),
+      )
+      .find(Boolean);
+    if (missing) throw invalid(`${missing} antes de ativar a automação, ou desligue a regra.`, "rules");
+  }
   return { ...automation, name: automation.name?.trim(), pipelineName: pipeline.name, status, rules };
 }
 
@@ -80,12 +90,14 @@ rule(method.create, ({ pipelineAutomation = {} }, context) => ({
 rule(method.update, ({ id, pipelineAutomation = {}, updateMask }, context) => {
   const key = id || pipelineAutomation.id || "";
   const before = automations(context).get(key);
-  return {
-    pipelineAutomation: automations(context).update(
+  return context.transaction(() => {
+    const stored = automations(context).update(
       key,
       prepared(context, changed(PipelineAutomationSchema, before, pipelineAutomation, updateMask), before),
-    ),
-  };
+    );
+    if (isActive(stored)) tryAgain(context, stored);
+    return { pipelineAutomation: stored };
+  });
 });
 
 const USUAL_RUNS = 100;
@@ -120,6 +132,7 @@ interface Task {
   triggerType: string;
   /** Rules that led to this one: none of them acts again. */
   chain: string[];
+  mark?: string;
   dueAt: string;
   /** E-mails that wait for their hour belong to a run that has begun. */
   runId?: string;
@@ -127,6 +140,12 @@ interface Task {
 const TASK = "crm.AutomationTask";
 /** Which rule has acted for which deal. */
 const MARK = "crm.AutomationMark";
+interface Mark {
+  at: string;
+  /** What the rule was when nothing of it worked. */
+  failed?: string;
+}
+const contentOf = ({ actions: todo }: RuleJson) => JSON.stringify(todo);
 
 /** Filled while a rule acts, so that a deal it moves knows where it comes from. */
 let chain: string[] = [];
@@ -138,7 +157,10 @@ const markOf = (entry: RuleJson, deal: MessageJson): string =>
 function leaveTask(context: Context, automation: PipelineAutomationJson, entry: RuleJson, deal: MessageJson): void {
   const { store, orgId } = context;
   const mark = markOf(entry, deal);
-  if (chain.includes(entry.id!) || store.get(MARK, orgId, mark)) return;
+  const known = store.get(MARK, orgId, mark)?.data as unknown as Mark | undefined;
+  // What failed is tried again once the rule or the deal has changed.
+  const isOver = known && (!known.failed || (known.failed === contentOf(entry) && known.at >= (deal.updatedAt ?? "")));
+  if (chain.includes(entry.id!) || isOver) return;
   const task: Task = {
     automationId: automation.id!,
     ruleId: entry.id!,
@@ -146,10 +168,34 @@ function leaveTask(context: Context, automation: PipelineAutomationJson, entry: 
     stageId: deal.dealData?.stageId ?? "",
     triggerType: entry.trigger?.type || ENTERED,
     chain,
+    mark,
     dueAt: new Date().toISOString(),
   };
   store.put(MARK, orgId, { id: mark, data: { at: task.dueAt } });
   store.put(TASK, orgId, { id: newId(), data: task as unknown as JsonObject });
+}
+
+function noteFailure({ store, orgId }: Context, { mark }: Task, entry: RuleJson, { status }: RunJson): void {
+  if (!mark || status !== "failed") return;
+  const failed: Mark = { at: new Date().toISOString(), failed: contentOf(entry) };
+  store.put(MARK, orgId, { id: mark, data: failed as unknown as JsonObject });
+}
+
+const MOST_TRIED = 500;
+/** A rule that was mended acts for the deals that it has missed, as far as they still stand there. */
+function tryAgain(context: Context, automation: PipelineAutomationJson): void {
+  const failed = context.records(RunSchema).list({
+    match: { automationId: automation.id, status: "failed", triggerType: ENTERED },
+    orderBy: [{ fieldName: "triggeredAt", direction: "DESC" }],
+    limit: MOST_TRIED,
+  });
+  for (const { ruleId, dealId = "", stageId } of failed) {
+    const entry = automation.rules?.find(({ id }) => id === ruleId);
+    const deal = entry && isOn(entry) ? findDeal(context, dealId) : undefined;
+    if (deal && isOpenDeal(deal) && deal.dealData?.stageId === stageId) leaveTask(context, automation, entry!, deal);
+  }
+  const { store, orgId } = context;
+  if (failed.length) context.afterwards(() => runTasks(new Context(store, { orgId })));
 }
 
 const concernsStage = (entry: RuleJson, deal: MessageJson) =>
@@ -276,7 +322,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
           ? act(context, fresh(), action!)
           : failedWith(result, "A regra mudou antes do envio.");
       };
-      return void runs.update(begun.id!, finished(begun, resumed), { version: false });
+      return noteFailure(context, task, entry, runs.update(begun.id!, finished(begun, resumed), { version: false }));
     }
     const results = entry.actions!.map((action): ActionResultJson =>
       action.type === "send_email" && sendAt > now
@@ -300,6 +346,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
       actionResults: results,
     };
     const { id: runId } = runs.create(run);
+    noteFailure(context, task, entry, run);
     if (results.some(({ status }) => status === WAITING)) {
       store.put(TASK, orgId, {
         id: newId(),

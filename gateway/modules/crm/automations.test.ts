@@ -129,6 +129,34 @@ it("leaves deals alone that had waited longer when the rule began", async () => 
   expect(ana.records(ActivitySchema).list()).toMatchObject([{ dealId: young.id }]);
 });
 
+it.each([
+  ["move_stage", {}, "para qual etapa"],
+  ["move_stage", { stage_id: "gone" }, "para qual etapa"],
+  ["send_email", { subject: "Oi" }, "assunto e o texto"],
+  ["mark_outcome", { outcome: "LOST" }, "motivo da perda"],
+])("activates no rule that cannot act: %s %o", async (type, parameters, reason) => {
+  const funnel = ana.records(PipelineSchema).get("vendas");
+  ana.records(PipelineSchema).update("vendas", { ...funnel, lossReasons: [{ id: "preco", name: "Preço" }] });
+  await expect(save([{ actions: [action(type, parameters)] }])).rejects.toThrow(reason);
+  await save([{ actions: [action(type, parameters)] }], { status: "draft" });
+});
+
+it("acts for the deals that a rule has missed once it is mended, and only once", async () => {
+  const { id, rules } = await save([{ actions: [action("mark_outcome", { outcome: "LOST" })] }]);
+  const funnel = ana.records(PipelineSchema).get("vendas");
+  ana.records(PipelineSchema).update("vendas", { ...funnel, lossReasons: [{ id: "preco", name: "Preço" }] });
+  const missed = deal();
+  expect(getDeal(ana, missed.id!).status).toBe("STATUS_OPEN");
+  const mended = [{ ...rules![0], actions: [action("mark_outcome", { outcome: "LOST", loss_reason_id: "preco" })] }];
+  for (const name of ["Uma", "Duas"])
+    await call("PUT", `/crm/automations/${id}`, {
+      pipelineAutomation: { name, rules: mended },
+      updateMask: { paths: ["name", "rules"] },
+    });
+  expect(getDeal(ana, missed.id!).status).toBe("STATUS_CLOSED");
+  expect((await runs()).map(({ status }) => status)).toEqual(["success", "failed"]);
+});
+
 it("lets e-mails wait for the morning, and notes what failed", async () => {
   vi.setSystemTime(new Date(2026, 11, 21, 22));
   await save(

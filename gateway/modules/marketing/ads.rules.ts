@@ -11,6 +11,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { callRule, rule } from "../../core/rules.ts";
+import "./adNetworks.ts";
 import { roi } from "./posts.ts";
 
 const service = AdsService.method;

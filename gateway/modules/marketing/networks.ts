@@ -3,12 +3,13 @@ import type { SocialNetworkJson } from "#schema/socialpost/socialpost_pb.js";
 import { getNetworkInfo } from "../../../src/modules/marketing/shared/networks.ts";
 import { Context } from "../../core/context.ts";
 import { defineCounterpart } from "../../core/counterparts.ts";
-import { forbidden, notFound } from "../../core/errors.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { path } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { boost, type Boost } from "./adNetworks.ts";
 
 const POSTS = "gateway.NetworkPost";
 const REFUSING = "gateway.NetworkRefusing";
@@ -48,6 +49,7 @@ export interface NetworkPost extends Figures {
   text: string;
   media: string[];
   at: string;
+  paid?: Boost;
 }
 
 type Asked = Pick<NetworkPost, "network" | "account" | "text" | "media">;
@@ -123,6 +125,10 @@ path(
     }
     const post = networkPost(store, String(id));
     if (!post) throw notFound("Este post não está mais na rede.");
+    if (step === "boost") {
+      post.paid = boost(new Context(store, { orgId: post.orgId }), post.paid);
+      if (!post.paid) throw invalid("A empresa não tem uma conta do Meta Ads conectada.");
+    }
     if (step === "remove") store.remove(POSTS, "", post.id);
     else for (const [name, more] of Object.entries(steps[String(step)] ?? {})) post[name as keyof Figures] += more;
     if (step !== "remove") keep(store, post);
@@ -137,6 +143,7 @@ const labels: Record<string, string> = {
   share: "Compartilhar",
   click: "Clicar no link",
   crowd: "Um dia de movimento",
+  boost: "Impulsionar com R$ 50",
   remove: "Apagar na rede",
 };
 
@@ -149,6 +156,7 @@ function article({ id, network, account, text, media, at, likes, commentsCount, 
   return `<article id="${id}"><strong style="color:${color}">${escapeHtml(name)}</strong> ${escapeHtml(account)} <time>${new Date(at).toLocaleString("pt-BR")}</time>
     <div class="pictures">${pictures}</div><p>${escapeHtml(text)}</p><small>${likes} curtidas · ${commentsCount} comentários · ${shares} compartilhamentos · alcance ${reach}</small>
     <p>${Object.entries(labels)
+      .filter(([step]) => step !== "boost" || /FACEBOOK|INSTAGRAM/.test(network))
       .map(([step, label]) => `<button data-id="${id}" data-step="${step}">${label}</button>`)
       .join(" ")}</p></article>`;
 }
@@ -172,7 +180,8 @@ definePage(NETWORKS_PATH, (store, { headers }) => {
       time, small { color: var(--muted); } .pictures { display: flex; flex-wrap: wrap; gap: 8px; margin-top: 8px; } .pictures img { height: 140px; border-radius: 6px; }`,
     script: `document.addEventListener("click", async ({ target }) => {
       if (!target.dataset?.step && !target.dataset?.network) return;
-      await fetch("/api/public/networks", { method: "POST", body: JSON.stringify(target.dataset) });
+      const answer = await fetch("/api/public/networks", { method: "POST", body: JSON.stringify(target.dataset) });
+      if (!answer.ok) return alert((await answer.json()).message);
       location.reload();
     });`,
   });

@@ -293,7 +293,9 @@ export function withFigures(context: Context, post: SocialPostJson): SocialPostJ
     if (!found)
       return { ...publication, status: "PUBLICATION_STATUS_REMOVED", errorMessage: "O post não está mais na rede." };
     const figures = Object.fromEntries(Object.keys(noFigures()).map((name) => [name, found[name as keyof Figures]]));
-    return { ...publication, ...figures };
+    const { paid } = found;
+    const boosted = paid && { ...paid, boostSource: "Meta Ads", paidRoi: roi(paid.paidRevenue, paid.paidSpend) };
+    return { ...publication, ...figures, ...boosted };
   });
   return scored(
     settledPost({ ...post, publications }),

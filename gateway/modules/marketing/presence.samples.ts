@@ -447,10 +447,18 @@ const sample: Sample = (context, size) => {
     ["perfil-threads", "@serraazul no Threads", "threads"],
     ["canva-empresa", "Canva da empresa", "canva"],
   ] as const;
-  for (const [id, name, service] of further)
-    if (!integrations.find(id)) integrations.create(complete({ ...connected, name, service }), id);
+  const connect = (accounts: readonly (readonly [id: string, name: string, service: string])[]) => {
+    for (const [id, name, service] of accounts)
+      if (!integrations.find(id)) integrations.create(complete({ ...connected, name, service }), id);
+  };
+  connect(further);
   makePosts(context, dice);
   makeAds(context, dice);
+  // They find their campaigns there, and go on with them.
+  connect([
+    ["meta-1", "Serra Azul (Meta)", "metaads"],
+    ["google-1", "Serra Azul (Google)", "googleads"],
+  ]);
   makeJourneys(context);
   context.records(SorteioSchema).create({
     nome: "Natal da Serra",

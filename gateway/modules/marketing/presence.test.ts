@@ -1,8 +1,13 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { AdsCampaignSchema, type GetROIResponseJson } from "#schema/marketing/ads/ads_pb.js";
+import {
+  AdsCampaignSchema,
+  type GetDashboardResponseJson,
+  type GetROIResponseJson,
+} from "#schema/marketing/ads/ads_pb.js";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import {
   AutomationSchema,
@@ -14,10 +19,11 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ImprimirSorteioResponseJson, ListCuponsResponseJson, SorteioJson } from "#schema/sorteio/sorteio_pb.js";
-import { today } from "../../../src/core/money/days.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { askAdNetworks, boost } from "./adNetworks.ts";
 import { callDue } from "./automation.rules.ts";
 import { startDue } from "./dispatch.ts";
 
@@ -76,6 +82,28 @@ it("a sale of 247.88 earns four coupons of 50.00 once, and loses them when it is
     total: 4,
     anulados: 4,
   });
+});
+
+it("brings the campaigns of a connected ad account in, with new figures each day, and what is spent on posts", async () => {
+  const day = (shift: number) => dayOf(new Date(Date.now() + shift * 86_400_000));
+  const board = async () =>
+    call<GetDashboardResponseJson>("POST", "/marketing/ads/dashboard", { dateFrom: day(-3), dateTo: day(0) });
+  expect((await board()).accounts ?? []).toEqual([]);
+  const account = { name: "Serra Azul", service: "metaads", status: "INTEGRATION_STATUS_CONNECTED" } as const;
+  const { id } = ana.records(IntegrationSchema).create(account);
+  const first = await board();
+  expect(first).toMatchObject({ accounts: [{ id, name: "Serra Azul" }], campaigns: [{}, {}] });
+  const tomorrow = new Date(Date.now() + 86_400_000);
+  askAdNetworks(ana, tomorrow);
+  askAdNetworks(ana, tomorrow);
+  const [campaign] = ana.records(AdsCampaignSchema).list();
+  const days = campaign!.days!.map(({ date }) => date);
+  expect([days[0], new Set(days).size, days.length]).toEqual([day(1), 31, 31]);
+  const once = boost(ana)!;
+  expect(boost(ana, once)).toMatchObject({ paidSpend: 100, adsCampaignId: once.adsCampaignId });
+  expect((await board()).campaigns!.find((one) => one.id === once.adsCampaignId)!.figures!.spend).toBe(100);
+  for (const ad of ana.records(AdsCampaignSchema).list()) ana.records(AdsCampaignSchema).remove(ad.id!);
+  ana.records(IntegrationSchema).remove(id!);
 });
 
 it("ads for 1,200.00 that bring orders of 4,800.00 return 300 %", async () => {

@@ -153,9 +153,12 @@ export function refusalOn(schedule: ScheduleJson, startTime = ""): string {
   return holiday && `Esta agenda não atende no feriado: ${holiday}.`;
 }
 
-function refuseClosed(context: Context, event: EventJson): void {
+/** What stands on such a day already may still change its hour. */
+function refuseClosed(context: Context, event: EventJson, before?: EventJson): void {
   const schedule = scheduleOf(context, event.scheduleId);
-  const reason = refusalOn(schedule, event.startTime);
+  const dayOf = ({ startTime = "" }: EventJson) => wallOf(startTime, zoneOf(schedule)).day;
+  const isThere = before?.scheduleId === event.scheduleId && dayOf(before!) === dayOf(event);
+  const reason = isThere ? "" : refusalOn(schedule, event.startTime);
   if (reason) throw invalid(reason, schedule.active ? "startTime" : "scheduleId");
   const isPast = timeOf(event.startTime) < Date.now() - MINUTE;
   if (isPast && schedule.config?.blockPastBookings)
@@ -237,7 +240,7 @@ export function changeEvent(
     );
     const isMoved = !sameTimes(before, after);
     const isElsewhere = timeOf(before.startTime) !== timeOf(after.startTime) || before.scheduleId !== after.scheduleId;
-    if (isElsewhere && !isCancelled(after)) refuseClosed(context, after);
+    if (isElsewhere && !isCancelled(after)) refuseClosed(context, after, before);
     // Who only mends a title is not asked again about what he had accepted.
     const isAsked =
       isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));

@@ -1,9 +1,11 @@
 import { PipelineAutomationService as calls } from "#schema/crm_automation/crm_automation_calls.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PipelineAutomationJson, RunJson, SendWindowJson } from "#schema/crm_automation/crm_automation_pb.js";
 import { toDate } from "@/core/format/dates";
 import { statusBadgeHtml } from "@/core/format/html";
 import { formataNumero } from "@/core/format/numbers";
-import type { AnyRecord } from "@/core/services/BaseService";
+import { plainText } from "@/core/kit/fields/options";
+import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import {
   type AutomationRule,
@@ -90,6 +92,21 @@ export class PipelineAutomationService extends BaseCrudService<Automation> {
       rules: [],
       sendWindow: { startTime: "", endTime: "", weekdays: [] },
     };
+  }
+
+  /** Funnel and state are looked for as the list shows them. */
+  override buildListRequest(params: ListParams): AnyRecord {
+    const request = super.buildListRequest(params);
+    const conditions = (request.filter.conditions as FilterConditionJson[]).map((condition): FilterConditionJson => {
+      const { fieldName, value = "" } = condition;
+      if (fieldName === "pipelineId") return { fieldName: "pipelineName", operator: "CONTAINS", value };
+      if (fieldName !== "status") return condition;
+      const isMeant = ({ text, value: code }: (typeof automationStatuses)[number]) =>
+        code === value || plainText(text).includes(plainText(value));
+      const codes = automationStatuses.filter(isMeant).map(({ value: code }) => code);
+      return { fieldName, operator: "IN", value: codes.join(",") || value };
+    });
+    return { ...request, filter: { ...request.filter, conditions } };
   }
 
   override mapRecord(automation: AnyRecord): Automation {

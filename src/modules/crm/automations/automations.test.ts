@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { PipelineAutomationService } from "./PipelineAutomationService";
 import { computeRunStats, newAction, normalizeRules, summarizeRule } from "./automations";
 
 const now = Date.parse("2026-12-24T12:00:00Z");
@@ -58,4 +59,13 @@ it("says a rule in one sentence", () => {
   ]);
   expect(summarizeRule(entered!, stages)).toBe("Proposta · Entrou na etapa → Avisar a equipe + Mover para outra etapa");
   expect(summarizeRule(stuck!, stages)).toBe("Qualquer etapa · Parada na etapa (3d) → sem ações");
+});
+
+it("looks for funnel and state as the list shows them", () => {
+  const asked = (params: Record<string, unknown>) =>
+    new PipelineAutomationService().buildListRequest(params).filter.conditions;
+  expect(asked({ pipelineId: "Vendas para", status: "ativa" })).toMatchObject([
+    { fieldName: "pipelineName", operator: "CONTAINS", value: "Vendas para" },
+    { fieldName: "status", operator: "IN", value: "active" },
+  ]);
 });
