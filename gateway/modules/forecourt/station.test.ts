@@ -350,6 +350,12 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
     (await Promise.all([close(ana, one), close(rosa, other)])).map((result) => result.slice(0, 40)).sort(),
   ).toEqual([expect.stringContaining("INVALID_ARGUMENT"), "done"]);
   expect(await close(ana, await fleetSale(ana, 1, 1400))).toContain("menor que o último km do veículo (1500)");
+  // 500.00 wait for the next invoice.
+  const agreements = ana.records(ConvenioSchema);
+  const agreement = agreements.first({ match: { pessoaId: customer.id } })!;
+  agreements.update(agreement.id!, { ...agreement, limiteLitrosDia: 0, limiteValorFatura: 600 });
+  expect(await close(ana, await fleetSale(ana, 21, 1600))).toMatch(/restam R\$\s100,00, e esta venda tem R\$\s105,00/);
+  expect(await close(ana, await fleetSale(ana, 20, 1600))).toBe("done");
   // Without its vehicle the sale would go to the customer's account unseen.
   const nobody = await sale(ana, { pessoa: { id: customer.id, nome: customer.name } });
   expect(await close(ana, await add(ana, nobody, await pump(1, 1, 5, 5)))).toContain("Informe o km");

@@ -20,25 +20,10 @@ import { issueNote } from "../nfe/shared/emission.ts";
 import { noteFromOrders } from "../nfe/shared/fromOrders.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { openTitles } from "./shared/agreementTitles.ts";
 import { everyDay } from "./shared/daily.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
 import { lateCharges, methodOf, titles } from "./shared/titles.ts";
-
-/**
- * Titles of sales by the agreement's payment method, made until a day. An invoice is none: gathered again, it would
- * never fall overdue and block nobody.
- */
-function openTitles(context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, until?: Day): ContasJson[] {
-  if (!pessoaId || !formaPagamentoId) return [];
-  return titles(context).list({
-    match: { tipo: "rec", situacao: "PENDENTE", pessoaId, "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId },
-    conditions: [
-      { fieldName: "origem", value: INVOICE, not: true },
-      ...(until ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: until } as const] : []),
-    ],
-    orderBy: [{ fieldName: "createdAt" }],
-  });
-}
 
 /** The sales from which the titles come, by the titles' ids. */
 function salesOf(context: Context, pessoaId: string | undefined, list: readonly ContasJson[]): Map<string, PedidoJson> {

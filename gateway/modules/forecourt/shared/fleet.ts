@@ -10,6 +10,7 @@ import { fuelLitres, isFuelLine, litres3, plateOf } from "../../../../src/module
 import { limitesDoVeiculo, limitKeys, validaVinculo } from "../../../../src/modules/forecourt/shared/frotaPdv.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
+import { demandWithinInvoice } from "../../titles/shared/agreementTitles.ts";
 import { demandPunctuality } from "../../titles/shared/titles.ts";
 
 const vehicles = (context: Context) => context.records(VeiculoSchema);
@@ -213,6 +214,7 @@ export function authorise(context: Context, order: PedidoJson): Consumption & { 
   if (!vehicle && agreement!.exigeVeiculoCadastrado)
     throw invalid("Este convênio só aceita veículos cadastrados. Informe a placa em Frota.", "postoVeiculoId");
   demandPunctuality(context, agreement!);
+  demandWithinInvoice(context, agreement!, order);
 
   const fuel = (order.produtos ?? []).filter(isFuelLine);
   const allowed = new Set(vehicle?.produtosPermitidos?.map(({ produtoId }) => produtoId));
