@@ -21,21 +21,27 @@ import { billings, entry, settleCharges } from "./shared/charges.ts";
 
 const TITLES = "contareceber";
 
-/** What is still owed, or nothing once it is paid, cancelled or gone. */
-function isOwed(context: Context, { originType, originId = "" }: BillingJson): boolean {
-  if (originType === TITLES) return titles(context).find(originId)?.situacao === "PENDENTE";
-  const order = orders(context).find(originId);
-  return order?.situacao === "PENDENTE" && Number(order.divida) > 0;
+/** What has become of the charged document. One that is gone, or that another one stands for, was not paid. */
+function fateOf(context: Context, { originType, originId = "" }: BillingJson): "owed" | "paid" | "cancelled" {
+  if (originType === TITLES) {
+    const { situacao, faturaId } = titles(context).find(originId) ?? {};
+    if (situacao === "PENDENTE") return "owed";
+    return situacao === "QUITADO" && !faturaId ? "paid" : "cancelled";
+  }
+  const { situacao = "CANCELADO", divida } = orders(context).find(originId) ?? {};
+  if (situacao === "CANCELADO") return "cancelled";
+  return situacao === "PENDENTE" && Number(divida) > 0 ? "owed" : "paid";
 }
 
 const HELD = "Aguardando. ";
 
-/** A charge that waits for its turn does not leave once the document is paid. */
+/** A charge that waits for its turn does not leave once the document is paid or cancelled. */
 lookAgain((context, { id }) => {
-  const waiting = billings(context).list({ match: { messageId: id } });
-  return waiting.length && waiting.every((billing) => !isOwed(context, billing))
-    ? "O documento foi pago antes do envio."
-    : undefined;
+  const fates = billings(context)
+    .list({ match: { messageId: id } })
+    .map((billing) => fateOf(context, billing));
+  if (!fates.length || fates.includes("owed")) return undefined;
+  return `O documento foi ${fates.includes("paid") ? "pago" : "cancelado"} antes do envio.`;
 });
 
 // Whoever looks at a charge that has not left reads why.
@@ -113,7 +119,7 @@ rule(BillingService.method.dashboard, ({ from, to, billingPlanId }, context) => 
     days.push({ day, envios: own.envios, falhas: own.falhas, valor: own.valor });
   }
   const documents = [...new Map(list.map((billing) => [billing.originId, billing])).values()];
-  const paid = documents.filter((billing) => !isOwed(context, billing));
+  const paid = documents.filter((billing) => fateOf(context, billing) === "paid");
   return {
     total: { ...figures(list), key: "total", label: "Total" },
     canais: groupsBy(list, ({ channel = "" }) => [channel, channels[channel] ?? channel]),
@@ -151,24 +157,28 @@ rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
   const documents = chargedWith(context, billing)
     .map((one) => {
       const { originType, originNumber, value, dueDate, paymentLink } = one;
+      const fate = fateOf(context, one);
       const name = originType === TITLES ? "Conta" : documentType(originType).nome;
       return {
         document: `${name}${originNumber ? ` nº ${originNumber}` : ""}`,
         value,
         dueDate,
         paymentLink,
-        paid: !isOwed(context, one),
+        paid: fate === "paid",
+        cancelled: fate === "cancelled",
       };
     })
     .sort((a, b) => (a.dueDate ?? "").localeCompare(b.dueDate ?? ""));
-  const open = documents.filter(({ paid }) => !paid);
+  const open = documents.filter(({ paid, cancelled }) => !paid && !cancelled);
+  const isPaid = documents.some(({ paid }) => paid);
   return {
     companyName: org?.orgCodinome || org?.name,
     companyLogo: org?.logoLink,
     document: documents.length > 1 ? `${documents.length} documentos` : documents[0]!.document,
     value: sum((open.length ? open : documents).map(({ value }) => value)),
     dueDate: (open[0] ?? documents[0]!).dueDate,
-    paid: !open.length,
+    paid: !open.length && isPaid,
+    cancelled: !open.length && !isPaid,
     claimed: billing.status === "BILLING_STATUS_PAYMENT_CLAIMED",
     documents,
   };

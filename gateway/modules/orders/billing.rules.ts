@@ -13,11 +13,13 @@ import { PedidoToolsService, type SimulaCobrancaItemJson } from "#schema/pedido/
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
-import { chargeDays } from "../../../src/modules/orders/shared/billingDays.ts";
+import { chargeDays, hasCharges, planProblem } from "../../../src/modules/orders/shared/billingDays.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
+import { changed } from "../../core/registers.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { attach, chargeFor, isClaimed } from "../billing/shared/charges.ts";
@@ -85,7 +87,7 @@ async function runOf(
 ): Promise<Run> {
   const others = plans(context)
     .list()
-    .filter((other) => other.id !== plan.id && isActive(other) && typeOf(other) === typeOf(plan));
+    .filter((other) => other.id !== plan.id && isActive(other) && hasCharges(other) && typeOf(other) === typeOf(plan));
   const found: { document: Billable; day: Day }[] = [];
   let [withOther, pending] = [0, 0];
   await inTurns(openDocuments(context, plan), (document) => {
@@ -132,7 +134,7 @@ function whyNothing(context: Context, plan: BillingPlanJson, { documents, pendin
 rule(PedidoToolsService.method.simulaCobranca, async ({ billingPlan: plan = {}, data, proxima }, context) => {
   context.demand("vendas.plano_cobranca.consulta");
   const run = await runOf(context, plan, data ? dayOf(data) : today(), proxima);
-  const itens = run.documents.map((document): SimulaCobrancaItemJson => {
+  const itemOf = (document: Billable): SimulaCobrancaItemJson => {
     const { id, numero, valor, date } = document;
     const payer = payerOf(plan, document);
     return {
@@ -143,13 +145,18 @@ rule(PedidoToolsService.method.simulaCobranca, async ({ billingPlan: plan = {}, 
       valor,
       vencimento: startOf(date),
     };
-  });
+  };
+  const [reached, unreached] = [true, false].map((isReached) =>
+    run.documents.filter((document) => hasAddress(context, plan, document) === isReached),
+  );
+  const itens = reached!.map(itemOf);
   return {
     itens,
     valorTotal: sum(itens.map(({ valor }) => valor)),
     comOutroPlano: run.withOther,
     semEnvio: whyNothing(context, plan, run),
     data: startOf(run.day),
+    semContato: unreached!.map(itemOf),
   };
 });
 
@@ -347,6 +354,7 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
       const documents = due(group);
       if (documents.length) note(group, await chargeSeller(context, plan, documents, day).catch(refused));
     }
+    tellProblems(context, plan, result);
     return result;
   }
   const letters = (group: Billable[]) => lettersOf(context, plan, due(group));
@@ -354,11 +362,46 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
     const files = await filesFor(context, plan, typeOf(plan) === TITLES, () => part.flatMap(letters));
     await inTurns(
       part,
-      (group) => note(group, sendLetters(context, plan, letters(group), day, files)),
+      (group) => {
+        const own = letters(group);
+        // Paid meanwhile, or nobody knows how to reach him.
+        const isUnreached = !own.length && due(group).length > 0;
+        note(
+          group,
+          isUnreached
+            ? { sent: 0, problems: ["o cliente está sem contato para os canais do plano."] }
+            : sendLetters(context, plan, own, day, files),
+        );
+      },
       (turn) => context.transaction(turn),
     );
   }
+  tellProblems(context, plan, result);
   return result;
+}
+
+const unsent = defineEvent({
+  key: "vendas.cobranca.nao_enviada",
+  name: "Cobranças que não saíram",
+  description: "Um plano de cobrança seu não alcançou todos os clientes do dia",
+  group: "vendas",
+});
+const MOST_TOLD = 10;
+
+/** Who keeps the plan learns whom it has not reached. */
+function tellProblems(context: Context, { name, userId = "" }: BillingPlanJson, { problems }: Billed): void {
+  if (!problems.length) return;
+  const more = problems.length > MOST_TOLD ? ` E mais ${problems.length - MOST_TOLD}.` : "";
+  notify(
+    context,
+    {
+      event: unsent,
+      title: `${name}: ${problems.length === 1 ? "1 cobrança não saiu" : `${problems.length} cobranças não saíram`}`,
+      body: problems.slice(0, MOST_TOLD).join(" ") + more,
+      actionUrl: "/cobrancas/planos",
+    },
+    [userId],
+  );
 }
 
 function refused(failure: unknown): Billed {
@@ -433,20 +476,28 @@ defineJob({
 
 // --- Who keeps a plan answers for what it sends
 
-const kept = (context: Context, billingPlan: BillingPlanJson = {}): BillingPlanJson => ({
-  ...billingPlan,
-  userId: context.user.id,
-  userName: context.user.name,
-});
+function kept(context: Context, billingPlan: BillingPlanJson = {}, next = billingPlan): BillingPlanJson {
+  const problem = planProblem(next);
+  if (problem) throw invalid(problem, "billingPlan.diasDeEnvio");
+  const isMonthly = next.agenda === "AGENDA_DIA_DO_MES";
+  return {
+    ...billingPlan,
+    cobrarAPartirDe: isMonthly ? billingPlan.cobrarAPartirDe : undefined,
+    userId: context.user.id,
+    userName: context.user.name,
+  };
+}
 
 rule(BillingPlanService.method.create, (request, context, generic) =>
   generic({ ...request, billingPlan: kept(context, request.billingPlan) }),
 );
 rule(BillingPlanService.method.update, (request, context, generic) => {
-  const paths = request.updateMask?.paths;
+  const { id = "", billingPlan = {}, updateMask } = request;
+  const paths = updateMask?.paths;
+  const next = changed(BillingPlanSchema, plans(context).get(id || billingPlan.id || ""), billingPlan, updateMask);
   return generic({
     ...request,
-    billingPlan: kept(context, request.billingPlan),
+    billingPlan: kept(context, billingPlan, next),
     ...(paths?.length && { updateMask: { paths: [...paths, "userId", "userName"] } }),
   });
 });

@@ -11,6 +11,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { bookPayment, makeTitles, titles } from "../titles/shared/titles.ts";
@@ -70,7 +71,9 @@ it("tells whom a plan charges, and charges each document once a day", async () =
     data: "2031-05-13T03:00:00.000Z",
   });
   expect(await simulate(plan, "2031-05-18")).toMatchObject({
-    itens: [{ nome: "joao" }],
+    itens: [],
+    valorTotal: 0,
+    semContato: [{ nome: "joao", valor: 100 }],
     semEnvio: "Os clientes estão sem contato para os canais do plano.",
   });
 
@@ -99,6 +102,26 @@ it("tells whom a plan charges, and charges each document once a day", async () =
       .map(({ participantIds }) => participantIds),
   ).toEqual([["contas@x.example"]]);
   expect(orders(ana).get(first.id!).billing?.history).toHaveLength(1);
+  expect(await runPlan(ana, billingPlan, "2031-05-18")).toMatchObject({
+    sent: 0,
+    problems: [expect.stringMatching(/^joao: .*sem contato/)],
+  });
+  expect(inboxOf(ana, ana.user.id!).at(-1)?.title).toBe("Mensalidades: 1 cobrança não saiu");
+});
+
+it("keeps no plan whose charges never go out, and one that charges nothing takes nobody from others", async () => {
+  const keep = (billingPlan: BillingPlanJson) => outcome(post("/billing-plans", { billingPlan }));
+  expect(await keep({ ...plan, diasDeEnvio: [] })).toContain("Escolha os dias");
+  expect(await keep({ ...plan, diasDeEnvio: [90] })).toContain("depois de 60 dias");
+  expect(await keep({ ...plan, tipoDocumento: "ped" })).toContain("a partir da criação");
+  const idle = ana.records(BillingPlanSchema).create({ name: "Vazio", pessoaId: "rita" });
+  // With a date that the form shows for fixed days alone.
+  const mine = {
+    ...ana.records(BillingPlanSchema).first({ match: { name: "Mensalidades" } }),
+    cobrarAPartirDe: "2031-12-01T12:00:00-03:00",
+  };
+  expect(await simulate(mine, "2031-05-08")).toMatchObject({ itens: [{ pessoaId: "rita" }], comOutroPlano: 0 });
+  ana.records(BillingPlanSchema).remove(idle.id!);
 });
 
 it("charges a customer's documents together on fixed days", async () => {

@@ -51,8 +51,11 @@ export function steppedSchedule(plan: BillingPlanJson): Schedule | undefined {
   };
 }
 
-function explicitText({ diasDeEnvio = [], tipoDocumento, diasLimite = 0 }: BillingPlanJson): string {
-  const sorted = [...diasDeEnvio].sort((a, b) => a - b);
+function explicitText(plan: BillingPlanJson): string {
+  const { tipoDocumento, diasLimite = 0 } = plan;
+  const sorted = chargeOffsets(plan);
+  if (!sorted.length)
+    return `Nenhuma cobrança sai: o envio automático para ${days(diasLimite || DEFAULT_LIMIT)} depois.`;
   const isDue = countsFromDue(tipoDocumento);
   const told = sorted.map((offset) => (isDue ? fromDue(offset) : `${days(offset)} após a criação`));
   const count = sorted.length === 1 ? "Sai uma cobrança" : `Saem ${sorted.length} cobranças`;
@@ -140,7 +143,7 @@ export function planCalendar(plan: BillingPlanJson): { legenda: string; itens: C
   }
   const isDue = countsFromDue(plan.tipoDocumento);
   const schedule = plan.diasDeEnvio?.length ? undefined : steppedSchedule(plan);
-  const offsets = plan.diasDeEnvio?.length ? [...plan.diasDeEnvio].sort((a, b) => a - b) : schedule?.lista;
+  const offsets = plan.diasDeEnvio?.length ? chargeOffsets(plan) : schedule?.lista;
   if (!offsets) return undefined;
   const itens: CalendarEntry[] = offsets.map((offset, index) => ({
     titulo: `${index + 1}ª cobrança`,

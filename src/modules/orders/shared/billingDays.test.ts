@@ -36,5 +36,10 @@ it.each<[string, BillingPlanJson, string, string[]]>([
   ],
   ["on weekends where nobody minds", { diasDeEnvio: [4], pularFeriados: true }, "2026-04-21", ["2026-04-25"]],
   ["on fixed days after its own", { ...fixed, diasDoMes: [5, 31] }, "2026-02-05", ["2026-02-28", "2026-03-05"]],
-  ["not before the plan's beginning", { ...stepped, cobrarAPartirDe: "2026-03-11T12:00:00Z" }, "2026-03-10", []],
+  [
+    "not before the plan's beginning",
+    { ...fixed, diasDoMes: [5, 31], cobrarAPartirDe: "2026-03-11T12:00:00Z" },
+    "2026-03-10",
+    [],
+  ],
 ])("charges %s", (_case, plan, date, days) => expect(chargeDays(plan, date)).toEqual(days));

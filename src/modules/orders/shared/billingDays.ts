@@ -13,6 +13,28 @@ export const countsFromDue = (tipoDocumento = ""): boolean =>
 
 const limitOf = ({ diasLimite = 0 }: BillingPlanJson) => diasLimite || DEFAULT_LIMIT;
 
+const isMonthly = ({ agenda }: BillingPlanJson): boolean => agenda === "AGENDA_DIA_DO_MES";
+
+/** Whether a plan charges anything at all: one that does not takes no document from others. */
+export const hasCharges = (plan: BillingPlanJson): boolean =>
+  Boolean((isMonthly(plan) ? plan.diasDoMes : chargeOffsets(plan))?.length);
+
+/** Why a plan cannot be kept like this; nothing where it can. */
+export function planProblem(plan: BillingPlanJson): string | undefined {
+  const { diasDeEnvio = [], situacao, tipoDocumento } = plan;
+  if (!isMonthly(plan) && diasDeEnvio.length) {
+    const [limit, last] = [limitOf(plan), Math.max(...diasDeEnvio)];
+    if (last > limit)
+      return `A cobrança do dia ${last} não sai: o envio automático para depois de ${limit} dias. Tire esse dia ou aumente "Parar após".`;
+    if (!countsFromDue(tipoDocumento) && diasDeEnvio.some((day) => day < 0))
+      return "Estes documentos são cobrados a partir da criação: tire os dias antes dela.";
+  }
+  if (situacao === "SITUACAO_INATIVO" || hasCharges(plan)) return undefined;
+  return isMonthly(plan)
+    ? "Escolha os dias do mês em que a cobrança sai."
+    : "Escolha os dias em que a cobrança sai, ou de quanto em quanto tempo.";
+}
+
 /** The charges of one document, in days from its date. */
 export function chargeOffsets(plan: BillingPlanJson): number[] {
   const { diasDeEnvio = [], startDays = 0, intervalDays = 0, maxBillings = 0, tipoDocumento } = plan;
@@ -45,10 +67,10 @@ function monthDays({ diasDoMes = [] }: BillingPlanJson, from: Day, until: Day): 
 
 /** All days on which a document of this day is charged while it is not paid. */
 export function chargeDays(plan: BillingPlanJson, date: Day): Day[] {
-  if (plan.cobrarAPartirDe && date < dayOf(plan.cobrarAPartirDe)) return [];
-  const days =
-    plan.agenda === "AGENDA_DIA_DO_MES"
-      ? monthDays(plan, date, addDays(date, limitOf(plan)))
-      : chargeOffsets(plan).map((offset) => addDays(date, offset));
+  // The form has this date for fixed days alone: elsewhere nobody would know why a customer is left out.
+  if (isMonthly(plan) && plan.cobrarAPartirDe && date < dayOf(plan.cobrarAPartirDe)) return [];
+  const days = isMonthly(plan)
+    ? monthDays(plan, date, addDays(date, limitOf(plan)))
+    : chargeOffsets(plan).map((offset) => addDays(date, offset));
   return [...new Set(days.map((day) => shifted(plan, day)))];
 }
