@@ -16,6 +16,7 @@ import { localDay } from "../../core/zone.ts";
 import { storeLinks } from "./links.ts";
 import { asInput, costOf, estimate, madeProduct } from "./shared/recipe.ts";
 import { ownCode } from "../products/shared/find.ts";
+import { stockLimits } from "../products/shared/stockLimits.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 
 export const productionOrders = (context: Context) => context.records(ProductionOrderSchema);
@@ -29,6 +30,7 @@ const isLate = (order: ProductionOrderJson): boolean =>
 /** What follows from today and from the stock is reckoned for every answer. */
 export function shownOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
   const products = context.records(ProdutoSchema);
+  const limitsOf = stockLimits(context);
   const place = isOpen(order)
     ? context.records(EstoqueSchema).first({ match: { nome: order.inputStockName } })
     : undefined;
@@ -39,7 +41,7 @@ export function shownOrder(context: Context, order: ProductionOrderJson): Produc
           ? {
               ...input,
               availableStock: usableStock(context, product, place?.id),
-              minStock: product.quantidadeMinima ?? 0,
+              minStock: limitsOf(product).minimum,
             }
           : input;
       })

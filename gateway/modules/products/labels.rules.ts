@@ -2,6 +2,7 @@
 import { EtiquetaSchema, EtiquetaService } from "#schema/etiqueta/etiqueta_pb.js";
 import { invalid, notFound } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { definePage, demoPage } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { addLabelModels } from "./labelModels.ts";
@@ -47,3 +48,14 @@ rule(EtiquetaService.method.gera, ({ modelo = "", template = "", colunas = 0, da
   }
   return { html: data.length ? fillTemplate(page, data as JsonObject[], columns) : "" };
 });
+
+/** Where this installation names no site, the client looks for the connector's installer here. */
+definePage("/corvane/CorvaneInstalacao.exe", () =>
+  demoPage({
+    title: "Programa Corvane",
+    intro: "O programa que leva as etiquetas até a impressora deste computador.",
+    body: `<p>Este servidor não tem o instalador. Para experimentar, abra a pasta do sistema neste computador e rode:</p>
+  <p><code>npm run connector</code></p>
+  <p>Deixe a janela aberta, volte ao sistema e imprima de novo. Em uso, peça o instalador a quem cuida do servidor da sua empresa.</p>`,
+  }),
+);

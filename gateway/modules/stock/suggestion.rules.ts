@@ -19,6 +19,7 @@ import { rule } from "../../core/rules.ts";
 import { withLoss } from "../production/shared/recipe.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { parentOf } from "../products/shared/prices.ts";
+import { stockLimits } from "../products/shared/stockLimits.ts";
 import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purchasing/shared/orders.ts";
 import { makeQuotation } from "../purchasing/shared/quotations.ts";
 import { usableStock, usableStocks } from "./shared/batches.ts";
@@ -133,12 +134,14 @@ function analyse(
     orderBy: [{ fieldName: "nome" }],
   };
   const usable = usableStocks(context);
+  const limitsOf = stockLimits(context);
   const found = new Map<string, Analysed>();
   for (const product of context.records(ProdutoSchema).iterate(query)) {
     // Variations are bought, not what they have in common.
     if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
     const stock = usable(product);
-    const { id = "", nome, un, quantidadeMinima: minimum = 0, quantidadeMaxima: maximum = 0 } = product;
+    const { id = "", nome, un } = product;
+    const { minimum, maximum } = limitsOf(product);
     const productCode = ownCode(product) || parentOf(context, product)?.codigoProduto;
     const soldQuantity = sold(id);
     const dailySales = analysisWindowDays ? soldQuantity / analysisWindowDays : 0;

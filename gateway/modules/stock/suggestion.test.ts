@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -127,6 +128,18 @@ it("fills from the minimum up to the maximum, in whole units unless the product 
     ["mel", 17],
     ["queijo", 16.25],
     ["tijolo", 3],
+  ]);
+});
+
+it("keeps of a product without limits what is kept of its category", async () => {
+  const categories = ana.records(CategoriaSchema);
+  categories.create({ nome: "Bebidas", quantidadeMinima: 50, quantidadeMaxima: 60 }, "bebidas");
+  categories.create({ nome: "Chás", parentId: "bebidas" }, "chas");
+  product("cha", { categoriaId: "chas" });
+  product("mate", { categoriaId: "chas", quantidadeMinima: 2 });
+  expect(await analyse({ method: "MINIMO", productIds: ["cha", "mate"] })).toMatchObject([
+    { productId: "cha", minimumQuantity: 50, suggestedQuantity: 60 },
+    { productId: "mate", minimumQuantity: 2, suggestedQuantity: 2 },
   ]);
 });
 

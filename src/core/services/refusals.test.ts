@@ -8,6 +8,5 @@ it("every code that screens ask for is one that the gateway sends", () => {
     .map((name) => readFileSync(`gateway/${name}`, "utf8"))
     .join("\n");
   const unknown = refusalCodes.filter((code) => !new RegExp(`\\b${code}\\b`).test(rules));
-  // Other servers refuse inactive products by it.
-  expect(unknown).toEqual(["PRODUTO_INATIVO"]);
+  expect(unknown).toEqual([]);
 });

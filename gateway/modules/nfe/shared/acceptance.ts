@@ -216,11 +216,8 @@ function checkLinks(context: Context, items: readonly NfeProdutoJson[], reactiva
     if (product.situacao === "INATIVO") inactive.push(product.nome!);
   }
   if (inactive.length && !reactivates) {
-    throw new Refusal(
-      409,
-      "PRODUTOS_INATIVOS",
-      `Estes produtos estão inativos: ${inactive.join(", ")}. Deseja reativá-los e aceitar a nota?`,
-    );
+    const reasons = inactive.map((name) => ({ reason: `O produto ${name} está inativo.` }));
+    throw new Refusal(409, "PRODUTO_INATIVO", reasons[0].reason, reasons);
   }
 }
 

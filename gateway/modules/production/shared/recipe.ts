@@ -13,6 +13,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { ownCode } from "../../products/shared/find.ts";
+import { stockLimits } from "../../products/shared/stockLimits.ts";
 import { isStandard, stockLocation } from "../../stock/shared/locations.ts";
 import { usableStock } from "../../stock/shared/batches.ts";
 
@@ -103,7 +104,7 @@ function collect(
         // 25 kg for 33 kg of bread are 50 kg for 66, to the gram.
         quantityPerUnit: round(quantityPerUnit, 10),
         availableStock: usableStock(context, input, stockId),
-        minStock: input.quantidadeMinima ?? 0,
+        minStock: stockLimits(context)(input).minimum,
         unitCost: costOf(context, input),
         level: path.length,
         ...(path.length && { parentProductId: product.id, parentProductName: product.nome }),
