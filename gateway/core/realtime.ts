@@ -92,6 +92,20 @@ export const guestsOn = (channel: ChannelAddress): { user: string; client: strin
     return told?.channel === channel ? [...members].map(({ info }) => ({ user: told.user, client: info.client })) : [];
   });
 
+/** Who goes from page to page, or loses the line for a moment, is gone and back. */
+const MOMENT = 10_000;
+const left = new Map<string, { channel: ChannelAddress; user: string; at: number }>();
+
+/** The guests who are there, and those who left within the last ten seconds. */
+export function guestsLately(channel: ChannelAddress): Set<string> {
+  const users = new Set(guestsOn(channel).map(({ user }) => user));
+  for (const [key, guest] of left) {
+    if (Date.now() - guest.at >= MOMENT) left.delete(key);
+    else if (guest.channel === channel) users.add(guest.user);
+  }
+  return users;
+}
+
 /** To all pages of one guest, whose own addresses nobody but he knows. */
 export function publishToGuest(announcedOn: ChannelAddress, user: string, event: string, data: unknown): void {
   for (const address of [...subscribers.keys()]) {
@@ -235,7 +249,10 @@ class Connection {
 
   private announce(channel: string, what: "join" | "leave"): void {
     const guest = announcement(channel);
-    if (guest) push(guest.channel, { [what]: { info: { user: guest.user, client: this.info.client } } });
+    if (guest) {
+      push(guest.channel, { [what]: { info: { user: guest.user, client: this.info.client } } });
+      if (what === "leave") left.set(`${guest.channel} ${guest.user}`, { ...guest, at: Date.now() });
+    }
     const name = readChannelAddress(channel)?.name;
     if (name && channelRule(name).presence && !tellsOfGuests(name)) push(channel, { [what]: { info: this.info } });
   }

@@ -14,7 +14,7 @@ import { isWithinHours } from "./config.ts";
 import { followMessages } from "./events.ts";
 import { ANSWERS, hasHeardRule, isByItself, sayByItself } from "./ownWords.ts";
 import { begin, letAssistants, silence } from "./routing.ts";
-import { answerCustomer } from "./sending.ts";
+import { answerCustomer, lastWay } from "./sending.ts";
 
 /** Then a person has to look: two assistants would talk to each other for ever. */
 export const MOST_ANSWERS = 30;
@@ -150,7 +150,7 @@ async function reply(context: Context, id: string): Promise<void> {
       context.transaction(() => {
         answerCustomer(context, current, {
           content: text,
-          channelId: current.channelId,
+          ...lastWay(context, current),
           bot: agent!.name || "Assistente",
           facts: { agent_id: agent!.id! },
         });
@@ -178,7 +178,7 @@ function handOver(context: Context, item: CaseJson, reason: string): void {
   try {
     sayByItself(context, after, {
       content: "Vou passar a conversa para a nossa equipe, que continua com você assim que puder.",
-      channelId: after.channelId,
+      ...lastWay(context, after),
       bot: name,
     });
     // He need not hear a second time that he has to wait.

@@ -6,14 +6,14 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { removeFile } from "../files/shared/contents.ts";
 import { filesOf } from "../files/shared/ownerFiles.ts";
-import { casesOf, getCase, isActive, messagesOf, numberText, OPEN, ownAuthor } from "./cases.ts";
+import { casesOf, getCase, isActive, messagesOf, numberText, openCaseOf, ownAuthor } from "./cases.ts";
 import { kindOf, visitorFor, visitorsOf } from "./contacts.ts";
 import { tellCase } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { listCases } from "./listing.ts";
 import { silence, take } from "./routing.ts";
-import { answerCustomer } from "./sending.ts";
-import { checkTemplate } from "./templates.ts";
+import { answerCustomer, isLocked } from "./sending.ts";
+import { templatesOf } from "./templates.ts";
 
 const { method } = CaseService;
 
@@ -34,7 +34,7 @@ function recipientOf(context: Context, channelId: string, visitorId: string, rec
 }
 
 /** A conversation that the company begins. One that is open on the channel is offered instead. */
-rule(method.create, async (request, context) => {
+rule(method.create, (request, context) => {
   const {
     channelId = "",
     visitorId = "",
@@ -53,12 +53,9 @@ rule(method.create, async (request, context) => {
   if (kind === "CHANNEL_WHATSAPP" && !isMobileNumber(address))
     throw invalid("Informe um celular com DDD.", "recipient");
   if (kind === "CHANNEL_EMAIL" && !isEmailAddress(address)) throw invalid("Informe um e-mail válido.", "recipient");
-  await checkTemplate(context, templateName, templateLanguage);
   return context.transaction(() => {
     const visitor = visitorFor(context, { channel: channel.type!, address, name, personId });
-    const open = casesOf(context).first({
-      match: { visitorId: visitor.id, channelId, status: OPEN, mergedIntoCaseId: "" },
-    });
+    const open = openCaseOf(context, { visitorId: visitor.id, channelId });
     if (open) return { case: open, existing: true };
     const { title, tags, priority, customFields } = request.case ?? {};
     const item = newCase(context, visitor, channel, { title, tags, priority, customFields });
@@ -68,6 +65,14 @@ rule(method.create, async (request, context) => {
       case: answerCustomer(context, own, { content, channelId, templateName, templateLanguage, templateParams }).item,
     };
   });
+});
+
+rule(method.listTemplates, ({ channelId = "", recipient = "" }, context) => {
+  const channel = context.records(SupportChannelSchema).get(channelId);
+  return {
+    templates: templatesOf(context, channel),
+    sentMessageLocked: isLocked(context, channel, recipient),
+  };
 });
 
 rule(method.update, (request, context, generic) => {

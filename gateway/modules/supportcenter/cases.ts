@@ -14,7 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { addOwnerFiles } from "../files/shared/ownerFiles.ts";
-import { messageEvent, passChange, passMessage, tellCase, tellTeam } from "./events.ts";
+import { passChange, passMessage, tellCase, tellMessage, tellTeam } from "./events.ts";
 import { messageId } from "./shared/messageId.ts";
 
 export { messageId };
@@ -28,15 +28,51 @@ export const messagesOf = (context: Context): Records<typeof CaseInteractionSche
 
 export const now = () => new Date().toISOString();
 
-/** The case, or the one into which it went. */
-export function getCase(context: Context, id = ""): CaseJson {
+/** The case, or the one into which it went; nothing where that is gone. */
+export function findCase(context: Context, id = ""): CaseJson | undefined {
   const seen = new Set<string>();
   for (let item = casesOf(context).find(id); item; item = casesOf(context).find(item.mergedIntoCaseId!)) {
     if (!item.mergedIntoCaseId || seen.has(item.id!)) return item;
     seen.add(item.id!);
   }
-  throw notFound("Este atendimento não existe mais.");
+  return undefined;
 }
+
+export function getCase(context: Context, id = ""): CaseJson {
+  const item = findCase(context, id);
+  if (!item) throw notFound("Este atendimento não existe mais.");
+  return item;
+}
+
+/** Where conversations go on, the last one first: of a merged one, the case into which it went. */
+export function conversationsOf(context: Context, match: CaseJson, limit = 50): CaseJson[] {
+  const found = casesOf(context)
+    .list({ match, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }], limit })
+    .map((item) => (item.mergedIntoCaseId ? findCase(context, item.id) : item))
+    .filter((item) => item !== undefined);
+  return [...new Map(found.map((item) => [item.id, item])).values()].sort((a, b) =>
+    (b.lastActivityAt ?? "").localeCompare(a.lastActivityAt ?? ""),
+  );
+}
+
+/** The one that somebody has open, wherever it goes on. */
+export const openCaseOf = (context: Context, match: CaseJson): CaseJson | undefined =>
+  conversationsOf(context, match).find(isOpen);
+
+/** The case and all that went into it. */
+export const partsOf = (context: Context, item: CaseJson): CaseJson[] => [
+  item,
+  ...casesOf(context)
+    .list({ match: { mergedIntoCaseId: item.id } })
+    .flatMap((part) => partsOf(context, part)),
+];
+
+/** What the customer wrote last. */
+export const lastWordIn = (context: Context, { id }: CaseJson): CaseInteractionJson | undefined =>
+  messagesOf(context).first({
+    match: { caseId: id, authorType: "CASE_AUTHOR_TYPE_VISITOR" },
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+  });
 
 export const numberText = ({ number, title }: CaseJson): string => (Number(number) ? `#${number}` : (title ?? ""));
 
@@ -158,7 +194,7 @@ export function addMessage(
       messageId(Date.parse(createdAt)),
     );
     const changed = changeCase(context, item.id!, after(casesOf(context).get(item.id!), message));
-    tellTeam(context, "new_message", messageEvent(changed, message));
+    tellMessage(context, changed, message);
     passMessage(context, { item: changed, message, isNew });
     return { item: changed, message };
   });

@@ -7,7 +7,7 @@ import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules
 import type { Context } from "../../core/context.ts";
 import type { Records } from "../../core/records.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
-import { casesOf, changeCase, now, OPEN } from "./cases.ts";
+import { casesOf, changeCase, now, OPEN, openCaseOf } from "./cases.ts";
 
 const IDENTITY = "supportcenter.Identity";
 
@@ -120,10 +120,7 @@ export function copyToCases(context: Context, visitor: VisitorJson): void {
 /** The visitor with what his open case says of him. */
 export function withOpenCase(context: Context, visitor: VisitorJson): VisitorJson {
   const match = { visitorId: visitor.id, mergedIntoCaseId: "" };
-  const item = casesOf(context).first({
-    match: { ...match, status: OPEN },
-    orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
-  });
+  const item = openCaseOf(context, { visitorId: visitor.id });
   return {
     ...visitor,
     conversationCount: casesOf(context).count({ match }),

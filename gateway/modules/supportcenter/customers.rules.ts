@@ -16,7 +16,7 @@ import type { Json, JsonObject } from "../../core/protoJson.ts";
 import { path } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { defineAlarm } from "./alarms.ts";
-import { casesOf, changeMessage, getMessage, isActive, messagesOf, now } from "./cases.ts";
+import { casesOf, conversationsOf, changeMessage, getMessage, isActive, messagesOf, now } from "./cases.ts";
 import { findVisitor } from "./contacts.ts";
 import { customersPage, PASS } from "./customersPage.ts";
 import {
@@ -99,9 +99,9 @@ function notices(context: Context, customer: PlayedCustomer, channel: SupportCha
 function conversation(context: Context, customer: PlayedCustomer, channel: SupportChannelJson): JsonObject[] {
   const visitor = findVisitor(context, channel.type!, addressOn(customer, channel.type!));
   const messages = visitor
-    ? casesOf(context)
-        .list({ match: { visitorId: visitor.id, mergedIntoCaseId: "" }, limit: 10 })
-        .flatMap(({ id = "" }) => customerMessages(context, { visitorId: visitor.id! }, id, { limit: 60 }).messages)
+    ? conversationsOf(context, { visitorId: visitor.id }, 10).flatMap(
+        ({ id = "" }) => customerMessages(context, { visitorId: visitor.id! }, id, { limit: 60 }).messages,
+      )
     : [];
   const own = messages
     .filter((message) => messagesOf(context).find(message.id!)?.channelId === channel.id)
@@ -212,13 +212,8 @@ defineAlarm("played-absence", (context, { customer, channelId }) => {
 function openCase(context: Context, customer: Json | undefined, channelId: Json | undefined) {
   const channel = context.records(SupportChannelSchema).get(String(channelId));
   const visitor = findVisitor(context, channel.type!, addressOn(customerOf(customer), channel.type!));
-  const item =
-    visitor &&
-    casesOf(context).first({
-      match: { visitorId: visitor.id, channelId: channel.id, mergedIntoCaseId: "" },
-      orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
-    });
-  return item && { item, visitor };
+  const [item] = visitor ? conversationsOf(context, { visitorId: visitor.id, channelId: channel.id }) : [];
+  return visitor && item && { item, visitor };
 }
 
 played("typing", ({ customer, channel, text = "" }, context) => {

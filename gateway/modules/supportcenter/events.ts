@@ -47,6 +47,31 @@ const senderOf = ({ authorType, isSystem }: CaseInteractionJson) =>
       ? "system"
       : "operator";
 
+const assistants = new Map<string, number>();
+const keyOf = ({ orgId }: Context, caseId: string) => `${orgId} ${caseId}`;
+
+/** An automation is about to give the case to an assistant: until then it rings for nobody. */
+export const expectAssistant = (context: Context, caseId: string, milliseconds: number): void =>
+  void assistants.set(keyOf(context, caseId), Date.now() + milliseconds);
+
+export function assistantExpectedUntil(context: Context, caseId: string): number | undefined {
+  const key = keyOf(context, caseId);
+  const until = assistants.get(key) ?? 0;
+  if (until > Date.now()) return until;
+  assistants.delete(key);
+  return undefined;
+}
+
+/** Once it is stored and settled who has the case, so that consoles ring only where a person is wanted. */
+export const tellMessage = (context: Context, item: CaseJson, message: CaseInteractionJson): void => {
+  const channel = channelAddress("supportcenter", { org: context.orgId });
+  context.afterwards(() => {
+    const current = context.records(CaseSchema).find(item.id!) ?? item;
+    const botActive = current.botActive || Boolean(assistantExpectedUntil(context, item.id!));
+    publish(channel, "new_message", messageEvent({ ...current, botActive }, message));
+  });
+};
+
 /** A message as consoles get it: one flat object. */
 export function messageEvent(item: CaseJson, message: CaseInteractionJson): JsonObject {
   const { channelMetadata: facts = {} } = message;
@@ -83,6 +108,8 @@ export function messageEvent(item: CaseJson, message: CaseInteractionJson): Json
     operator_id: item.operatorId ?? "",
     joined_operator_ids: (item.joinedOperators ?? []).map(({ id = "" }) => id),
     with_ai: item.botActive ?? false,
+    visitor_name: item.visitorName || item.title || "",
+    is_open: item.status === "CASE_STATUS_WAITING" || item.status === "CASE_STATUS_IN_SERVICE",
   };
 }
 

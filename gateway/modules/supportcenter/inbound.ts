@@ -14,12 +14,24 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { noteWord } from "../messages/shared/lastWord.ts";
-import { addLine, addMessage, casesOf, changeCase, isActive, messagesOf, now, OPEN, storeFiles } from "./cases.ts";
+import {
+  addLine,
+  addMessage,
+  casesOf,
+  changeCase,
+  conversationsOf,
+  isActive,
+  isOpen,
+  messagesOf,
+  now,
+  storeFiles,
+} from "./cases.ts";
 import { copiesOf, kindOf, visitorFor } from "./contacts.ts";
 import { consoles } from "./presence.ts";
 import { BY_ITSELF } from "./ownWords.ts";
 import { answerTriage, begin } from "./routing.ts";
 import { accountOf } from "./sending.ts";
+import { VISITOR } from "./shared/customerView.ts";
 
 const DAY = 24 * 3_600_000;
 
@@ -40,13 +52,15 @@ export interface Inbound {
 }
 
 /** What was resolved within a day goes on when the customer writes again. */
-function findCase(context: Context, visitorId: string, channelId: string): CaseJson | undefined {
-  const match = { visitorId, channelId, mergedIntoCaseId: "" };
-  const newest = { orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" } as const] };
-  const open = casesOf(context).first({ match: { ...match, status: OPEN }, ...newest });
-  if (open) return open;
-  const resolved = casesOf(context).first({ match: { ...match, status: "CASE_STATUS_RESOLVED" }, ...newest });
-  return resolved && Date.now() - Date.parse(resolved.resolvedAt ?? "") < DAY ? resolved : undefined;
+function caseFor(context: Context, visitorId: string, channelId: string): CaseJson | undefined {
+  const known = conversationsOf(context, { visitorId, channelId });
+  return (
+    known.find(isOpen) ??
+    known.find(
+      ({ status, resolvedAt = "" }) =>
+        status === "CASE_STATUS_RESOLVED" && Date.now() - Date.parse(resolvedAt as string) < DAY,
+    )
+  );
 }
 
 export const PROTOCOL = (number: number) => `${today().replaceAll("-", "")}${String(number).padStart(6, "0")}`;
@@ -194,7 +208,7 @@ export function putInto(
   context: Context,
   { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId, item: chosen }: Letter,
 ): ReceiveCaseMessageResponseJson {
-  const found = chosen ?? findCase(context, visitor.id!, channel?.id ?? "");
+  const found = chosen ?? caseFor(context, visitor.id!, channel?.id ?? "");
   const isByItself = facts[BY_ITSELF] === "true";
   const rated = found && !files.length && !isByItself ? takeRating(context, found, content) : undefined;
   if (rated) return { case: rated };
@@ -220,7 +234,8 @@ export function putInto(
     channelId: channel?.id,
     channelName: channel?.name,
     attachments: storeFiles(context, item.id!, files),
-    channelMetadata: facts,
+    // In a case that was joined with somebody else's it stays his own.
+    channelMetadata: { ...facts, ...(item.visitorId !== visitor.id && { [VISITOR]: visitor.id! }) },
     externalId,
     createdAt: at,
     ...(quoted?.caseId === item.id && {

@@ -11,7 +11,18 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { passFiles } from "../files/shared/ownerFiles.ts";
-import { addLine, casesOf, changeCase, changeMessage, isOpen, lastOf, messagesOf, now, numberText } from "./cases.ts";
+import {
+  addLine,
+  casesOf,
+  changeCase,
+  changeMessage,
+  isOpen,
+  lastOf,
+  messagesOf,
+  now,
+  numberText,
+  partsOf,
+} from "./cases.ts";
 import { copiesOf, copyToCases, knowAs, visitorsOf } from "./contacts.ts";
 import { silence } from "./routing.ts";
 
@@ -122,14 +133,6 @@ export function mergeCases(
   });
 }
 
-/** The case and all that went into it. */
-const withParts = (context: Context, id: string): string[] => [
-  id,
-  ...casesOf(context)
-    .list({ match: { mergedIntoCaseId: id } })
-    .flatMap((part) => withParts(context, part.id!)),
-];
-
 export function revertCaseMerge(context: Context, auditId: string, reason = ""): void {
   const audits = context.records(CaseMergeAuditSchema);
   const audit = audits.get(auditId);
@@ -144,7 +147,7 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
     );
   context.transaction(() => {
     const files = context.records(FileSchema);
-    for (const from of withParts(context, sourceCaseId)) {
+    for (const from of partsOf(context, casesOf(context).get(sourceCaseId)).map(({ id }) => id!)) {
       for (const message of messagesOf(context).iterate({ match: { caseId: targetCaseId, mergedFromCaseId: from } })) {
         messagesOf(context).update(
           message.id!,

@@ -21,8 +21,8 @@ import {
 import { tellTeam } from "./events.ts";
 import { rememberPhrase } from "./phrases.ts";
 import { join, take } from "./routing.ts";
-import { answerCustomer, isOfficial } from "./sending.ts";
-import { checkTemplate } from "./templates.ts";
+import { answerCustomer } from "./sending.ts";
+import { isOfficial } from "./templates.ts";
 
 const { method } = CaseService;
 const PAGE = 50;
@@ -42,9 +42,8 @@ rule(method.pageMessages, ({ caseId, limit = 0, beforeId = "", markRead }, conte
   return { interactions: found.slice(0, most).reverse(), hasMore: found.length > most };
 });
 
-rule(method.sendMessage, async ({ caseId, ...answer }, context) => {
-  await checkTemplate(context, answer.templateName, answer.templateLanguage);
-  return context.transaction(() => {
+rule(method.sendMessage, ({ caseId, ...answer }, context) =>
+  context.transaction(() => {
     let item = getCase(context, caseId);
     if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para responder.", "caseId");
     const { id = "", name = "" } = context.user;
@@ -59,8 +58,8 @@ rule(method.sendMessage, async ({ caseId, ...answer }, context) => {
     );
     if (!answer.asAssistant && !answer.templateName) rememberPhrase(context, message.content);
     return { interaction: message };
-  });
-});
+  }),
+);
 
 rule(method.addNote, ({ caseId, content = "" }, context) => {
   if (!content.trim()) throw invalid("Escreva a nota.", "content");

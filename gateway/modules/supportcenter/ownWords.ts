@@ -5,7 +5,7 @@
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { messagesOf } from "./cases.ts";
+import { lastWordIn, messagesOf } from "./cases.ts";
 import { answerCustomer, type Answer } from "./sending.ts";
 
 const KIND = "supportcenter.OwnWords";
@@ -20,11 +20,8 @@ export const isByItself = ({ channelMetadata }: CaseInteractionJson): boolean =>
   channelMetadata?.[BY_ITSELF] === "true";
 
 /** The last thing that came from the customer was no person's. */
-export function wroteByItself(context: Context, { id }: CaseJson): boolean {
-  const last = messagesOf(context).first({
-    match: { caseId: id, authorType: "CASE_AUTHOR_TYPE_VISITOR" },
-    orderBy: [{ fieldName: "id", direction: "DESC" }],
-  });
+export function wroteByItself(context: Context, item: CaseJson): boolean {
+  const last = lastWordIn(context, item);
   return Boolean(last && isByItself(last));
 }
 

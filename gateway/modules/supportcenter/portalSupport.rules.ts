@@ -5,7 +5,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { personId } from "../portal/shared/own.ts";
-import { casesOf, isOpen } from "./cases.ts";
+import { getCase, isOpen } from "./cases.ts";
 import { visitorFor, visitorsOf } from "./contacts.ts";
 import { putInto } from "./inbound.ts";
 import { customerCases, customerMessages } from "./shared/customerView.ts";
@@ -29,7 +29,7 @@ rule(PortalService.method.listMessages, ({ id = "", beforeId }, context) => {
   const { messages, hasMore } = customerMessages(context, ownCustomer(context), id, { beforeId });
   return {
     hasMore,
-    open: isOpen(casesOf(context).get(id)),
+    open: isOpen(getCase(context, id)),
     messages: messages.map(({ id: messageId, own, authorName, content, createdAt, deleted, attachments }) => ({
       id: messageId,
       own,
@@ -76,7 +76,7 @@ rule(PortalService.method.sendMessage, ({ id = "", text = "" }, context) => {
   // Somebody else's conversation does not exist for him.
   customerMessages(context, ownCustomer(context), id, { limit: 1 });
   return context.transaction(() => {
-    const item = casesOf(context).get(id);
+    const item = getCase(context, id);
     // What was closed long ago stays so: a new matter is a new conversation.
     const chosen = isOpen(item) ? item : undefined;
     return {

@@ -4,7 +4,7 @@ import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts"
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { addLine, casesOf, changeCase, getCase, isOpen, now, numberText, OPEN } from "./cases.ts";
+import { addLine, changeCase, getCase, isOpen, now, numberText, openCaseOf } from "./cases.ts";
 import { visitorsOf } from "./contacts.ts";
 import { tellOperator } from "./events.ts";
 import { colleague, join, noTransfer, passOn, silence, take } from "./routing.ts";
@@ -118,9 +118,7 @@ rule(method.close, ({ caseId, closeReason = "", spam, block }, context) => {
 rule(method.reopen, ({ caseId, reopenReason = "" }, context) => {
   const item = getCase(context, caseId);
   if (isOpen(item)) return { case: item };
-  const other = casesOf(context).first({
-    match: { visitorId: item.visitorId, channelId: item.channelId, status: OPEN, mergedIntoCaseId: "" },
-  });
+  const other = openCaseOf(context, { visitorId: item.visitorId, channelId: item.channelId });
   if (other)
     throw invalid(
       `Este contato já tem o atendimento ${numberText(other)} aberto neste canal. Continue por lá.`,

@@ -16,10 +16,10 @@ import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
 import { addLine, casesOf, changeCase, channelOf, getCase, isActive, isOpen, now, numberText, OPEN } from "./cases.ts";
 import { isWithinHours } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
-import { tellOperator } from "./events.ts";
+import { assistantExpectedUntil, tellOperator } from "./events.ts";
 import { consoles, isAvailable } from "./presence.ts";
 import { hasHeardRule, sayByItself, wordsExpectedUntil, wroteByItself } from "./ownWords.ts";
-import { answerCustomer } from "./sending.ts";
+import { answerCustomer, lastWay } from "./sending.ts";
 import { tellSlack } from "./slack.ts";
 
 export const RING = 30_000;
@@ -263,7 +263,7 @@ defineAlarm("own-reply", (context, { id }) => {
  * a person's step gave rise to it, so that it always goes out.
  */
 export function tryToSay(context: Context, item: CaseJson, content: string, isAsked = false): boolean {
-  const answer = { content, channelId: item.channelId, bot: "Resposta automática", facts: { automatic: "true" } };
+  const answer = { content, ...lastWay(context, item), bot: "Resposta automática", facts: { automatic: "true" } };
   try {
     if (isAsked) answerCustomer(context, item, answer);
     else sayByItself(context, item, answer);
@@ -281,6 +281,8 @@ const question = (departments: DepartmentJson[]) =>
 /** A new case finds its department: the channel's, the one the customer chooses, or the usual one. */
 export function begin(context: Context, item: CaseJson): void {
   if (givenToAssistant(context, item, false)) return;
+  const until = assistantExpectedUntil(context, item.id!);
+  if (until) return setAlarm(context, "begin", item.id!, until, { id: item.id! });
   const channel = channelOf(context, item.channelId);
   const departments = departmentsOf(context);
   const isSettled = item.departmentId || channel?.operatorIds?.length || departments.length === 0;
@@ -292,6 +294,17 @@ export function begin(context: Context, item: CaseJson): void {
   setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id! });
   tryToSay(context, asked, question(departments));
 }
+
+/** The automation has left it to the team after all. */
+defineAlarm("begin", (context, { id }) => {
+  const item = casesOf(context).find(String(id));
+  if (
+    item &&
+    isOpen(item) &&
+    ![item.mergedIntoCaseId, item.operatorId, item.ringOperatorId, item.botAgentId].some(Boolean)
+  )
+    begin(context, item);
+});
 
 function place(context: Context, item: CaseJson, department?: DepartmentJson): void {
   clearAlarm(context, "triage", item.id!);

@@ -1,6 +1,5 @@
 /** Answers to customers: on which ways they can go out now, and how they do. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
-import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type {
   CaseInteractionJson,
   CaseJson,
@@ -12,66 +11,119 @@ import { previewText } from "../../../src/modules/supportcenter/shared/preview.t
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { isWindowOpen } from "../messages/shared/lastWord.ts";
-import { addMessage, channelOf, getMessage, isActive, ownAuthor, storeFiles, type Author } from "./cases.ts";
+import {
+  addMessage,
+  channelOf,
+  getMessage,
+  isActive,
+  lastWordIn,
+  ownAuthor,
+  partsOf,
+  storeFiles,
+  type Author,
+} from "./cases.ts";
 import { kindOf, visitorsOf } from "./contacts.ts";
 import { configOf } from "./config.ts";
 import { deliver } from "./customers.ts";
+import { contactOf, VISITOR } from "./shared/customerView.ts";
+import { checkTemplate, isOfficial } from "./templates.ts";
 
 /** Meta lets free text through for a day after the customer's last message. */
 export const hasWindow = (context: Context, { type, integrationId = "" }: SupportChannelJson): boolean =>
   type === "CHANNEL_INSTAGRAM" || type === "CHANNEL_FACEBOOK" || isOfficial(context, integrationId);
 
-export const isOfficial = (context: Context, integrationId = ""): boolean =>
-  context.records(IntegrationSchema).find(integrationId)?.channel === "CHANNEL_WHATSAPP_OFFICIAL";
-
 /** Whoever writes to a channel writes to its account; the chat of a site has none. */
 export const accountOf = ({ id = "", integrationId }: SupportChannelJson): string => integrationId || id;
 
-function replyChannel(context: Context, channel: SupportChannelJson, recipient: string): CaseReplyChannelJson {
-  const isLocked = hasWindow(context, channel) && !isWindowOpen(context, accountOf(channel), recipient);
-  return {
-    channel: kindOf(channel.type),
-    recipient,
-    sentMessageLocked: isLocked,
-    channelId: channel.id,
-    channelName: channel.name,
-  };
+/** Only an approved template gets through to him now. */
+export const isLocked = (context: Context, channel: SupportChannelJson, recipient: string): boolean =>
+  hasWindow(context, channel) && !isWindowOpen(context, accountOf(channel), recipient);
+
+/** One way to somebody who takes part in the case. */
+interface Way extends CaseReplyChannelJson {
+  visitorId: string;
 }
 
-/** The ways on which the contact can be answered, the case's own first. */
-export function replyChannels(context: Context, item: CaseJson): CaseReplyChannelJson[] {
-  const visitor = visitorsOf(context).find(item.visitorId ?? "");
+const wayOn = (context: Context, channel: SupportChannelJson, visitorId: string, recipient: string): Way => ({
+  channel: kindOf(channel.type),
+  recipient,
+  sentMessageLocked: isLocked(context, channel, recipient),
+  channelId: channel.id,
+  channelName: channel.name,
+  visitorId,
+});
+
+/** How one contact can be reached; on a site he has no address but himself, and there only where he has written. */
+function waysTo(context: Context, visitorId: string, cases: CaseJson[], channels: SupportChannelJson[]): Way[] {
+  const visitor = visitorsOf(context).find(visitorId);
   const identities = visitor?.channelIdentities ?? [];
   const addresses = new Map<ChannelJson, string>([
     ...(visitor?.phone ? [["CHANNEL_WHATSAPP", visitor.phone] as const] : []),
     ...(visitor?.email ? [["CHANNEL_EMAIL", visitor.email] as const] : []),
     ...identities.map(({ channel, externalId }) => [kindOf(channel), externalId!] as const),
   ]);
-  const channels = context.records(SupportChannelSchema).list();
-  const found = channels.flatMap((channel) => {
+  const ways = channels.flatMap((channel) => {
     const recipient =
       addresses.get(kindOf(channel.type)) ??
-      (channel.type === "CHANNEL_WEB" && channel.id === item.channelId ? item.visitorId! : "");
-    return recipient && isActive(channel) && channel.type !== "CHANNEL_PHONE"
-      ? [replyChannel(context, channel, recipient)]
-      : [];
+      (channel.type === "CHANNEL_WEB" && cases.some(({ channelId }) => channelId === channel.id) ? visitorId : "");
+    return recipient ? [wayOn(context, channel, visitorId, recipient)] : [];
   });
   // Written on a page of ours, such as the customers' portal: the answer stands there.
-  if (!item.channelId && item.channelOrigin === "CHANNEL_WEB")
-    found.push({
+  if (cases.some(({ channelId, channelOrigin }) => !channelId && channelOrigin === "CHANNEL_WEB"))
+    ways.push({
       channel: "CHANNEL_WEB",
-      recipient: item.visitorId,
+      recipient: visitorId,
       sentMessageLocked: false,
       channelId: "",
       channelName: "Portal do cliente",
+      visitorId,
     });
-  const place = ({ channelId, channel }: CaseReplyChannelJson) =>
-    channelId === item.channelId ? 0 : channel === item.channelOrigin ? 1 : 2;
-  return found.sort((a, b) => place(a) - place(b));
+  return ways;
 }
 
-function chooseChannel(context: Context, item: CaseJson, channelId = "", channel?: ChannelJson): CaseReplyChannelJson {
-  const ways = replyChannels(context, item);
+/** Where the customer wrote last: what the system says by itself goes there. */
+export function lastWay(context: Context, item: CaseJson): { channelId?: string; recipient?: string } {
+  const last = lastWordIn(context, item);
+  if (!last) return { channelId: item.channelId };
+  const writer = contactOf(context, last);
+  const way = waysOf(context, item).find((one) => isOn(one, last.channelId, writer));
+  return { channelId: last.channelId, recipient: way?.recipient };
+}
+
+const isOn = (way: Way, channelId = "", visitorId = "") => way.channelId === channelId && way.visitorId === visitorId;
+
+/** Through everything on which somebody has written in the case, the way of the last message first. */
+function waysOf(context: Context, item: CaseJson): Way[] {
+  const last = lastWordIn(context, item);
+  const writer = last ? contactOf(context, last) : "";
+  const contacts = new Map<string, CaseJson[]>();
+  for (const part of partsOf(context, item)) {
+    const id = part.visitorId ?? "";
+    contacts.set(id, [...(contacts.get(id) ?? []), part]);
+  }
+  if (last && !contacts.has(writer)) contacts.set(writer, [{ channelId: last.channelId, channelOrigin: last.channel }]);
+  const channels = context
+    .records(SupportChannelSchema)
+    .list()
+    .filter((channel) => isActive(channel) && channel.type !== "CHANNEL_PHONE");
+  const found = [...contacts].flatMap(([id, cases]) => waysTo(context, id, cases, channels));
+  const place = (way: Way) =>
+    last && isOn(way, last.channelId, writer)
+      ? 0
+      : way.channelId === item.channelId
+        ? 1
+        : way.channel === item.channelOrigin
+          ? 2
+          : 3;
+  const each = new Map(found.reverse().map((way) => [`${way.channelId} ${way.recipient}`, way]));
+  return [...each.values()].reverse().sort((a, b) => place(a) - place(b));
+}
+
+export const replyChannels = (context: Context, item: CaseJson): CaseReplyChannelJson[] =>
+  waysOf(context, item).map(({ visitorId: _, ...way }) => way);
+
+function chooseWay(context: Context, item: CaseJson, { channelId, channel, recipient }: Answer): Way {
+  const ways = waysOf(context, item).filter((way) => !recipient || way.recipient === recipient);
   const isGiven = channel && channel !== "CHANNEL_UNSPECIFIED";
   const way = channelId
     ? ways.find((one) => one.channelId === channelId)
@@ -103,26 +155,26 @@ export function answerCustomer(
   answer: Answer,
 ): { item: CaseJson; message: CaseInteractionJson } {
   const {
-    channelId,
-    channel,
     attachments = [],
     replyToInteractionId,
     signWithName,
     asAssistant,
     templateName = "",
+    templateLanguage,
     bot,
     author,
     facts,
   } = answer;
   const content = answer.content?.trim() ?? "";
   if (!content && !attachments.length) throw invalid("Escreva a mensagem ou anexe um arquivo.", "content");
-  const way = chooseChannel(context, item, channelId, channel);
+  const way = chooseWay(context, item, answer);
   if (way.sentMessageLocked && !templateName) {
     throw invalid(
       "A última mensagem do cliente neste canal tem mais de 24 horas: só um modelo aprovado chega até ele.",
       "content",
     );
   }
+  if (templateName) checkTemplate(context, channelOf(context, way.channelId) ?? {}, templateName, templateLanguage);
   return context.transaction(() => {
     const quoted = replyToInteractionId ? getMessage(context, item.id!, replyToInteractionId) : undefined;
     if (quoted?.isInternal)
@@ -153,6 +205,7 @@ export function answerCustomer(
         delivery_status: way.channel === "CHANNEL_WEB" ? "SENT" : "PENDING",
         ...(isSigned && { signed: "true" }),
         ...(templateName && { template: templateName }),
+        ...(way.visitorId !== item.visitorId && { [VISITOR]: way.visitorId }),
         ...facts,
       },
     });

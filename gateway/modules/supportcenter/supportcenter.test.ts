@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import type {
   CaseInteractionJson,
   CaseJson,
+  CaseReplyChannelJson,
   ListCaseMessagesResponseJson,
   ListCaseResponseJson,
+  ListCaseTemplatesResponseJson,
 } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
@@ -19,7 +22,7 @@ import { seal } from "../../core/vault.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
 import { runAlarms } from "./alarms.ts";
 import { casesOf } from "./cases.ts";
-import { visitorsOf } from "./contacts.ts";
+import { findVisitor, visitorsOf } from "./contacts.ts";
 import { setHabits } from "./customers.ts";
 import { receive, type Inbound } from "./inbound.ts";
 import { BY_ITSELF } from "./ownWords.ts";
@@ -190,6 +193,16 @@ it("lets only templates through on the official WhatsApp once the customer has b
   expect(await outcome(send(camila, id, "Segue o orçamento"))).toContain("modelo aprovado");
   const { channels } = await post<{ channels: { sentMessageLocked: boolean }[] }>(camila, `${id}/reply-channels`);
   expect(channels[0]).toMatchObject({ channelId: "oficial", sentMessageLocked: true });
+  const { templates, sentMessageLocked } = await post<ListCaseTemplatesResponseJson>(camila, "templates", {
+    channelId: "oficial",
+    recipient: "31991110001",
+  });
+  expect(sentMessageLocked).toBe(true);
+  const { name: templateName } = templates!.find(({ name }) => name === "pedido_pronto_retirada")!;
+  expect(await outcome(send(camila, id, "Pronto!", { templateName }))).toBe("done");
+  expect(await outcome(send(camila, id, "Promoção", { templateName: "aviso_promocao" }))).toContain(
+    "não está aprovado",
+  );
   rita("Ainda espero", { channelId: "oficial" });
   expect(await outcome(send(camila, id, "Segue o orçamento"))).toBe("done");
 });
@@ -224,13 +237,44 @@ it("merges two conversations of one person and parts them again, each with its o
   receive(system, { channelId: "insta", address: "rita_a", content: "Obrigada" });
 
   await companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
-  expect([(await spoken(byMail)).length, (await spoken(byInsta)).length]).toEqual([15, 9]);
+  expect([(await spoken(byMail)).length, (await spoken(byInsta)).length]).toEqual([16, 9]);
   const fileId = (await messages(byInsta)).find(({ attachments }) => attachments?.length)!.attachments![0].fileId!;
   const links = async (id: string) =>
     (await post<{ links: object[] }>(camila, `${id}/attachments/links`, { fileIds: [fileId] })).links.length;
   expect([await links(byInsta), await links(byMail)]).toEqual([1, 0]);
   later(25 * HOUR);
   expect(await outcome(companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`))).toBe("done");
+});
+
+it("goes on in the case into which a conversation went, and answers each contact where he wrote last", async () => {
+  const write = (channelId: string, address: string, content: string) =>
+    receive(system, { channelId, address, name: "Lúcio", content }).case!;
+  const ways = async (id: string) =>
+    (await post<{ channels: CaseReplyChannelJson[] }>(camila, `${id}/reply-channels`)).channels.map(
+      ({ channelId, recipient }) => `${channelId} ${recipient}`,
+    );
+  const target = write("mail", "lucio@x.example", "Bom dia").id!;
+  const source = write("insta", "lucio_a", "Oi").id!;
+  expect(await ways(target)).toEqual(["mail lucio@x.example"]);
+  await companies.call(camila, "POST", "/supportcenter/case-merges", { targetId: target, sourceId: source });
+  expect(write("insta", "lucio_a", "Chegou?").id).toBe(target);
+  expect(await ways(target)).toEqual(["insta lucio_a", "mail lucio@x.example"]);
+  expect(await send(camila, target, "Chegou!")).toMatchObject({ channel: "CHANNEL_INSTAGRAM", channelId: "insta" });
+  await send(camila, target, "Segue a nota", { channelId: "mail", recipient: "lucio@x.example" });
+
+  // They may be two people after all: each sees what was said with him.
+  const seenBy = (channel: ChannelJson, address: string) =>
+    customerMessages(system, { visitorId: findVisitor(system, channel, address)!.id! }, target).messages.map(
+      ({ content }) => content,
+    );
+  expect(seenBy("CHANNEL_INSTAGRAM", "lucio_a")).toEqual(["Oi", "Chegou?", "Chegou!"]);
+  expect(seenBy("CHANNEL_EMAIL", "lucio@x.example")).toEqual(["Bom dia", "Segue a nota"]);
+
+  await act(camila, target, "resolve");
+  expect(write("insta", "lucio_a", "Obrigado").id).toBe(target);
+  await act(camila, target, "close");
+  later(25 * HOUR);
+  expect(write("insta", "lucio_a", "Outra coisa").id).not.toBe(target);
 });
 
 it("parts a conversation from another with all that had gone into it before", async () => {

@@ -5,10 +5,10 @@ import { VisitorService, type VisitorJson } from "#schema/supportcenter/visitor/
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { guestsOn, identifyGuests } from "../../core/realtime.ts";
+import { guestsLately, guestsOn, identifyGuests } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
-import { casesOf, isActive, OPEN } from "./cases.ts";
+import { isActive, OPEN, openCaseOf } from "./cases.ts";
 import { copyToCases, findVisitor, kindOf, knowAs, visitorsOf, withOpenCase } from "./contacts.ts";
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
@@ -37,7 +37,7 @@ rule(method.presence, (_, context) => ({
 
 rule(method.list, (request, context) => {
   const { filter = {}, ids = [], status, trafficSource, widgetConfigId, onlyBlocked } = request;
-  const online = [...connections(context).keys()];
+  const online = [...guestsLately(channelAddress("supportcenter-visitors-presence", { org: context.orgId }))];
   const isOnline = status === "VISITOR_STATUS_ONLINE";
   const conditions = [
     ...(filter.conditions ?? []),
@@ -52,7 +52,7 @@ rule(method.list, (request, context) => {
   const query = { ...filter, ids: [...(filter.ids ?? []), ...ids, ...(isOnline ? online : [])], conditions };
   const visitors = visitorsOf(context);
   const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "lastActivity", direction: "DESC" } as const];
-  const rows = visitors.list({ ...query, orderBy, limit: Math.min(filter.limit || 100, isOnline ? 5000 : 500) });
+  const rows = visitors.list({ ...query, orderBy, limit: Math.min(filter.limit || 100, 5000) });
   return {
     visitorList: rows.map((visitor) => withOpenCase(context, visitor)),
     totalCount: visitors.count(query),
@@ -119,7 +119,7 @@ rule(method.startConversation, ({ visitorId = "", operatorId, message = "", depa
     const visitor = visitorsOf(context).get(visitorId);
     if (visitor.blocked) throw invalid("Este contato está bloqueado. Desbloqueie-o para conversar.", "visitorId");
     const answer = (id: string) => ({ conversationId: id, visitor: withOpenCase(context, visitor) });
-    const open = casesOf(context).first({ match: { visitorId, status: OPEN, mergedIntoCaseId: "" } });
+    const open = openCaseOf(context, { visitorId });
     const channels = context.records(SupportChannelSchema).list().filter(isActive);
     const kinds = new Set((visitor.channelIdentities ?? []).map(({ channel }) => kindOf(channel)));
     const channel =

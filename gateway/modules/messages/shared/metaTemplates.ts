@@ -109,6 +109,23 @@ export function accountTemplates(context: Context, account: string): AccountTemp
   return [...own, ...sent, ...earlier.filter(({ name = "" }) => !deleted.includes(name))];
 }
 
+/** Those that may be sent, each as the company calls it. */
+export function approvedTemplates(context: Context, account: string): (AccountTemplate & { title: string })[] {
+  const names = new Map(
+    context
+      .records(MessageTemplateSchema)
+      .list()
+      .map(({ name = "", whatsappOfficial }) => [whatsappOfficial?.name, name]),
+  );
+  return accountTemplates(context, account)
+    .filter(({ status }) => status === "APPROVED")
+    .map((template) => ({
+      ...template,
+      title:
+        names.get(template.name) || template.name!.replaceAll("_", " ").replace(/^./, (letter) => letter.toUpperCase()),
+    }));
+}
+
 export function sendToMeta(context: Context, account: string, template: WhatsAppTemplateJson): AccountTemplate {
   const { name = "", body = "", category, language } = template;
   if (!/^[a-z\d_]+$/.test(name))

@@ -25,12 +25,12 @@ import { members } from "../../../core/notifications.ts";
 import { sendMail } from "../../../core/outbox.ts";
 import { createActivity } from "../../crm/shared/activities.ts";
 import { tellVisitor } from "../calls/calls.ts";
-import { changeCase, isActive, isOpen, messagesOf, now, numberText, type Author } from "../cases.ts";
+import { changeCase, isActive, isOpen, now, numberText, type Author } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
 import { ANSWERS, hasHeardRule, sayByItself } from "../ownWords.ts";
 import { consoles } from "../presence.ts";
 import { colleague, take } from "../routing.ts";
-import type { Answer } from "../sending.ts";
+import { lastWay, type Answer } from "../sending.ts";
 import { resolveCase, transferCase } from "../steps.ts";
 
 /** On what a rule acts: a conversation, or somebody who looks around on the site. */
@@ -69,14 +69,10 @@ function voice(
 /** On the way on which the customer wrote last. */
 export function say(context: Context, subject: Subject, content: string, as?: Pick<Answer, "bot">): void {
   const item = caseOf(subject);
-  const last = messagesOf(context).first({
-    match: { caseId: item.id, authorType: "CASE_AUTHOR_TYPE_VISITOR" },
-    orderBy: [{ fieldName: "id", direction: "DESC" }],
-  });
   const own = voice(context, subject.rule, item);
   sayByItself(context, item, {
     content,
-    channelId: last?.channelId || item.channelId,
+    ...lastWay(context, item),
     ...(own.author ? own : (as ?? own)),
     facts: { automation_run: subject.run.id!, ...((as || answersWords(subject.rule)) && { [ANSWERS]: "true" }) },
   });

@@ -23,7 +23,7 @@ import { openDealsOf } from "../../crm/shared/deals.ts";
 import { clearAlarm, defineAlarm, hasAlarm, setAlarm } from "../alarms.ts";
 import { casesOf, changeCase, isOpen, now } from "../cases.ts";
 import { configOf, isWithinHours } from "../config.ts";
-import { followMessages } from "../events.ts";
+import { expectAssistant, followMessages } from "../events.ts";
 import { expectWords, isByItself } from "../ownWords.ts";
 import { availableCount } from "../presence.ts";
 import { answersWords, hasAsked, isMessage, isReminder, saysAbsence, wasSilent } from "./doing.ts";
@@ -124,6 +124,7 @@ function consider(context: Context, rule: AutomationJson, item: CaseJson, moment
   // Whoever answers what was written speaks before those who say the same to everybody.
   plan(context, ACT, { ...where, ...moment, repetition: 0 }, delaySeconds || (answersWords(rule) ? 0 : AFTER_ANSWERS));
   if (isReminder(rule)) return;
+  if (aiTakesOver && !item.operatorId) expectAssistant(context, item.id!, 4 * AFTER_ANSWERS * 1000);
   const isByAi = aiTakesOver || actions.some(({ type }) => shortAction(type) === "AI_MESSAGE");
   if (isByAi) expectWords(context, item.id!, AI_PATIENCE);
   else if (actions.some(isMessage) && !saysAbsence(rule)) expectWords(context, item.id!, 2 * AFTER_ANSWERS * 1000);

@@ -5,7 +5,7 @@ import { esperaDaRegra, type Fatos } from "../../../../src/modules/supportcenter
 import type { Context } from "../../../core/context.ts";
 import { clearAlarm, defineAlarm, setAlarm } from "../alarms.ts";
 import { isOnSite } from "../calls/calls.ts";
-import { casesOf, OPEN } from "../cases.ts";
+import { openCaseOf } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
 import { momentOf } from "./following.ts";
 import { automations, begin } from "./running.ts";
@@ -32,9 +32,7 @@ const isDone = ({ store, orgId }: Context, rule: AutomationJson, visitor: Visito
 };
 /** Who talks with the company already needs no invitation. */
 const isTalking = (context: Context, { id }: VisitorJson) =>
-  casesOf(context).exists({
-    match: { visitorId: id, status: OPEN, channelOrigin: "CHANNEL_WEB", mergedIntoCaseId: "" },
-  });
+  Boolean(openCaseOf(context, { visitorId: id, channelOrigin: "CHANNEL_WEB" }));
 
 /** To be called when a visitor opens a page. */
 export function followVisit(context: Context, visitor: VisitorJson): void {

@@ -6,7 +6,7 @@ import { phoneDigits } from "../../../../src/modules/messages/shared/addresses.t
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
 import { rule } from "../../../core/rules.ts";
-import { casesOf, changeCase, getCase, isActive, isOpen, OPEN } from "../cases.ts";
+import { changeCase, getCase, isActive, isOpen, openCaseOf } from "../cases.ts";
 import { callerOf } from "../contacts.ts";
 import { newCase } from "../inbound.ts";
 import { join, take } from "../routing.ts";
@@ -155,12 +155,7 @@ rule(method.startPhoneCall, async ({ caseId, phone = "", sdp = "" }, context) =>
   return context.transaction(() => {
     const { id = "", name = "" } = context.user;
     const visitor = given ? undefined : callerOf(context, digits);
-    const known =
-      visitor &&
-      casesOf(context).first({
-        match: { visitorId: visitor.id, status: OPEN, mergedIntoCaseId: "" },
-        orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
-      });
+    const known = visitor && openCaseOf(context, { visitorId: visitor.id });
     let item = given ?? known ?? take(context, newCase(context, visitor!, channel), { id, name }, "");
     if (isOpen(item) && !item.operatorId) item = take(context, item, { id, name });
     const call = beginCall(context, item, {

@@ -18,6 +18,7 @@ import { isWithinHours } from "../config.ts";
 import { tellOperator } from "../events.ts";
 import { consoles, isAvailable } from "../presence.ts";
 import { activeOperators, join, take } from "../routing.ts";
+import { VISITOR } from "../shared/customerView.ts";
 
 const KIND = "supportcenter.Call";
 export const RING_SECONDS = 45;
@@ -118,6 +119,8 @@ export function addCallLine(
 interface Beginning {
   kind: Call["kind"];
   startedBy: Side;
+  /** Missing: the contact of the case. */
+  visitorId?: string;
   operatorId?: string;
   number?: string;
   line?: string;
@@ -127,18 +130,25 @@ interface Beginning {
 export function beginCall(
   context: Context,
   item: CaseJson,
-  { kind, startedBy, operatorId = "", number = "", line = "", rung = [] }: Beginning,
+  { kind, startedBy, visitorId = item.visitorId ?? "", operatorId = "", number = "", line = "", rung = [] }: Beginning,
 ): Call {
   return context.transaction(() => {
     const { id = "" } = addCallLine(
       context,
       item,
-      facts({ kind, startedBy, operatorId }, { call_status: "RINGING", ...(number && { call_number: number }) }),
+      facts(
+        { kind, startedBy, operatorId },
+        {
+          call_status: "RINGING",
+          ...(number && { call_number: number }),
+          ...(visitorId !== item.visitorId && { [VISITOR]: visitorId }),
+        },
+      ),
     );
     const call: Call = {
       id,
       caseId: item.id!,
-      visitorId: item.visitorId ?? "",
+      visitorId,
       kind,
       startedBy,
       operatorId,

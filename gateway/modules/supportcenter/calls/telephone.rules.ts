@@ -5,7 +5,7 @@ import { forbidden, invalid } from "../../../core/errors.ts";
 import { clientSettings, definePage } from "../../../core/pages.ts";
 import type { Json, JsonObject } from "../../../core/protoJson.ts";
 import { path } from "../../../core/rules.ts";
-import { casesOf, OPEN } from "../cases.ts";
+import { openCaseOf } from "../cases.ts";
 import { callerOf } from "../contacts.ts";
 import { playedCustomers } from "../customers.ts";
 import { tellOperator } from "../events.ts";
@@ -89,10 +89,7 @@ played("call", ({ org, number = "" }, context) => {
     const name = playedCustomers.find(({ phone }) => phoneDigits(phone) === digits)?.name;
     const visitor = callerOf(own, digits, name);
     if (visitor.blocked) return { line: "" };
-    const known = casesOf(own).first({
-      match: { visitorId: visitor.id, status: OPEN, mergedIntoCaseId: "" },
-      orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
-    });
+    const known = openCaseOf(own, { visitorId: visitor.id });
     const call = receiveCall(own, known ?? newCase(own, visitor, phoneChannel(own)), {
       kind: "phone",
       number: digits,

@@ -6,19 +6,58 @@ import {
   type CaseJson,
   type VisitorOpenCaseJson,
 } from "#schema/supportcenter/case/case_pb.js";
+import { VisitorSchema } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { signedAddress } from "../../files/shared/contents.ts";
+import { conversationsOf, findCase, isOpen, partsOf } from "../cases.ts";
 
 /** A person of the registry, or a visitor who has proved who he is. */
 export type Customer = { personId: string } | { visitorId: string };
 
-const matchOf = (customer: Customer) => {
+/** The fact of a message that names its contact, where it stands in the case of another one. */
+export const VISITOR = "visitor_id";
+
+const matchOf = (customer: Customer): CaseJson => {
   const [[name, id]] = Object.entries(customer) as [string, string][];
   // An empty id would match everybody who has none.
   if (!id) throw notFound("Não encontramos as suas conversas.");
-  return { [name]: id, mergedIntoCaseId: "" };
+  return { [name]: id };
 };
+
+/** Who wrote the message, or got it: cases of several contacts may have become one. */
+export function contactOf(
+  context: Context,
+  { caseId, mergedFromCaseId, channelMetadata }: CaseInteractionJson,
+): string {
+  const visitors = context.records(VisitorSchema);
+  let id = channelMetadata?.[VISITOR] || context.records(CaseSchema).find(mergedFromCaseId || caseId!)?.visitorId || "";
+  for (let step = 0; step < 10; step++) {
+    const into = visitors.find(id)?.mergedIntoId;
+    if (!into) break;
+    id = into;
+  }
+  return id;
+}
+
+/** What was said with others in a case that was joined is not for him. */
+function isWith(context: Context, customer: Customer): (message: CaseInteractionJson) => boolean {
+  const known = new Map<string, boolean>();
+  const isHis = (message: CaseInteractionJson) => {
+    const id = contactOf(context, message);
+    if ("visitorId" in customer) return id === customer.visitorId;
+    const home = context.records(CaseSchema).find(message.mergedFromCaseId || message.caseId!);
+    const personId = context.records(VisitorSchema).find(id)?.personId;
+    return personId
+      ? personId === customer.personId
+      : !message.channelMetadata?.[VISITOR] && home?.personId === customer.personId;
+  };
+  return (message) => {
+    const key = `${message.mergedFromCaseId || message.caseId} ${message.channelMetadata?.[VISITOR] ?? ""}`;
+    if (!known.has(key)) known.set(key, isHis(message));
+    return known.get(key)!;
+  };
+}
 
 export interface CustomerCase extends VisitorOpenCaseJson {
   preview: string;
@@ -26,18 +65,10 @@ export interface CustomerCase extends VisitorOpenCaseJson {
   open: boolean;
 }
 
-const isOpen = ({ status }: CaseJson) => status === "CASE_STATUS_WAITING" || status === "CASE_STATUS_IN_SERVICE";
-
 /** His conversations, the last one first. */
 export const customerCases = (context: Context, customer: Customer, limit = 50): CustomerCase[] =>
-  context
-    .records(CaseSchema)
-    .list({
-      match: matchOf(customer),
-      conditions: [{ fieldName: "spam", fieldType: "BOOLEAN", value: "false" }],
-      orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
-      limit,
-    })
+  conversationsOf(context, matchOf(customer), limit)
+    .filter(({ spam }) => !spam)
     .map((item) => {
       const last = customerMessages(context, customer, item.id!, { limit: 1 }).messages.at(-1);
       return {
@@ -109,6 +140,9 @@ export function customerMessage(context: Context, message: CaseInteractionJson):
 export const isForCustomer = ({ isInternal, isSystem, channelMetadata }: CaseInteractionJson): boolean =>
   !isInternal && !isSystem && channelMetadata?.signal !== "true";
 
+const isPartOf = (part: CaseJson, match: CaseJson) =>
+  Object.entries(match).every(([name, value]) => part[name as keyof CaseJson] === value);
+
 /** A page of one of his conversations, the oldest message first. Somebody else's does not exist for him. */
 export function customerMessages(
   context: Context,
@@ -116,16 +150,18 @@ export function customerMessages(
   caseId: string,
   { limit = 50, beforeId = "" } = {},
 ): { messages: CustomerMessage[]; hasMore: boolean } {
-  const item = context.records(CaseSchema).first({ match: matchOf(customer), ids: [caseId] });
-  if (!item) throw notFound("Não encontramos esta conversa.");
+  const item = findCase(context, caseId);
+  const isHis = item && partsOf(context, item).some((part) => isPartOf(part, matchOf(customer)));
+  if (!isHis) throw notFound("Não encontramos esta conversa.");
+  const isForHim = isWith(context, customer);
   const found: CaseInteractionJson[] = [];
   const query = {
-    match: { caseId },
+    match: { caseId: item.id },
     conditions: beforeId ? [{ fieldName: "id", operator: "LT", value: beforeId } as const] : [],
     orderBy: [{ fieldName: "id", direction: "DESC" } as const],
   };
   for (const message of context.records(CaseInteractionSchema).iterate(query)) {
-    if (isForCustomer(message) && found.push(message) > limit) break;
+    if (isForCustomer(message) && isForHim(message) && found.push(message) > limit) break;
   }
   return {
     messages: found

@@ -25,12 +25,12 @@ import {
   type Call,
 } from "../calls/calls.ts";
 import { readSignal } from "../calls/calls.rules.ts";
-import { casesOf, changeMessage, isOpen, messageId, messagesOf, now } from "../cases.ts";
+import { changeMessage, conversationsOf, isOpen, messageId, messagesOf, now } from "../cases.ts";
 import { isWithinHours } from "../config.ts";
 import { copyToCases, visitorsOf } from "../contacts.ts";
 import { followChanges, followMessages, tellOperator, tellTeam } from "../events.ts";
 import { putInto } from "../inbound.ts";
-import { customerMessage, isForCustomer } from "../shared/customerView.ts";
+import { contactOf, customerMessage, isForCustomer } from "../shared/customerView.ts";
 import { channelOfWidget, type WidgetPlace } from "../shared/widgets.ts";
 import { makeVisitorSecret, visitorBySecret } from "../visitorSecrets.ts";
 import { countUploads } from "./uploads.ts";
@@ -123,8 +123,9 @@ rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer)
 const isCall = ({ channelMetadata }: CaseInteractionJson) =>
   Boolean(channelMetadata?.call_status) && channelMetadata?.call_kind !== "phone";
 /** On the site stands what was said there, also where an operator has joined several conversations of the person. */
-const isShown = (message: CaseInteractionJson) =>
-  isCall(message) || (isForCustomer(message) && message.channel === "CHANNEL_WEB");
+const isShown = (context: Context, visitor: VisitorJson, message: CaseInteractionJson) =>
+  (isCall(message) || (isForCustomer(message) && message.channel === "CHANNEL_WEB")) &&
+  contactOf(context, message) === visitor.id;
 
 function shown(context: Context, message: CaseInteractionJson): SiteChatMessageJson {
   const {
@@ -157,11 +158,7 @@ function shown(context: Context, message: CaseInteractionJson): SiteChatMessageJ
 
 /** His conversations on this site, the newest first. */
 const casesOn = (context: Context, visitor: VisitorJson): CaseJson[] =>
-  casesOf(context).list({
-    match: { visitorId: visitor.id, channelOrigin: "CHANNEL_WEB", mergedIntoCaseId: "" },
-    orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }],
-    limit: 5,
-  });
+  conversationsOf(context, { visitorId: visitor.id, channelOrigin: "CHANNEL_WEB" }, 5);
 
 const MOST_SHOWN = 100;
 
@@ -189,7 +186,7 @@ rule(method.read, ({ seen, ...request }, outer) => {
       orderBy: [{ fieldName: "id", direction: "DESC" }],
     })) {
       if (messages.length >= MOST_SHOWN) break;
-      if (isShown(message)) messages.push(message);
+      if (isShown(context, visitor, message)) messages.push(message);
     }
   }
   if (seen) {
@@ -256,7 +253,10 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
     return context.transaction(() => {
       if (going) endCall(context, going, "CANCELLED");
       return {
-        call: siteCall(context, receiveCall(context, item, { kind: kind === "audio" ? "audio" : "video" })),
+        call: siteCall(
+          context,
+          receiveCall(context, item, { visitorId: visitor.id, kind: kind === "audio" ? "audio" : "video" }),
+        ),
         iceServers,
       };
     });
@@ -288,12 +288,11 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
 });
 
 /** His pages load what is new: whatever was lost on the way comes with the next word. */
-const tellNews = (context: Context, message: CaseInteractionJson, visitorId = "") => {
-  if (message.channel === "CHANNEL_WEB" && visitorId) tellVisitor(context, visitorId, "news", { id: message.id });
+const tellNews = (context: Context, message: CaseInteractionJson) => {
+  if (message.channel === "CHANNEL_WEB") tellVisitor(context, contactOf(context, message), "news", { id: message.id });
 };
-followMessages((context, { item, message }) => tellNews(context, message, item.visitorId));
+followMessages((context, { message }) => tellNews(context, message));
 followChanges((context, message, before) => {
   // That he has read it is no news for him.
-  if (message.channelMetadata?.delivery_status === before.channelMetadata?.delivery_status)
-    tellNews(context, message, casesOf(context).find(message.caseId ?? "")?.visitorId);
+  if (message.channelMetadata?.delivery_status === before.channelMetadata?.delivery_status) tellNews(context, message);
 });

@@ -98,7 +98,7 @@ export function makeConsoleState() {
   const drafts = reactive(new Map<string, Draft>());
   const notes = reactive(new Map<string, Draft>());
   /** On which way each conversation is answered, where the operator has chosen one. */
-  const chosenChannels = shallowReactive(new Map<string, string>());
+  const chosenChannels = shallowReactive(new Map<string, CaseReplyChannelJson>());
   /** What was typed beside a conversation and is not saved yet, by its case and contact. */
   const keptDetails = new Map<string, object>();
   const typing = shallowReactive(new Map<string, { state: string; channel: number; until: number }>());

@@ -149,6 +149,13 @@ export function useCaseList(desk: Console, hooks: Hooks) {
       console.warn("[SupportCenter Chat] Endereço do atendimento não atualizado:", failure);
   }
 
+  /** Whoever clicks on a notice wants to see the console, whatever page he works on. */
+  async function toFront() {
+    if (state.isActive) return;
+    await router.push({ name: "SupportCenterChat" });
+    for (let wait = 0; !state.isActive && wait < 40; wait++) await new Promise((done) => setTimeout(done, 50));
+  }
+
   async function loadHistory(item: CaseRow) {
     if (!item.visitorId) return void (history.value = { rows: [], total: 0 });
     try {
@@ -321,6 +328,7 @@ export function useCaseList(desk: Console, hooks: Hooks) {
     reloadSoon,
     select,
     unselect,
+    toFront,
     openById,
     openByNumber,
     togglePin,

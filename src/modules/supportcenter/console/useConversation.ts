@@ -1,6 +1,6 @@
 /** What is read and written in the open conversation. */
 import { computed, reactive, ref, shallowReactive } from "vue";
-import type { CaseInteractionJson } from "#schema/supportcenter/case/case_pb.js";
+import type { CaseInteractionJson, CaseReplyChannelJson } from "#schema/supportcenter/case/case_pb.js";
 import { $alert, $confirm } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
@@ -30,6 +30,7 @@ interface Waiting {
 export interface TemplateTarget {
   item: CaseRow;
   channelId: string;
+  recipient: string;
 }
 
 interface Hooks {
@@ -122,7 +123,9 @@ export function useConversation(desk: Console, hooks: Hooks) {
   const way = computed(() => {
     const ways = desk.replyChannels.value;
     const chosen = desk.chosenChannels.get(state.selectedId);
-    return ways.find(({ channelId }) => chosen !== undefined && channelId === chosen) ?? ways[0];
+    const isChosen = ({ channelId, recipient }: CaseReplyChannelJson) =>
+      channelId === chosen?.channelId && recipient === chosen?.recipient;
+    return (chosen && ways.find(isChosen)) ?? ways[0];
   });
 
   /** Messages of one conversation leave one after the other. */
@@ -190,7 +193,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
     const draft = desk.draftOf(caseId);
     const target = replyTargets.get(caseId);
     // Before the ways are known, the one that he has chosen holds all the same.
-    const { channel, channelId = desk.chosenChannels.get(caseId) ?? "" } = way.value ?? {};
+    const { channel, channelId, recipient } = way.value ?? desk.chosenChannels.get(caseId) ?? {};
     const isFirst = !item.operatorId;
     const sign = state.preferences.signWithName;
     replyTargets.delete(caseId);
@@ -210,6 +213,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
             asAssistant,
             channelId,
             what.once,
+            recipient,
           ),
         take: (stored, what) => {
           take(
@@ -272,7 +276,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
 
   /** To whom and through what it goes is settled when the template is looked for: another conversation may open meanwhile. */
   async function sendTemplate(
-    { item, channelId }: TemplateTarget,
+    { item, channelId, recipient }: TemplateTarget,
     text: string,
     template: OutgoingTemplate,
     once: OnceKey,
@@ -290,6 +294,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
         false,
         channelId,
         once,
+        recipient,
       );
       if (stored) take(item.id, fromInteraction(stored, readerOf(item)));
       if (!item.operatorId) hooks.firstAnswer(item.id);

@@ -43,13 +43,14 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     cases.value.find(({ id }) => id === caseId) ?? (selected.value?.id === caseId ? selected.value : undefined);
   const notice = (caseId: string) => ({ tag: noticeTag(caseId), data: { scope: "supportcenter", org, caseId } });
 
-  function noticeMessage(caseId: string, message: ReturnType<typeof fromEvent>) {
+  function noticeMessage(caseId: string, message: ReturnType<typeof fromEvent>, data: Data) {
     if (!state.preferences.desktopNotifications || rings.value.some((ring) => ring.caseId === caseId)) return;
     const row = rowOf(caseId);
-    const isFree = Boolean(row) && !row!.operatorId;
+    // Whoever writes for the first time is in no list yet.
+    const isFree = data.is_open !== false && !data.operator_id;
     if (isFree && ignored.has(caseId)) return;
     const text = previewText(message).slice(0, 120);
-    void notifyDesktop(row?.visitorName || row?.title || "Nova mensagem no atendimento", {
+    void notifyDesktop(data.visitor_name || row?.visitorName || row?.title || "Nova mensagem no atendimento", {
       ...notice(caseId),
       body: message.isNote ? `Nota de ${message.senderName}: ${text}` : text,
       actions: isFree
@@ -88,8 +89,9 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       }
       if (message.senderType === "visitor" && isOpen) {
         void conversation.markRead();
-        // His word opens what was closed for free text.
-        if (conversation.way.value?.sentMessageLocked && row) void conversation.loadReplyChannels(row);
+        // His word opens what was closed for free text, and he is answered where he wrote last.
+        const isElsewhere = desk.replyChannels.value[0]?.channelId !== message.channelId;
+        if ((conversation.way.value?.sentMessageLocked || isElsewhere) && row) void conversation.loadReplyChannels(row);
       } else if (!row && !isOpen && state.tab === "all") list.reloadSoon();
     }
     if (message.call) return;
@@ -108,7 +110,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     });
     if (!isHeard) return;
     sound(data.operator_id ? state.preferences.messageTone : state.preferences.ringTone);
-    noticeMessage(caseId, message);
+    noticeMessage(caseId, message, data);
   }
 
   function onDeleted(data: Data) {
@@ -218,9 +220,10 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
 
   /** A click on a notice, or on one of its buttons. */
   async function onNotice(action: string, caseId: string) {
-    if (action === "ignore") ignored.add(caseId);
-    else if (action === "reject-ring") await reject(caseId);
-    else if (action === "accept-ring" || action === "join") await accept(caseId);
+    if (action === "ignore") return void ignored.add(caseId);
+    if (action === "reject-ring") return reject(caseId);
+    await list.toFront();
+    if (action === "accept-ring" || action === "join") await accept(caseId);
     else {
       await list.openById(caseId);
       // The one of the notice, even if he has opened another by now.

@@ -201,6 +201,7 @@ export class ChatService extends BaseService<CaseRow> {
     asAssistant = false,
     channelId = "",
     once?: OnceKey,
+    recipient = "",
   ): Promise<CaseInteractionJson | undefined> {
     const files = attachments.map(({ name, contentType, format, base64Content, data }) => ({
       name,
@@ -217,6 +218,7 @@ export class ChatService extends BaseService<CaseRow> {
       ...(aiSuggestionUse && { aiSuggestionUse }),
       ...(asAssistant && { asAssistant }),
       ...(channelId && { channelId }),
+      ...(recipient && { recipient }),
       ...(template?.templateName && {
         templateName: template.templateName,
         templateLanguage: template.templateLanguage || "pt_BR",
@@ -378,6 +380,16 @@ export class ChatService extends BaseService<CaseRow> {
 
   async replyChannels(caseId: string): Promise<CaseReplyChannelJson[]> {
     return (await this.call(calls.listReplyChannels, { caseId }, { skipDedup: true })).channels ?? [];
+  }
+
+  /** The approved texts of the channel's account, and whether nothing else gets through to the recipient. */
+  async templatesFor(channelId: string, recipient: string) {
+    const { templates = [], sentMessageLocked: isLocked = false } = await this.call(
+      calls.listTemplates,
+      { channelId, recipient },
+      { skipDedup: true },
+    );
+    return { templates, isLocked };
   }
 
   async mergeCase(targetId: string, sourceId: string, reason = "", mergeVisitors = false, once?: OnceKey) {

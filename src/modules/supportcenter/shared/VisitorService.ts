@@ -20,6 +20,7 @@ export class VisitorService extends BaseService<VisitorJson> {
   override entityKey = "visitor";
   override filterModule = "supportcenter.visitor";
   onlineCount?: number;
+  totalCount = 0;
 
   override async crudList({
     main,
@@ -33,8 +34,13 @@ export class VisitorService extends BaseService<VisitorJson> {
     const given = Object.fromEntries(
       Object.entries({ status, trafficSource, widgetConfigId, onlyBlocked }).filter(([, value]) => value),
     );
-    const { visitorList = [], onlineCount } = await this.call(calls.list, { filter: { main, ids, limit }, ...given });
+    const {
+      visitorList = [],
+      onlineCount,
+      totalCount = 0,
+    } = await this.call(calls.list, { filter: { main, ids, limit }, ...given });
     this.onlineCount = onlineCount;
+    this.totalCount = totalCount;
     return visitorList;
   }
 
