@@ -10,6 +10,7 @@ import { invalid } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { clientSettings } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
+import { showOthers } from "../../core/guards.ts";
 import { rule } from "../../core/rules.ts";
 import { workingConnection } from "../integrations/shared/connections.ts";
 import { slugOfStore } from "../store/shared/stores.ts";
@@ -17,6 +18,12 @@ import { slugOfStore } from "../store/shared/stores.ts";
 const now = () => new Date().toISOString();
 
 /** The record as somebody may write it: a real host name, new to the company, and what it leads to. */
+// Whoever looks after a store sees and chooses its address.
+showOthers(DomainSchema, {
+  permissions: ["sistema.dominio.consulta"],
+  members: ["hostname", "usageType", "status", "enabled", "targetRef"],
+});
+
 function settle(context: Context, domain: DomainJson, id = ""): DomainJson {
   const hostname = hostnameIn(domain.hostname);
   if (!hostname) throw invalid("Informe um domínio como loja.suaempresa.com.br.", "hostname");

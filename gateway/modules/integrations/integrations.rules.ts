@@ -1,6 +1,7 @@
 /** The company's connections. Their status, history and certificate data are written here alone. */
 import { X509Certificate } from "node:crypto";
 import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { withOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
 import { catalogEntry, providerCatalog, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import {
   categoryNumber,
@@ -211,36 +212,6 @@ function demandKeyOfEnvironment(
     throw invalid("Cada ambiente tem a sua chave pública. Digite a do ambiente escolhido.", "publicKey");
 }
 
-/** Cards call a connection by the page or profile behind it, so a new name goes there too; Instagram keeps its "@" name. */
-function renamed(integration: IntegrationJson): IntegrationJson {
-  const { name = "", connectionFieldValues: values = {}, description = "" } = integration;
-  const keys = [
-    "page_name",
-    "pageName",
-    "linkedin_profile_name",
-    "linkedinProfileName",
-    "x_profile_name",
-    "xProfileName",
-    "ad_account_name",
-    "adAccountName",
-  ];
-  const told = keys.filter((key) => values[key]);
-  const isLabelled = /^\s*\{/.test(description);
-  return {
-    ...integration,
-    connectionFieldValues: { ...values, ...Object.fromEntries(told.map((key) => [key, name])) },
-    ...(isLabelled && { description: withAlias(description, name) }),
-  };
-}
-
-function withAlias(description: string, name: string): string {
-  try {
-    return JSON.stringify({ ...(JSON.parse(description) as object), connection_alias: name });
-  } catch {
-    return description;
-  }
-}
-
 function checkPacing({ providerInfo }: IntegrationJson): void {
   const { sendDelayMinSeconds: least = 0, sendDelayMaxSeconds: most = 0 } = providerInfo?.configWhatsapp ?? {};
   if (most && least > most)
@@ -278,7 +249,7 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     return {
       before,
       credentials,
-      after: isRenamed ? renamed(whole) : whole,
+      after: isRenamed ? withOwnName(whole) : whole,
       isNewKey: Object.keys(received.credentials).length > 0,
     };
   };

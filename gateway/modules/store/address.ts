@@ -1,11 +1,25 @@
-import { ConfigSchema } from "#schema/config/config_pb.js";
+import { formatDocument, formatPhone } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 
 /** Where the company's goods are picked up. */
 export function companyAddress(context: Context): string {
-  const { endEndereco, endNumero, endBairro, endCidade, endUf } =
-    context.records(ConfigSchema).find(context.orgId) ?? {};
+  const { endEndereco, endNumero, endBairro, endCidade, endUf } = context.orgs.find(context.orgId) ?? {};
   return [[endEndereco, endNumero].filter(Boolean).join(", "), endBairro, [endCidade, endUf].filter(Boolean).join("/")]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+/** Who sells here, as an online store has to say in plain view. */
+export function companyLine(context: Context): string {
+  const { name, cpfCnpj = "", telefone, email } = context.orgs.find(context.orgId) ?? {};
+  const document = formatDocument(cpfCnpj);
+  return [
+    name,
+    document && `${document.length > 14 ? "CNPJ" : "CPF"} ${document}`,
+    companyAddress(context),
+    formatPhone(telefone),
+    email,
+  ]
     .filter(Boolean)
     .join(" · ");
 }

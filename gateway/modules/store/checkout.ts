@@ -20,7 +20,7 @@ import type { Store } from "../../core/store.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { amountFor, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
-import { companyAddress } from "./address.ts";
+import { companyAddress, companyLine } from "./address.ts";
 import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
 import { delivers, handsOver } from "./shipping.ts";
@@ -339,6 +339,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
       logoUrl: store?.storeInfo?.logoUrl || org?.logoLink,
       imageUrl: settings?.checkout?.imageUrl,
       address: companyAddress(context),
+      line: companyLine(context),
     },
     storeSlug: store?.storeSlug,
     hasDeliveryStep: isCart && hasGoods && store!.delivery?.deliveryType !== "DELIVERY_TYPE_NONE",

@@ -4,7 +4,6 @@ import { DomainSchema } from "#schema/domain/domain_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { StockAlertSchema, StoreService, type StoreConfigResponseJson } from "#schema/ecommerce/store_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PedidoJson, PedidoTrackingJson } from "#schema/pedido/pedido_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -19,7 +18,7 @@ import { createOrder } from "../orders/shared/orders.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 import { followArrivals } from "../stock/shared/moveStock.ts";
-import { companyAddress } from "./address.ts";
+import { companyAddress, companyLine } from "./address.ts";
 import { cartOf, changeCart, FROM_STORE, lookAtCart, publicCart, withItem, withoutItem, withQuantity } from "./cart.ts";
 import { catalogueOf, findItems, readItem } from "./catalogue.ts";
 import { shippingOptions } from "./shipping.ts";
@@ -73,16 +72,16 @@ export function storeConfig({ context, record }: StorePlace): StoreConfigRespons
     .filter((method) => withConnection(context, method))
     .toSorted((a, b) => Number(b.descontoPercentual) - Number(a.descontoPercentual));
   const org = context.orgs.find(context.orgId);
-  const settings = context.records(ConfigSchema).find(context.orgId);
   return {
     ecommerce: publicRecord(record),
     orgId: context.orgId,
     categories,
     brands,
     paymentDiscount: best && { name: best.checkoutNomeTela || best.nome, percent: Number(best.descontoPercentual) },
-    companyName: settings?.nome || org?.name,
-    companyDocument: settings?.cpfCnpj,
+    companyName: org?.name,
+    companyDocument: org?.cpfCnpj,
     companyAddress: companyAddress(context),
+    companyLine: companyLine(context),
     hostname: record.domainId ? context.records(DomainSchema).find(record.domainId)?.hostname : "",
   };
 }

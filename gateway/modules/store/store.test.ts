@@ -591,13 +591,20 @@ it("keeps addresses apart, and lets no link of a banner run anything", async () 
     ),
   ).toMatch("comece com https://");
   const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", {
-    ecommerce: { ...record, catalogFilter: { productIds: ["vinho", "nenhum"] } },
+    ecommerce: {
+      ...record,
+      catalogFilter: { productIds: ["vinho", "alheio", "mel", "nenhum"] },
+      namedItems: [
+        { id: "alheio", code: "vinho", name: "Vinho" },
+        { id: "mel", code: "M-1", name: "Mel silvestre" },
+      ],
+    },
     mode: "IMPORT_MODE_CREATE",
   });
   expect([imported.ecommerce.storeSlug, imported.ecommerce.catalogFilter!.productIds, imported.dropped]).toEqual([
     "emporio-2",
     ["vinho"],
-    ["1 produtos"],
+    ["Mel silvestre", "mais 1 produto"],
   ]);
 });
 

@@ -1,10 +1,17 @@
 /** The company's stores as its staff edits them. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
-import { CartService, EcommerceSchema, EcommerceService, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import {
+  CartService,
+  EcommerceSchema,
+  EcommerceService,
+  type EcommerceJson,
+  type NamedItemJson,
+} from "#schema/ecommerce/ecommerce_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { mayLink } from "../../../src/modules/store/shared/links.ts";
 import { displayConfigOf } from "../../../src/modules/store/shared/model.ts";
 import { nextSlug, normalizeSlug, slugFault } from "../../../src/modules/store/shared/slug.ts";
@@ -145,27 +152,63 @@ rule(EcommerceService.method.delete, (request, context, generic) =>
 
 // --- Files
 
+/** The registers from which a store's filter chooses. Codes of goods mean the same elsewhere, those of other registers count up. */
+const chosenFrom = {
+  categoryIds: { schema: CategoriaSchema, one: "categoria", many: "categorias" },
+  brandIds: { schema: FabricanteSchema, one: "marca", many: "marcas" },
+  productIds: { schema: ProdutoSchema, code: "codigoProduto", one: "produto", many: "produtos" },
+  serviceIds: { schema: ServicoSchema, code: "codigo", one: "serviço", many: "serviços" },
+} as const;
+const members = Object.keys(chosenFrom) as (keyof typeof chosenFrom)[];
+
+type Named = { id?: string; nome?: string; codigoProduto?: string; codigo?: string };
+const registerOf = (context: Context, member: keyof typeof chosenFrom) =>
+  context.records(chosenFrom[member].schema as typeof ProdutoSchema);
+const codeIn = (member: keyof typeof chosenFrom, record: Named): string => {
+  const from = chosenFrom[member];
+  return "code" in from ? (record[from.code] ?? "") : "";
+};
+
 rule(EcommerceService.method.export, ({ id = "" }, context) => {
   const { fields: _1, createdAt: _2, updatedAt: _3, ...ecommerce } = stores(context).get(id);
-  return { ecommerce };
+  const namedItems = members.flatMap((member) =>
+    (ecommerce.catalogFilter?.[member] ?? []).flatMap((itemId): NamedItemJson | [] => {
+      const found = registerOf(context, member).find(itemId);
+      return found ? { id: itemId, code: codeIn(member, found), name: found.nome } : [];
+    }),
+  );
+  return { ecommerce: { ...ecommerce, namedItems } };
 });
 
-/** What the file names and this company lacks is left out, and told. */
-function withOwnIds(context: Context, record: EcommerceJson): { record: EcommerceJson; dropped: string[] } {
-  const filter = record.catalogFilter ?? {};
+const MOST_NAMED = 10;
+
+/** What the file names and this company has as well; the rest is left out, and told by name. */
+function withOwnIds(
+  context: Context,
+  { namedItems = [], ...record }: EcommerceJson,
+): { record: EcommerceJson; dropped: string[] } {
   const dropped: string[] = [];
-  const kept = (ids: string[] = [], what: string, exists: (id: string) => boolean) => {
-    const own = ids.filter(exists);
-    if (own.length < ids.length) dropped.push(`${ids.length - own.length} ${what}`);
-    return own;
-  };
-  const catalogFilter = {
-    ...filter,
-    categoryIds: kept(filter.categoryIds, "categorias", (id) => Boolean(context.records(CategoriaSchema).find(id))),
-    brandIds: kept(filter.brandIds, "marcas", (id) => Boolean(context.records(FabricanteSchema).find(id))),
-    productIds: kept(filter.productIds, "produtos", (id) => Boolean(context.records(ProdutoSchema).find(id))),
-    serviceIds: kept(filter.serviceIds, "serviços", (id) => Boolean(context.records(ServicoSchema).find(id))),
-  };
+  const catalogFilter = { ...record.catalogFilter };
+  for (const member of members) {
+    const { one, many, ...from } = chosenFrom[member];
+    const register = registerOf(context, member);
+    const missing: string[] = [];
+    const own = (catalogFilter[member] ?? []).flatMap((id) => {
+      if (register.find(id)) return id;
+      const { code, name } = namedItems.find((item) => item.id === id) ?? {};
+      const [same, ...others] = [
+        ...("code" in from && code ? register.list({ match: { [from.code]: code }, limit: 2 }) : []),
+        ...(!("code" in from) && name ? register.list({ match: { nome: name }, limit: 2 }) : []),
+      ];
+      if (same && !others.length) return same.id!;
+      missing.push(name ?? "");
+      return [];
+    });
+    catalogFilter[member] = [...new Set(own)];
+    const names = missing.filter(Boolean).slice(0, MOST_NAMED);
+    const rest = missing.length - names.length;
+    dropped.push(...names, ...(rest ? [`${names.length ? "mais " : ""}${countText(rest, one, many)}`] : []));
+  }
   return { record: { ...record, catalogFilter, domainId: "" }, dropped };
 }
 

@@ -4,7 +4,6 @@
  */
 import { randomBytes } from "node:crypto";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
-import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { makeBoleto } from "../../../../src/core/brazil/boleto.ts";
@@ -248,13 +247,13 @@ export function pixFor(context: Context, method: PaymentMethodJson | undefined, 
   const { gatewayPix } = method?.integration ?? {};
   if (method?.tipoPagamento !== "PIX" || !gatewayPix?.chavePix)
     throw invalid("Esta forma de pagamento não tem uma chave Pix. Complete o cadastro.", "paymentMethodId");
-  const org = context.records(ConfigSchema).find(context.orgId);
+  const org = context.orgs.find(context.orgId);
   const txid = newId()
     .replace(/[^a-z\d]/gi, "")
     .slice(0, 25);
   const code = pixCode({
     key: gatewayPix.chavePix,
-    merchant: org?.nome2 || org?.nome || "Loja",
+    merchant: org?.name2 || org?.name || "Loja",
     city: org?.endCidade || "Brasil",
     amount,
     txid,

@@ -24,6 +24,7 @@ import {
   nameFor,
   startingOption,
 } from "./connectForm";
+import { withOwnName } from "../shared/accountNames";
 import { ConsentRefused, ConsentWindow } from "./consentWindow";
 import { listFacebookPages, listMetaPixels } from "./metaLists";
 
@@ -397,11 +398,11 @@ export function useConnectModal(
           if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile)))
             throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
           const integration = record();
-          // A name that somebody gave to the connection stays.
-          const ownName = before?.name && before.name !== nameFor(provider()) ? before.name : "";
+          // A name that somebody gave to the connection stays, or typed before he signed in.
+          const ownName = integration.name !== nameFor(provider()) ? integration.name : "";
           await chosenProfile(integration, receipt, profile, found);
-          if (ownName && known === profile.id) integration.name = ownName;
-          settle(await store(integration), isNew);
+          const isSame = !known || known === profile.id;
+          settle(await store(ownName && isSame ? withOwnName({ ...integration, name: ownName }) : integration), isNew);
         } finally {
           page.cancel();
           consentUrl.value = "";

@@ -23,6 +23,8 @@ const fullName = (given?: string, family?: string) => [given, family].filter(Boo
 export const profileNames = (values: Values): (string | undefined)[] => [
   values.page_name,
   values.pageName,
+  values.linkedin_organization_name,
+  values.linkedinOrganizationName,
   values.linkedin_profile_name,
   values.linkedinProfileName,
   fullName(values.linkedin_given_name, values.linkedin_family_name),
@@ -62,4 +64,36 @@ export function accountAlias(integration: IntegrationJson): string {
     [labelInDescription(integration), ...profileNames(values), ...userNames(values), integration.name].find(Boolean) ??
     ""
   );
+}
+
+/** Cards call a connection by the page or profile behind it, so a name that somebody gave goes there too; Instagram keeps its "@" name. */
+export function withOwnName(integration: IntegrationJson): IntegrationJson {
+  const { name = "", connectionFieldValues: values = {}, description = "" } = integration;
+  const keys = [
+    "page_name",
+    "pageName",
+    "linkedin_organization_name",
+    "linkedinOrganizationName",
+    "linkedin_profile_name",
+    "linkedinProfileName",
+    "x_profile_name",
+    "xProfileName",
+    "ad_account_name",
+    "adAccountName",
+  ];
+  const told = keys.filter((key) => values[key]);
+  const isLabelled = /^\s*\{/.test(description);
+  return {
+    ...integration,
+    connectionFieldValues: { ...values, ...Object.fromEntries(told.map((key) => [key, name])) },
+    ...(isLabelled && { description: withAlias(description, name) }),
+  };
+}
+
+function withAlias(description: string, name: string): string {
+  try {
+    return JSON.stringify({ ...(JSON.parse(description) as object), connection_alias: name });
+  } catch {
+    return description;
+  }
 }

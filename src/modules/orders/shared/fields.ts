@@ -32,6 +32,7 @@ export const documentFields = {
   "vendedor.id": { caption: "Vendedor", lookup: { screen: "Person", name: "name", filter: { type: "salesman" } } },
   "vendedor.nome": { caption: "Vendedor" },
   "origin.name": { caption: "Origem" },
+  externalReference: { caption: "Referência na origem" },
   "acompanhamento.name": { caption: "Etapa" },
   tags: { caption: "Tags" },
   "tags[*].value": { caption: "Tag" },

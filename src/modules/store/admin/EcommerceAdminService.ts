@@ -1,5 +1,5 @@
 import { DomainService } from "#schema/domain/domain_calls.js";
-import type { DomainJson } from "#schema/domain/domain_pb.js";
+import type { DomainJson, ListResponseJson } from "#schema/domain/domain_pb.js";
 import { EcommerceService as calls } from "#schema/ecommerce/ecommerce_calls.js";
 import type { EcommerceJson, ImportModeJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { gridColumns } from "@/core/fields/columns";
@@ -104,7 +104,11 @@ export class EcommerceAdminService extends BaseCrudService<EcommerceJson> {
     const idOf = ({ domainId }: EcommerceJson) => String(domainId ?? "").trim();
     const ids = [...new Set(stores.map(idOf).filter(Boolean))];
     if (!ids.length) return stores;
-    const { domainList = [] } = await this.call(DomainService.list, { ids });
+    // An address beside the name keeps no store from showing.
+    const { domainList = [] } = await this.call(DomainService.list, { ids }).catch((failure: unknown) => {
+      console.error("Os domínios das lojas não vieram:", failure);
+      return {} as ListResponseJson;
+    });
     const byId = new Map(domainList.map((domain) => [String(domain.id ?? "").trim(), domain]));
     return stores.map((store: ListedStore) => {
       const domain = byId.get(idOf(store));

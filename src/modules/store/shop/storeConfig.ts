@@ -44,7 +44,7 @@ export const useStoreConfigStore = defineStore("storeConfig", () => {
   const brands = shallowRef<StoreBrandJson[]>([]);
   const paymentDiscount = shallowRef<PaymentDiscountJson | null>(null);
   const company = shallowRef<
-    Pick<StoreConfigResponseJson, "companyName" | "companyDocument" | "companyAddress" | "hostname">
+    Pick<StoreConfigResponseJson, "companyName" | "companyDocument" | "companyAddress" | "companyLine" | "hostname">
   >({});
 
   const getApiUrl = () => `/api/public/loja/${encodeURIComponent(storeSlug.value)}`;

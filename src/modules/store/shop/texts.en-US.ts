@@ -276,8 +276,6 @@ export default {
   "sem juros": "interest-free",
   "{count} avaliação": "{count} review",
   "{count} avaliações": "{count} reviews",
-  "{count} dia útil": "{count} working day",
-  "{count} dias úteis": "{count} working days",
   "{count} em estoque": "{count} in stock",
   "{count} estrelas ou mais": "{count} stars or more",
   "{count} item": "{count} item",

@@ -22,6 +22,10 @@ export function t(text: string, parameters: Readonly<Record<string, string | num
 /** "1 item", "2 itens" */
 export const tn = (count: number, one: string, many: string): string => t(count === 1 ? one : many, { count });
 
+/** How long goods are on their way. */
+export const deliveryTime = (days = 0): string =>
+  days > 0 ? tn(days, "até {count} dia útil", "até {count} dias úteis") : t("no mesmo dia");
+
 const languages: Record<string, () => Promise<{ default: Record<string, string> }>> = {
   "en-US": () => import("./texts.en-US"),
 };
