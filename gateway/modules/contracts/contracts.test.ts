@@ -340,6 +340,8 @@ it("a customer's contracts have numbers of their own, and the list shows the cyc
     [february.id],
     2,
   ]);
+  // Whoever looks for a cycle that lies behind finds it.
+  expect(await list([{ fieldName: "situacao", value: "FECHADO" }])).toEqual([january.id]);
 });
 
 it("merges contracts into one that goes on alone", async () => {
@@ -559,11 +561,13 @@ it("asks for fine and interest of a late cycle, until they are paid or were not 
   const terms = { startDate: startOf("2027-03-10"), multaPercentual: 2, jurosMesPercentual: 1 };
   const servicos = [{ servicoId: "manutencao", quantidade: 1, valorUnitario: 249.9 }];
   const [atTill, fromAfar] = [await make(terms, { servicos }), await make(terms, { servicos })];
+  const free = await make({ ...terms, courtesy: true }, { servicos });
   at("2027-04-03");
   await chargeLate(clock);
   const stored = (order: PedidoJson) => orders(clock).get(order.id!);
   expect(stored(atTill)).toMatchObject({ valorTotal: 249.9, divida: 256.9 });
 
+  expect(stored(free).divida).toBeUndefined();
   const method = ana.records(PaymentMethodSchema).get("pix");
   expect(amountFor(ana, stored(atTill), method)).toBe(25690);
   expect(() => amountFor(ana, stored(atTill), method, 249.9)).toThrow("Com multa e juros");

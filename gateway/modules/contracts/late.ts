@@ -5,7 +5,7 @@ import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
-import { isEffective, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
+import { isEffective, owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -54,7 +54,8 @@ export async function chargeLate(context: Context): Promise<void> {
   });
   await inTurns(late, ({ id = "" }) => {
     const order = orders(context).find(id);
-    if (order && lateChargesOf(context, order) !== toCents(order.contract?.encargos))
-      changeOrder(context, id, (stored) => ({ ...stored }), { right: null });
+    const encargos = order ? fromCents(lateChargesOf(context, order)) : 0;
+    const owed = order ? owedCents({ ...order, contract: { ...order.contract, encargos } }) : 0;
+    if (order && owed !== toCents(order.divida)) changeOrder(context, id, (stored) => ({ ...stored }), { right: null });
   });
 }

@@ -128,14 +128,27 @@ export const visibleSales = (context: Context): string[] =>
     documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
   );
 
+/** Who types a number means the document that has it. */
+const isNumber = (typed = "") => /^\d{1,9}$/.test(typed.trim());
+
 /** No field of the documents: "all" asks for every cycle of the contracts. */
 const VIEW = "recurrenceView";
 
-/** Of each contract the latest cycle and those that are still open, unless somebody asks for all. */
-function cyclesShown(filter: FilterJson): Pick<FilterJson, "conditions" | "orConditions"> {
+/** Whoever names one of these looks for a cycle that may lie behind. */
+const ofOneCycle = new Set(["numero", "situacao", "dataHoraFechamento"]);
+
+/** Of each contract the latest cycle and those that are still open, unless somebody asks for all or looks for another one. */
+function cyclesShown(
+  filter: FilterJson,
+  asked: readonly FilterConditionJson[],
+): Pick<FilterJson, "conditions" | "orConditions"> {
   const { conditions = [], orConditions = [] } = filter;
   const others = conditions.filter(({ fieldName }) => fieldName !== VIEW);
-  if (conditions.some(({ fieldName, value }) => fieldName === VIEW && value === "all"))
+  if (
+    conditions.some(({ fieldName, value }) => fieldName === VIEW && value === "all") ||
+    [...asked, ...conditions, ...orConditions].some(({ fieldName = "" }) => ofOneCycle.has(fieldName)) ||
+    isNumber(filter.main)
+  )
     return { conditions: others, orConditions };
   return {
     conditions: [...others, { fieldName: "contract.takenBack", value: "true", not: true }],
@@ -158,14 +171,15 @@ export function orderFilter(request: ListPedidoRequestJson, context: Context): F
   const { ids = [], types = [], tipo } = request;
   const isOfContracts =
     types.length === 1 && types[0] === "TIPO_CONTRACT" && !ids.length && !request.filter?.ids?.length;
-  const filter = { ...request.filter, ...(isOfContracts && cyclesShown(request.filter ?? {})) };
+  const asked = orderConditions(request, context);
+  const filter = { ...request.filter, ...(isOfContracts && cyclesShown(request.filter ?? {}, asked)) };
   const wanted = visibleTypes(context, [...types, ...(tipo && !types.includes(tipo) ? [tipo] : [])]);
   return {
     ...filter,
     ids: [...(filter.ids ?? []), ...ids],
     conditions: [
       { fieldName: "tipo", operator: "IN", value: wanted.join(",") },
-      ...orderConditions(request, context),
+      ...asked,
       ...(filter.conditions ?? []).map(withMoment),
     ],
     orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
@@ -177,8 +191,7 @@ rule(PedidoService.method.list, (request, context) => {
   const exclude = request.filter?.excludeFields ?? [];
   let found = orders(context).list(filter);
   const typed = filter.main?.trim() ?? "";
-  // Who types a number means the document that has it.
-  if (/^\d{1,9}$/.test(typed) && (filter.page ?? 1) <= 1) {
+  if (isNumber(typed) && (filter.page ?? 1) <= 1) {
     const { main: _1, ...others } = filter;
     const exact = orders(context).list({ ...others, match: { numero: Number(typed) } });
     const ids = new Set(exact.map(({ id }) => id));

@@ -302,6 +302,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
       const order = readOrder(context, id, "altera");
       const customer = order.pessoa?.nome;
       const label = `${documentLabel(order)}${customer ? ` (${customer})` : ""}`;
+      if (order.contract?.courtesy) throw new Refusal(409, "NADA_A_PAGAR", `${label} é cortesia e não é cobrado.`);
       if (order.situacao !== "PENDENTE" || !order.divida)
         throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
       const to =

@@ -20,6 +20,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { resolve } from "./texts.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -152,6 +153,19 @@ it("takes real PDFs only", async () => {
   const document = await PDFDocument.create();
   document.addPage();
   expect((await upload(Buffer.from(await document.save()).toString("latin1")))[0]!.error ?? "").toBe("");
+});
+
+it.each([
+  ["geral.prazo", "12 meses", "doze meses"],
+  ["geral.prazo", "2 semanas", "duas semanas"],
+  ["geral.multa", "10%", "dez por cento"],
+  ["geral.multa", "R$ 1.500,50", "mil e quinhentos reais e cinquenta centavos"],
+  ["geral.prazo", "01/12/2026", "primeiro de dezembro de 2026"],
+  ["geral.foro", "Belo Horizonte/MG", undefined],
+  ["pessoa.endereco", "10 de Maio, 12", undefined],
+])("writes %s %s out", (key, value, words) => {
+  const { lines, issues } = resolve([{ id: "a", text: `{{${key}|extenso}}` }], { [key]: value });
+  expect([lines[0]!.text, issues.length]).toEqual([words ?? value, words ? 0 : 1]);
 });
 
 it("fills a text from its record, names what is missing, and locks it when it is approved", async () => {

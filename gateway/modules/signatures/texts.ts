@@ -11,7 +11,7 @@ import { formatDocument, formatPhone } from "../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
-import { amountInWords } from "../../../src/core/money/words.ts";
+import { amountInWords, numberInWords } from "../../../src/core/money/words.ts";
 import type { Context } from "../../core/context.ts";
 import { orders, permittedTypes } from "../orders/shared/orders.ts";
 
@@ -19,13 +19,22 @@ export type Values = Record<string, string>;
 
 // --- Data
 
+/** What can be written out in words. Whatever has no kind is a text. */
+type Kind = "money" | "number" | "date" | "typed";
+const kinds = new Map<string, Kind>();
+
 const group = (
   label: string,
   prefix: string,
-  items: [key: string, label: string, example: string, typed?: boolean][],
+  items: [key: string, label: string, example: string, kind?: Kind][],
 ): VariableGroupJson => ({
   label,
-  items: items.map(([key, text, example, typed = false]) => ({ key: `${prefix}.${key}`, label: text, example, typed })),
+  items: items.map(([name, text, example, kind]) => {
+    const key = `${prefix}.${name}`;
+    if (kind) kinds.set(key, kind);
+    const suited = [...(kind ? ["extenso"] : []), "maiusculas"];
+    return { key, label: text, example, typed: kind === "typed", formats: suited };
+  }),
 });
 const person = group("Cliente", "pessoa", [
   ["nome", "Nome", "Café da Esquina Ltda"],
@@ -40,24 +49,24 @@ const company = group("Empresa", "empresa", [
   ["cidade", "Cidade", "Belo Horizonte"],
 ]);
 const order = group("Documento", "documento", [
-  ["numero", "Número", "1024"],
-  ["valor", "Valor", "R$ 310,00"],
+  ["numero", "Número", "1024", "number"],
+  ["valor", "Valor", "R$ 310,00", "money"],
   ["itens", "Itens", "1 Assinatura de café"],
-  ["data", "Data", "10/03/2027"],
+  ["data", "Data", "10/03/2027", "date"],
 ]);
 const contract = group("Contrato", "contrato", [
   ["numero", "Número do contrato", "A-001"],
-  ["valor", "Valor de um ciclo", "R$ 310,00"],
-  ["inicio", "Início", "10/03/2027"],
+  ["valor", "Valor de um ciclo", "R$ 310,00", "money"],
+  ["inicio", "Início", "10/03/2027", "date"],
   ["recorrencia", "Periodicidade", "mensal"],
-  ["vencimento", "Vencimento", "10/04/2027"],
+  ["vencimento", "Vencimento", "10/04/2027", "date"],
 ]);
 const general = group("Geral", "geral", [
-  ["hoje", "Data de hoje", "10/03/2027"],
-  ["foro", "Foro", "Belo Horizonte/MG", true],
-  ["prazo", "Prazo", "12 meses", true],
-  ["objeto", "Objeto", "fornecimento de café", true],
-  ["multa", "Multa por rescisão", "10%", true],
+  ["hoje", "Data de hoje", "10/03/2027", "date"],
+  ["foro", "Foro", "Belo Horizonte/MG", "typed"],
+  ["prazo", "Prazo", "12 meses", "typed"],
+  ["objeto", "Objeto", "fornecimento de café", "typed"],
+  ["multa", "Multa por rescisão", "10%", "typed"],
 ]);
 
 export const groupsOf = (sourceType = ""): VariableGroupJson[] => [
@@ -126,11 +135,36 @@ export function valuesFor(
 
 const TOKEN = /\{\{\s*([\p{L}\d_.]+)(?:\s*\|\s*([a-z]+))?\s*\}\}/gu;
 
-function written(value: string, format = ""): string {
+/** "doze meses", "dez por cento", "vinte e cinco de dezembro de 2026"; nothing for what no words stand for. */
+function inWords(value: string, kind: Kind | undefined): string | undefined {
+  const text = value.trim();
+  const [, day, month, year] = /^(\d{2})\/(\d{2})\/(\d{4})$/.exec(text) ?? [];
+  if (day && (kind === "date" || kind === "typed")) {
+    const name = new Date(Date.UTC(2000, Number(month) - 1)).toLocaleDateString("pt-BR", {
+      month: "long",
+      timeZone: "UTC",
+    });
+    return `${day === "01" ? "primeiro" : numberInWords(Number(day))} de ${name} de ${year}`;
+  }
+  const [, symbol, whole = "", decimals, percent, rest = ""] =
+    /^(R\$\s*)?(\d{1,3}(?:\.\d{3})+|\d+)(?:,(\d+))?(?:\s*(%))?(.*)$/s.exec(text) ?? [];
+  const number = Number(whole.replaceAll(".", ""));
+  if (!whole || !kind || kind === "date") return undefined;
+  if (symbol || kind === "money") return `${amountInWords(toCents(`${number}.${decimals ?? 0}`))}${rest}`;
+  if (percent) {
+    const part = decimals ? ` vírgula ${[...decimals].map((digit) => numberInWords(Number(digit))).join(" ")}` : "";
+    return `${numberInWords(number)}${part} por cento${rest}`;
+  }
+  // "12 meses", and no number of a house or of a paragraph.
+  if (decimals || !/^(\s+\p{L}.*)?$/su.test(rest)) return undefined;
+  return `${numberInWords(number, isFeminine(rest))}${rest}`;
+}
+const isFeminine = (noun: string) => /^\s+(semana|hora|parcela|presta|vez|di[áa]ria|quinzena|unidade|cota)/i.test(noun);
+
+/** Nothing, where the format does not suit the datum. */
+function written(value: string, key: string, format = ""): string | undefined {
   if (format === "maiusculas") return value.toUpperCase();
-  if (format !== "extenso") return value;
-  const amount = value.replace(/[^\d,]/g, "").replace(",", ".");
-  return amount ? amountInWords(toCents(amount)) : value;
+  return format === "extenso" ? inWords(value, kinds.get(key)) : value;
 }
 
 const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
@@ -230,7 +264,16 @@ export function resolve(blocks: readonly LegalBlockJson[], values: Values): Reso
   const lines = linesOf(blocks).map((line) => {
     const fill = (text: string) =>
       text.replace(TOKEN, (token, key: string, format?: string) => {
-        if (values[key]) return written(values[key], format);
+        const text = values[key] && written(values[key], key, format);
+        if (text) return text;
+        if (values[key]) {
+          issues.push({
+            blockId: line.id,
+            key: `${key}|${format}`,
+            text: `"${labels.get(key) ?? key}" não se escreve por extenso`,
+          });
+          return values[key];
+        }
         if (!issues.some((issue) => issue.blockId === line.id && issue.key === key))
           issues.push({
             blockId: line.id,

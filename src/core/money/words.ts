@@ -6,6 +6,18 @@ const units: Record<string, [one: string, many: string] | undefined> = {
   EUR: ["euro", "euros"],
 };
 
+/** "vinte e duas" parcelas, "doze" meses. */
+export function numberInWords(whole: number, isFeminine = false): string {
+  if (!whole) return "zero";
+  const words = convertCurrencyToWords(whole).replace(/( de)? rea(l|is)$/, "");
+  return isFeminine
+    ? words
+        .replace(/entos\b/g, "entas")
+        .replace(/\bdois$/, "duas")
+        .replace(/\bum$/, "uma")
+    : words;
+}
+
 /** "mil duzentos e trinta e quatro reais e cinquenta centavos", as receipts and promissory notes want it. */
 export function amountInWords(amount: Cents, currency = ""): string {
   const words = convertCurrencyToWords(fromCents(amount));

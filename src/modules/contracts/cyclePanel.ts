@@ -15,7 +15,7 @@ export interface CycleLine {
 }
 
 export interface CycleSummary {
-  tipo: "pago" | "atrasado" | "aberto";
+  tipo: "pago" | "atrasado" | "aberto" | "cortesia";
   badge: string;
   linhas: CycleLine[];
 }
@@ -56,6 +56,11 @@ export function cycleSummary(order: PedidoJson, hasUsualCharges = false): CycleS
           : { rotulo: "Cobertura", valor: "encerrada" },
       );
     return { tipo: "pago", badge: "PAGO", linhas };
+  }
+
+  if (contract.courtesy) {
+    linhas.push({ rotulo: "Valor", valor: formataDinheiro(valorTotal), detalhe: "não é cobrado" });
+    return { tipo: "cortesia", badge: "CORTESIA", linhas };
   }
 
   const open = formataDinheiro(

@@ -1,7 +1,7 @@
 /** The options menu of sales documents: what is done with the open one, and with those chosen in the list. */
 import { computed, reactive, shallowRef } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { $alert, $showMessage } from "@/core/dialogs";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
 import { afterFirstScreen } from "@/core/guests";
 import { useAppStore } from "@/core/stores/app";
@@ -79,7 +79,22 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     state[dialogs[id]] = !state[dialogs[id]];
   }
 
-  function abrirEnvioCobranca(): void {
+  /** Nobody pays for what is suspended without having been asked about it. */
+  async function confirmsSuspended(orders: readonly PedidoJson[]): Promise<boolean> {
+    const halted = orders.filter(({ contract }) => contract?.status === "CONTRACT_STATUS_SUSPENDED");
+    if (!halted.length) return true;
+    const names = halted
+      .map(({ contract, numero, pessoa }) => {
+        const reason = contract?.statusReason ? `: ${contract.statusReason}` : "";
+        return `nº ${contract?.number || numero}, ${pessoa?.nome ?? "sem cliente"}${reason}`;
+      })
+      .join("; ");
+    const text = `${halted.length === 1 ? "Este contrato está suspenso" : "Estes contratos estão suspensos"} (${names}). Enviar a cobrança mesmo assim?`;
+    const buttons = { confirmButtonText: "Enviar cobrança", cancelButtonText: "Voltar", type: "warning" } as const;
+    return (await $confirm(text, "Envio de cobrança", buttons).catch(() => "")) === "confirm";
+  }
+
+  async function abrirEnvioCobranca(): Promise<unknown> {
     const orders = chosen().filter(({ id }) => id);
     if (!orders.length)
       return $showMessage({
@@ -87,9 +102,10 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
         type: "warning",
         message: `Selecione ao menos um ${service.tipoDocumento === "TIPO_CONTRACT" ? "contrato" : "pedido"} para enviar a cobrança`,
       });
+    if (!(await confirmsSuspended(orders))) return undefined;
     state.pedidoIdsEnvioCobranca = orders.map(({ id }) => id!);
     state.emailEnvioCobranca = orders.length === 1 ? (orders[0]!.pessoa?.email ?? "") : "";
-    state.mostraEnvioCobranca = true;
+    return (state.mostraEnvioCobranca = true);
   }
 
   /** Goods come back from closed sales; one that has a return already shows it. */

@@ -9,6 +9,8 @@ export interface BlockEditorContext {
   /** There is a panel with data of a record. */
   dataPanel: boolean;
   openData: () => void;
+  /** False as long as nobody has been in one of the texts. */
+  isInText?: boolean;
 }
 export const BLOCK_EDITOR = "legalBlockEditor";
 

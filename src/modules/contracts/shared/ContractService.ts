@@ -355,6 +355,19 @@ export class ContractService extends PedidoService {
     }
   }
 
+  /** All cycles of the open contract, the first one first. */
+  async cycles({ id = "", contract } = this.record): Promise<PedidoJson[]> {
+    const filter = {
+      limit: 500,
+      conditions: [
+        { fieldName: "contract.firstId", value: contract?.firstId || id },
+        { fieldName: "recurrenceView", value: "all" },
+      ],
+      orderBy: [{ fieldName: "contract.renewalNumber" }, { fieldName: "numero" }],
+    };
+    return (await this.call(calls.list, { types: [CONTRACT], filter })).pedidoList ?? [];
+  }
+
   /** Until when the customer has paid under this number, or under any. */
   async findLastDueDateForPerson(personId = "", contractNumber = ""): Promise<Date | null> {
     if (!personId) return null;

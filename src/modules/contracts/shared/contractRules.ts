@@ -82,6 +82,8 @@ export function contractPaymentBadge(cycle: PedidoJson): PaymentBadge | undefine
   const day = dayOf(due);
   const daysDiff = daysBetween(today(), day);
   const rest = { daysDiff, dueDate: startOf(day) };
+  if (cycle.contract?.courtesy)
+    return { label: "Cortesia", detail: "Não é cobrado", type: "default", icon: "fa-gift", ...rest };
   if (cycle.situacao === "FECHADO") {
     const paid = paidOn(cycle);
     const early = paid && daysDiff < 0 ? daysBetween(dayOf(paid), day) : undefined;

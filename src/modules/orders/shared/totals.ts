@@ -122,8 +122,9 @@ export function openCents(order: PedidoJson, { withEntered = false } = {}): Cent
 export const openCharges = (order: PedidoJson, { withEntered = false } = {}): Cents =>
   Math.max(0, toCents(order.contract?.encargos) - (withEntered ? chargesIn(enteredIn(order)) : 0));
 
-/** All that whoever pays today owes: what is open of the total, and what it costs to pay late. */
+/** All that whoever pays today owes: what is open of the total, and what it costs to pay late. A courtesy costs nothing. */
 export function owedCents(order: PedidoJson, options: { withEntered?: boolean } = {}): Cents {
+  if (order.contract?.courtesy) return 0;
   const open = openCents(order, options);
   return open && open + openCharges(order, options);
 }
