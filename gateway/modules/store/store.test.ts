@@ -593,10 +593,10 @@ it("keeps addresses apart, and lets no link of a banner run anything", async () 
   const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", {
     ecommerce: {
       ...record,
-      catalogFilter: { productIds: ["vinho", "alheio", "mel", "nenhum"] },
+      catalogFilter: { productIds: ["vinho", "alheio", "silvestre", "nenhum"] },
       namedItems: [
         { id: "alheio", code: "vinho", name: "Vinho" },
-        { id: "mel", code: "M-1", name: "Mel silvestre" },
+        { id: "silvestre", code: "M-1", name: "Mel silvestre" },
       ],
     },
     mode: "IMPORT_MODE_CREATE",
