@@ -23,6 +23,7 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfePdf, reportKey } from "./danfe.ts";
 import { explain } from "./shared/explain.ts";
+import { listNotes } from "./nfe.rules.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { danfeName, xmlOf } from "./shared/noteXml.ts";
@@ -141,15 +142,26 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
   return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao, qtdeNfse };
 });
 
-rule(NfeService.method.report, async ({ tipoRelatorio, listRequest, mail }, context) => {
-  const [id] = listRequest?.ids ?? [];
-  const note = noteOf(context, id);
-  const produtos = (note.produtos ?? []).filter(({ entradaAlteracaoPreco }) => entradaAlteracaoPreco);
+const PRICES = "NfeAlteracaoPreco";
+const MOST_REPORTED = 500;
+
+rule(NfeService.method.report, async ({ tipoRelatorio = "", listRequest = {}, mail }, context) => {
+  if (tipoRelatorio !== PRICES)
+    throw invalid(`Não existe o relatório "${tipoRelatorio}". Use ${PRICES}.`, "tipoRelatorio");
+  // Only what was accepted has changed prices.
+  const filter = { ...listRequest.filter, limit: Math.min(listRequest.filter?.limit || MOST_REPORTED, MOST_REPORTED) };
+  const { list } = listNotes(context, "nfeentrada", { ...listRequest, filter });
+  if (!list.length) throw notFound("Nenhuma nota de entrada corresponde à escolha.");
+  const notas = list.map((note) => ({
+    ...note,
+    produtos: (note.produtos ?? []).filter(({ entradaAlteracaoPreco }) => entradaAlteracaoPreco),
+  }));
   return {
     response: await reportAnswer(context, {
       modulo: "nfe_relatorio",
       name: tipoRelatorio,
-      data: { ...note, produtos },
+      // Layouts that companies have made of one note still find it.
+      data: { ...notas[0], produtos: notas.flatMap(({ produtos }) => produtos), notas },
       mail,
     }),
   };

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import "../products/products.rules.ts";
+import "./documents.rules.ts";
 import "./emission.rules.ts";
 import "./incoming.rules.ts";
 import "./nfe.rules.ts";
@@ -140,7 +141,15 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
   const twice = await Promise.all(
     [1, 2].map(() => ask("shop", "POST", "/nfe-entrada/aceitar", { ...accept, cadastraNaoVinculados: true })),
   );
-  expect(twice[1].nfe).toMatchObject({ situacao: "ACEITA", produtos: [{ cfop: "1102", custoUnitario: 10 }] });
+  expect(twice[1].nfe).toMatchObject({
+    situacao: "ACEITA",
+    produtos: [{ cfop: "1102", custoUnitario: 10, entradaNaturezaDefinidaPor: "Definida no aceite da nota" }],
+  });
+  const report = (tipoRelatorio: string, listRequest: object) =>
+    ask<{ response: { data: string } }>("shop", "POST", "/nfe/relatorio", { tipoRelatorio, listRequest });
+  const { response } = await report("NfeAlteracaoPreco", { situacoes: ["ACEITA"] });
+  expect(JSON.parse(response.data).notas).toMatchObject([{ id: note.id, produtos: [{ vendaPrecoAvista: 13.5 }] }]);
+  expect(await outcome(report("Outro", { ids: [note.id] }))).toContain("Não existe o relatório");
   const [product] = shop.records(ProdutoSchema).list();
   expect(product).toMatchObject({ un: "UN", quantidadeEstoqueTotal: 120, valorUnitario: 13.5, custoMedio: 10 });
   const payables = shop.records(ContasSchema).list({ match: { tipo: "pag" } });

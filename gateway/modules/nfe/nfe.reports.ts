@@ -283,21 +283,26 @@ const prices: ReportDefinition = {
   template: {
     page: { size: "A4" },
     content: [
-      { text: "NF-e {numero}  {pessoa.nome}", bold: true },
       {
-        table: {
-          rows: "produtos",
-          empty: "O aceite desta nota não mudou preços.",
-          columns: [
-            { title: "Produto", value: "{produtoNome}", width: 34 },
-            { title: "Custo", value: "{custoUnitario|moeda}", width: 11, align: "right" },
-            { title: "À vista antes", value: "{vendaPrecoAvistaAnterior|moeda}", width: 11, align: "right" },
-            { title: "À vista", value: "{vendaPrecoAvista|moeda}", width: 11, align: "right" },
-            { title: "A prazo antes", value: "{vendaPrecoAprazoAnterior|moeda}", width: 11, align: "right" },
-            { title: "A prazo", value: "{vendaPrecoAprazo|moeda}", width: 11, align: "right" },
-            { title: "Atacado", value: "{vendaPrecoAtacado|moeda}", width: 11, align: "right" },
-          ],
-        },
+        each: "notas",
+        content: [
+          { text: "NF-e {numero}  {pessoa.nome}", bold: true },
+          {
+            table: {
+              rows: "produtos",
+              empty: "O aceite desta nota não mudou preços.",
+              columns: [
+                { title: "Produto", value: "{produtoNome}", width: 34 },
+                { title: "Custo", value: "{custoUnitario|moeda}", width: 11, align: "right" },
+                { title: "À vista antes", value: "{vendaPrecoAvistaAnterior|moeda}", width: 11, align: "right" },
+                { title: "À vista", value: "{vendaPrecoAvista|moeda}", width: 11, align: "right" },
+                { title: "A prazo antes", value: "{vendaPrecoAprazoAnterior|moeda}", width: 11, align: "right" },
+                { title: "A prazo", value: "{vendaPrecoAprazo|moeda}", width: 11, align: "right" },
+                { title: "Atacado", value: "{vendaPrecoAtacado|moeda}", width: 11, align: "right" },
+              ],
+            },
+          },
+        ],
       },
     ],
   },

@@ -7,6 +7,7 @@ import { owesIss } from "../../../src/modules/nfse/shared/rules.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { cancelledSales } from "../nfe/shared/orders.ts";
+import { BRAZIL } from "./document.ts";
 import { cityOfProperty, hasLease, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { missingRates } from "./taxes.ts";
@@ -88,11 +89,20 @@ function reformFaults(note: NfseJson): (string | false)[] {
     ];
   }
   const document = onlyCpfCnpj(adquirente.cnpj || adquirente.cpf);
+  const regular = valores.trib?.gTribRegular ?? {};
   return [
     Boolean(document || adquirente.nif) && !adquirente.nome && "Falta o nome do adquirente, nos dados de IBS e CBS.",
     Boolean(document) &&
       !(isValidCnpj(document) || isValidCpf(document)) &&
       "O CPF ou CNPJ do adquirente não é válido.",
+    Boolean(adquirente.nif) &&
+      !document &&
+      Boolean(adquirente.endereco?.logradouro) &&
+      (adquirente.codigoPais || BRAZIL) === BRAZIL &&
+      "Falta o código do país do adquirente, que tem número fiscal no exterior.",
+    Boolean(regular.cstReg) &&
+      !regular.cClassTribReg &&
+      "Falta a classificação tributária regular, nos dados de IBS e CBS.",
     Boolean(bemMovel.ncm) !== Boolean(bemMovel.descricao) &&
       `Falta ${bemMovel.ncm ? "a descrição" : "o NCM"} do bem móvel, nos dados de IBS e CBS.`,
     ...(valores.gReeRepRes?.documentos ?? []).map(({ chave, descricao, dataEmissao, valor }, index) => {

@@ -241,6 +241,7 @@ function reformGroup(note: NfseJson): XmlObject | undefined {
   const { codigoIndop, consumoPessoal, adquirente, bemMovel, valores }: IbsCbsJson = note.ibscbs ?? {};
   const trib = valores?.trib;
   const cClassTrib = trib?.cClassTrib || "000001";
+  const regular = trib?.gTribRegular?.cClassTribReg;
   const passed = valores?.gReeRepRes?.documentos ?? [];
   return {
     finNFSe: "0",
@@ -251,7 +252,7 @@ function reformGroup(note: NfseJson): XmlObject | undefined {
       ? {
           ...acquirerId(adquirente),
           xNome: text(adquirente.nome, 150),
-          end: addressOf({ endereco: adquirente.endereco }),
+          end: addressOf(adquirente),
           fone: digits(adquirente.fone),
           email: text(adquirente.email, 80),
         }
@@ -279,8 +280,8 @@ function reformGroup(note: NfseJson): XmlObject | undefined {
           CST: trib?.cst || cClassTrib.slice(0, 3),
           cClassTrib,
           cCredPres: trib?.cCredPres,
-          gTribRegular: trib?.gTribRegular?.cstReg
-            ? { CSTReg: trib.gTribRegular.cstReg, cClassTribReg: trib.gTribRegular.cClassTribReg }
+          gTribRegular: regular
+            ? { CSTReg: trib?.gTribRegular?.cstReg || regular.slice(0, 3), cClassTribReg: regular }
             : undefined,
           gDif:
             trib?.gDif && (trib.gDif.pDifUf || trib.gDif.pDifMun || trib.gDif.pDifCbs)

@@ -3,6 +3,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { followMailed } from "../nfe/shared/sending.ts";
 import { NfseSchema, type NfseJson, type ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import { NfseService, type ListNfseRequestJson } from "#schema/nfse/service_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
@@ -217,6 +218,17 @@ rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, de
 rule(method.explainRejection, ({ id = "", aiIntegrationId }, context) => {
   const note = notes(context).get(id);
   return explain(context, `A ${labelOf(note)}`, note.rejeicoes?.at(-1), aiIntegrationId);
+});
+
+const MOST_NAMED = 50;
+rule(method.getServicosSemCodigo, (_request, context) => {
+  const services = context.records(ServicoSchema);
+  const conditions: FilterConditionJson[] = [
+    { fieldName: "tributacao.codigoServicoCodigo", operator: "NULL" },
+    { fieldName: "situacao", operator: "EQUALS", value: "INATIVO", not: true },
+  ];
+  const list = services.list({ conditions, orderBy: [{ fieldName: "nome" }], limit: MOST_NAMED });
+  return { quantidade: services.count({ conditions }), servicos: list.map(({ id, nome }) => ({ id, nome })) };
 });
 
 rule(method.getCidadesSuportadas, ({ codigoMunicipio }, context) => {

@@ -251,6 +251,24 @@ describe("at the city hall", () => {
     ]);
   });
 
+  it("names an acquirer abroad with his country, and the regular taxation by its classification alone", async () => {
+    const ibscbs = (codigoPais = "") => ({
+      adquirente: {
+        nome: "Anna Schmidt",
+        nif: "DE123",
+        codigoPais,
+        endereco: { logradouro: "Torstr.", municipio: "Berlin" },
+      },
+      valores: { trib: { gTribRegular: { cClassTribReg: "200034" } } },
+    });
+    const send = async (codigoPais?: string) =>
+      emit(await typed([{ quantidade: 1, valorUnitario: 80 }], { ibscbs: ibscbs(codigoPais) }));
+    expect(await outcome(send())).toContain("país do adquirente");
+    const { xmlAutorizacao = "" } = await send("0230");
+    expect(["CSTReg", "cClassTribReg"].map((name) => xmlValue(xmlAutorizacao, name))).toEqual(["200", "200034"]);
+    expect(xmlAutorizacao).toMatch(/<endExt><cPais>0230<.cPais>.*<xCidade>Berlin</);
+  });
+
   it("a rent names the property, holds the company's part, and comes back whole from its file", async () => {
     const rent = {
       servicoId: "",

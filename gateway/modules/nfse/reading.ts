@@ -190,6 +190,7 @@ function reformIn(context: Context, declaration: XmlRead): NfseJson {
           nome: textAt(receiver, "xNome"),
           fone: textAt(receiver, "fone"),
           email: textAt(receiver, "email"),
+          codigoPais: textAt(receiver, "end.endExt.cPais"),
           endereco: addressIn(context, receiver),
         },
       }),

@@ -6,7 +6,7 @@ import { invalid } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { removeFile, readContent, signedAddress, storeFile } from "../files/shared/contents.ts";
-import { follows } from "../partner/shared/followed.ts";
+import { accountantOf, follows, plainEmail } from "../partner/shared/followed.ts";
 import { writeBooks, type Credits } from "./spedBooks.ts";
 
 const { method } = SpedFiscalService;
@@ -80,6 +80,7 @@ rule(method.gera, ({ id = "" }, context) => {
       // The accountant has an older one.
       enviadoContadorEm: undefined,
       enviadoPara: "",
+      enviadoEm: undefined,
     });
   });
   return { spedFiscal, avisos };
@@ -110,8 +111,16 @@ rule(method.enviarEmail, ({ id = "", email = "", nomeDestinatario }, context) =>
     text: `${nomeDestinatario ? `Olá, ${nomeDestinatario}!\n\n` : ""}Segue o arquivo do SPED Fiscal de ${monthText(record.competencia!)} de ${org.name}, CNPJ ${formatDocument(org.cpfCnpj ?? "")}.`,
     files: [{ name, contentType: type, content: bytes }],
   });
+  const { email: named, acompanhamento } = accountantOf(context, context.orgId);
+  const isAccountant = [named, acompanhamento?.email].some((one) => one && plainEmail(one) === plainEmail(email));
+  const enviadoEm = new Date().toISOString();
   return {
-    spedFiscal: records.update(id, { ...record, enviadoContadorEm: new Date().toISOString(), enviadoPara: email }),
+    spedFiscal: records.update(id, {
+      ...record,
+      ...(isAccountant && { enviadoContadorEm: enviadoEm }),
+      enviadoEm,
+      enviadoPara: email,
+    }),
   };
 });
 

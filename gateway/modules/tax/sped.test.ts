@@ -355,6 +355,11 @@ it("hands an accountant the files of the companies that have him, and no others"
     },
   }));
   expect(await list()).toMatchObject([{ orgId: "loja", id }]);
+  const sendTo = (email?: string) => call("POST", `/sped-fiscal/${id}/envia-email`, { email });
+  await sendTo("socio@loja.example");
+  expect((await list())[0].enviadoContadorEm).toBeFalsy();
+  await sendTo(partner.email);
+  expect((await list())[0].enviadoContadorEm).toBeTruthy();
   const { itens } = await shops.call<ListSituacaoCarteiraResponseJson>(accountant, "POST", "/sped-fiscal/carteira", {
     orgIds: ["loja", "outra"],
   });

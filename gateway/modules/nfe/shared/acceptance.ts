@@ -7,7 +7,7 @@ import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
-import { lineTotal, toCents } from "../../../../src/core/money/money.ts";
+import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { motivoSemEstoque, SALE_RETURN, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
@@ -299,7 +299,20 @@ function accepted(
     item.cfop ?? "",
     item.naturezaOperacao || naturezaOperacao,
   );
-  const entered = { ...item, cfop, entradaIcmsCst: isSimples ? icmsCsosn : icmsCst, custoUnitario: unitCost(item) };
+  const { icms, ipi } = item.impostos ?? {};
+  const quantity = stockQuantity(item);
+  const each = (...amounts: Decimal[]) => (quantity > 0 ? round(sum(amounts) / quantity, 4) : 0);
+  const entered = {
+    ...item,
+    cfop,
+    entradaIcmsCst: isSimples ? icmsCsosn : icmsCst,
+    entradaNaturezaDefinidaPor: item.naturezaOperacao ? "Definida no item" : "Definida no aceite da nota",
+    custoUnitario: unitCost(item),
+    // What of the unit's cost is not its price.
+    custoIcms: each(icms?.stValor, icms?.stFcpValor),
+    custoIpi: each(ipi?.valor),
+    custoDespesasOperacionais: each(item.valorFrete, item.valorSeguro, item.valorOutrasDespesas),
+  };
   const product =
     !staysOut(item, naturezaOperacao) && item.produtoId
       ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId)
