@@ -13,6 +13,7 @@ import { isSameQuery, readState, writeState } from "./catalogFilters";
 import { parseCheckoutLink, parseCheckoutLinkCustomer } from "./checkoutLink";
 import { documentNumberLabelKey } from "./documentNumber";
 import { formatPhoneMask, isValidEmail, isValidPhone } from "./favoritesStore";
+import { mixItems } from "./mixItems";
 import { isStoreOpenNow } from "./openingHours";
 import { coletaIdsProdutos, completaListaProdutos } from "./productListMerge";
 import { resolveStoreLink } from "./storeLinks";
@@ -116,4 +117,19 @@ test("the checkout says what is missing, and asks only for what it needs", () =>
     isValidPhone("319876"),
     isValidEmail("a@b.co"),
   ]).toEqual(["(31) 98765-4321", true, false, true]);
+});
+
+test("products and services are one list, to which further pages add below alone", () => {
+  const list = (hasMore: boolean, ...prices: number[]) => ({
+    hasMore,
+    items: prices.map((valorUnitario) => ({ id: String(valorUnitario), valorUnitario })),
+  });
+  const prices = (sort: string, ...lists: ReturnType<typeof list>[]) =>
+    mixItems(lists, sort).map(({ valorUnitario }) => valorUnitario);
+  expect(prices("price_asc", list(false, 1, 4, 9), list(false, 2, 3))).toEqual([1, 2, 3, 4, 9]);
+  const first = prices("price_asc", list(true, 1, 4), list(false, 2, 7));
+  expect(first).toEqual([1, 2, 4]);
+  expect(prices("price_asc", list(false, 1, 4, 5, 9), list(false, 2, 7))).toEqual([...first, 5, 7, 9]);
+  expect(prices("relevance", list(false, 1, 2, 3), list(false, 8))).toEqual([1, 8, 2, 3]);
+  expect(prices("price_asc", list(true), list(false, 1))).toEqual([]);
 });
