@@ -55,6 +55,9 @@ export function remittance(
         [1, 1, 1],
         [22, 3, Number(numero.replace(/\D/g, "") || 0)],
         [38, 25, boleto.id ?? ""],
+        // Fine in hundredths of a percent, and interest in cents for each day of delay.
+        [66, 1, boleto.multaPercentual ? 2 : 0],
+        [67, 4, Math.round(Number(boleto.multaPercentual ?? 0) * 100)],
         [71, 12, Number(boleto.nossoNumero)],
         [109, 2, 1],
         [111, 10, String(boleto.numero)],
@@ -62,6 +65,7 @@ export function remittance(
         [127, 13, toCents(boleto.valor)],
         [140, 3, Number(banco)],
         [151, 6, shortDay(dayOf(boleto.emissao!))],
+        [161, 13, Math.round((toCents(boleto.valor) * Number(boleto.jurosMesPercentual ?? 0)) / 100 / 30)],
         [219, 2, (boleto.pessoaCpfCnpj ?? "").replace(/\W/g, "").length > 11 ? 2 : 1],
         [221, 14, (boleto.pessoaCpfCnpj ?? "").replace(/\W/g, "").padStart(14, "0")],
         [235, 40, boleto.pessoaNome ?? ""],

@@ -8,8 +8,9 @@ import {
   type LerRetornoResponseJson,
   type RemessaJson,
 } from "#schema/boleto/boleto_pb.js";
+import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -94,6 +95,45 @@ it("tells the bank of each boleto in one file, and books what the bank's file sa
   expect(await outcome(read(btoa("qualquer coisa")))).toContain("não é um retorno");
 });
 
+it("prints and sends the boletos that can be paid, with the wallet's own terms", async () => {
+  const { carteira } = await post<{ carteira: { id: string } }>("/carteiras", {
+    carteira: {
+      nome: "Com multa",
+      banco: "237",
+      agencia: "1",
+      conta: "2",
+      numero: "9",
+      multaPercentual: 2,
+      jurosMesPercentual: 3,
+      instrucoes: "Não receber em cheque.",
+    },
+  });
+  const [mine, foreign] = [title("rita"), title("ninguem")].map(({ id }) => id!);
+  titles(ana).update(foreign!, { ...titles(ana).get(foreign!), pessoaId: "", pessoaNome: "Sem Cadastro" });
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    carteiraId: carteira.id,
+    contaIds: [mine, foreign],
+  });
+  const ids = boletoList.map(({ id }) => id!);
+  const { response } = await post<{ response: { data: string } }>("/boletos/imprimir", { ids });
+  expect(JSON.parse(response.data)).toMatchObject({
+    boletos: [{ instrucoesCarteira: "Não receber em cheque." }, { instrucoes: expect.stringContaining("multa de 2%") }],
+  });
+  const before = mailsTo(shop.store, "rita@x.example").length;
+  expect(await post("/boletos/enviar", { ids })).toEqual({
+    enviados: 1,
+    problemas: ["Sem Cadastro está sem e-mail no cadastro."],
+  });
+  const mails = mailsTo(shop.store, "rita@x.example");
+  expect([mails.length - before, mails[0]!.files?.length]).toEqual([1, 1]);
+  const { remessa } = await post<{ remessa: RemessaJson }>("/boletos/remessas", { carteiraId: carteira.id });
+  const line = Buffer.from(remessa.conteudo!, "base64").toString("latin1").split("\r\n")[1]!;
+  // 2 % of fine, and 10 cents of interest a day.
+  expect([line.slice(65, 70), line.slice(160, 173)]).toEqual(["20200", "0000000000010"]);
+  const wallets = ana.records(CarteiraSchema);
+  wallets.update(carteira.id, { ...wallets.get(carteira.id), inativa: true });
+});
+
 it("asks for what is still owed, and takes no other company's file for its own", async () => {
   const part = title("part", 100);
   const issue = async () =>
@@ -172,6 +212,14 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   // Somebody has looked, found nothing, and asked him again.
   await charge("email");
   expect(isClaimed(ana, pedido.id!)).toBe(false);
+  // Cancelled, it was not paid.
+  const order = ana.records(PedidoSchema).get(pedido.id!);
+  ana.records(PedidoSchema).update(order.id!, { ...order, situacao: "CANCELADO" });
+  expect(await shop.call(visitor, "GET", `/public/billings/loja/${sent.id}`)).toMatchObject({
+    paid: false,
+    cancelled: true,
+  });
+  expect(await post("/billings/dashboard")).toMatchObject({ pagos: 0, valorPago: 0 });
 });
 
 it("leaves out who has paid meanwhile, and charges the others", async () => {

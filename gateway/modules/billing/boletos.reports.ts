@@ -38,6 +38,7 @@ const reports: ReportDefinition[] = [
             },
             { label: "Referente a", text: "{descricao}", box: true },
             { when: "instrucoes", label: "Instruções", text: "{instrucoes}", box: true },
+            { when: "instrucoesCarteira", text: "{instrucoesCarteira}", box: true },
             {
               columns: [
                 { label: "Pagador", text: "{pessoaNome}", box: true, width: 2 },

@@ -11,6 +11,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { isEmail } from "../../../src/core/format/text.ts";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
@@ -21,8 +22,10 @@ import { guardRecords, showOthers } from "../../core/guards.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { debtOn } from "../titles/shared/debt.ts";
+import { send } from "../messages/shared/sending.ts";
 import { bookPayment, makeTitles, titleLabel, titles, toPay } from "../titles/shared/titles.ts";
 import { readRemittance, readReturn, remittance, returned, written, type ReturnLine } from "./bankFiles.ts";
+import { boletoFile, printBoletos } from "./shared/slips.ts";
 
 const boletos = (context: Context) => context.records(BoletoSchema);
 const wallets = (context: Context) => context.records(CarteiraSchema);
@@ -233,6 +236,71 @@ rule(BoletoService.method.cancelar, ({ id = "", motivo = "" }, context) =>
     return { boleto: inState(context, boleto, "CANCELADO", motivo.trim(), { motivo: motivo.trim() }) };
   }),
 );
+
+// --- On paper, and to the customer
+
+function payable(context: Context, ids: readonly string[]): BoletoJson[] {
+  const found = [...new Set(ids)].map((id) => boletos(context).get(id));
+  context.transaction(() => writeOff(context, found));
+  const chosen = found.map(({ id }) => boletos(context).get(id!)).filter(({ situacao }) => open.includes(situacao!));
+  if (!chosen.length) throw invalid("Escolha boletos em aberto: os outros ninguém mais deve pagar.", "ids");
+  return chosen;
+}
+
+rule(BoletoService.method.imprimir, async ({ ids = [] }, context) => ({
+  response: await printBoletos(context, payable(context, ids)),
+}));
+
+/** The address for charges, else the first one of the record. */
+function mailOf(context: Context, pessoaId = ""): string {
+  const contacts = (context.records(PersonSchema).find(pessoaId)?.contacts ?? []).filter(({ email }) => email?.trim());
+  return (contacts.find(({ receivesBilling }) => receivesBilling) ?? contacts[0])?.email?.trim() ?? "";
+}
+
+rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
+  const typed = email.trim();
+  if (typed && !isEmail(typed)) throw invalid("Informe um e-mail válido.", "email");
+  const chosen = payable(context, ids);
+  const org = context.orgs.get(context.orgId);
+  const result = { enviados: 0, problemas: [] as string[] };
+  const groups = typed ? [chosen] : [...Map.groupBy(chosen, ({ pessoaId, id }) => pessoaId || id).values()];
+  for (const own of groups) {
+    const { pessoaId, pessoaNome = "" } = own[0]!;
+    const to = typed || mailOf(context, pessoaId);
+    if (!to) {
+      result.problemas.push(`${pessoaNome} está sem e-mail no cadastro.`);
+      continue;
+    }
+    const file = await boletoFile(context, own);
+    const lines = own.map(
+      ({ valor, vencimento, linhaDigitavel }) =>
+        `<p>${formataDinheiro(valor)}, vence em ${dayText(dayOf(vencimento!))}<br>${linhaDigitavel}</p>`,
+    );
+    context.transaction(() => {
+      send(
+        context,
+        [
+          {
+            channel: "CHANNEL_EMAIL",
+            type: "MESSAGE_TYPE_NOTICE",
+            participantIds: [to],
+            title: `${own.length === 1 ? "Boleto" : "Boletos"} de ${org.orgCodinome || org.name}`,
+            content: `<p>Olá! ${own.length === 1 ? "Segue o boleto" : "Seguem os boletos"} para pagamento.</p>${lines.join("")}`,
+            documentId: own[0]!.contaId || own[0]!.id,
+          },
+        ],
+        undefined,
+        [file],
+      );
+      for (const { id } of own) {
+        const boleto = boletos(context).get(id!);
+        inState(context, boleto, boleto.situacao!, `Enviado para ${to}`);
+      }
+    });
+    result.enviados++;
+  }
+  return result;
+});
 
 // --- To the bank: each boleto stands in one file
 

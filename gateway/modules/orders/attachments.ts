@@ -1,16 +1,15 @@
 /** What goes with the charges of a plan: the documents as PDFs, and the boletos by which they can be paid. */
-import { BoletoService, type BoletoJson } from "#schema/boleto/boleto_pb.js";
+import { BoletoService } from "#schema/boleto/boleto_pb.js";
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import type { ResponseJson } from "#schema/report/report_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { MailFile } from "../../core/outbox.ts";
 import { callRule } from "../../core/rules.ts";
-import { makeReportFile, reportAnswer } from "../reports/shared/files.ts";
-import { reportOrg } from "../reports/shared/sources.ts";
+import { boletoFile } from "../billing/shared/slips.ts";
+import { makeReportFile } from "../reports/shared/files.ts";
 
 const fileOf = (context: Context, { template = "", data = "" }: ResponseJson, name: string): Promise<MailFile> =>
   makeReportFile(context, {
@@ -19,24 +18,6 @@ const fileOf = (context: Context, { template = "", data = "" }: ResponseJson, na
     format: "REPORT_FORMAT_PDF",
     name,
   });
-
-const percent = (value: number) => `${value.toLocaleString("pt-BR")}%`;
-
-function slip(context: Context, boleto: BoletoJson) {
-  const { name, cpfCnpj } = reportOrg(context);
-  const { valor, multaPercentual = 0, jurosMesPercentual = 0 } = boleto;
-  const late = [
-    multaPercentual &&
-      `multa de ${percent(multaPercentual)} (${formataDinheiro((Number(valor) * multaPercentual) / 100)})`,
-    jurosMesPercentual && `juros de ${percent(jurosMesPercentual)} ao mês`,
-  ].filter(Boolean);
-  return {
-    ...boleto,
-    empresa: name,
-    empresaCnpj: cpfCnpj,
-    instrucoes: late.length ? `Após o vencimento: ${late.join(" e ")}.` : "",
-  };
-}
 
 export interface Attached {
   files: MailFile[];
@@ -78,14 +59,7 @@ export async function attachmentsOf(
       );
       result.problems.push(...problemas.map((problem) => `sem o boleto: ${problem}`));
       if (!boletoList.length) return undefined;
-      return fileOf(
-        context,
-        await reportAnswer(context, {
-          modulo: "boleto_impressao",
-          data: { boletos: boletoList.map((boleto) => slip(context, boleto)) },
-        }),
-        "Boleto",
-      );
+      return boletoFile(context, boletoList);
     });
   }
   return result;

@@ -1,5 +1,6 @@
 import type { BoletoJson, BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
 import { BoletoService as calls } from "#schema/boleto/boleto_calls.js";
+import { $showReport } from "@/core/dialogs";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
@@ -11,6 +12,9 @@ export const situacaoBoletoTexto = (status = ""): string => situacoes[status as 
 export const origemBoletoTexto = (origin = ""): string =>
   ({ CONTAS_RECEBER: "Contas a receber", AVULSO: "Avulso" })[origin] ?? origin;
 export const boletosAtivos: readonly string[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO", "PAGO"];
+
+/** They can still be paid. */
+export const boletosAbertos: readonly string[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO"];
 
 const drawn: Record<string, string> = {
   "fa-file": "ri-file-line",
@@ -113,6 +117,17 @@ export class BoletoService extends BaseCrudService<BoletoJson> {
 
   async cancelar(id: string, motivo: string): Promise<void> {
     await this.call(calls.cancelar, { id, motivo });
+  }
+
+  /** Opens the printed form, from where it can be saved too. */
+  async imprimir(boletos: readonly BoletoJson[]): Promise<void> {
+    const { response } = await this.call(calls.imprimir, { ids: boletos.map(({ id }) => id!) }, { skipDedup: true });
+    const name = boletos.length === 1 ? `boleto-${boletos[0]!.numero}` : "boletos";
+    $showReport("boleto_impressao", response?.data, undefined, undefined, undefined, name);
+  }
+
+  enviar(ids: string[], email: string) {
+    return this.call(calls.enviar, { ids, email }, { once: this.keys.of("send", email, ...ids), timeout: 60_000 });
   }
 
   async gerarRemessa(carteiraId: string) {
