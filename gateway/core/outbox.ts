@@ -16,6 +16,8 @@ import type { Store } from "./store.ts";
 export interface Mail {
   /** Who appears as the sender; missing: the one that the company has set. */
   from?: string;
+  /** Where answers go; missing: to the sender. */
+  replyTo?: string;
   /** Missing: e-mail. */
   channel?: string;
   to: string;
@@ -138,6 +140,7 @@ const moment = new Intl.DateTimeFormat("pt-BR", { dateStyle: "short", timeStyle:
 function article({
   channel = "E-mail",
   from,
+  replyTo,
   to,
   subject,
   text,
@@ -150,7 +153,7 @@ function article({
   const paragraphs = text.split(/\n{2,}/).map((paragraph) => `<p>${escapeHtml(paragraph)}</p>`);
   return `<article>
     <time datetime="${sentAt}">${moment.format(new Date(sentAt))}</time>
-    <span class="to">${escapeHtml(channel)}${from ? ` de ${escapeHtml(from)}` : ""} para ${escapeHtml(to)}</span>
+    <span class="to">${escapeHtml(channel)}${from ? ` de ${escapeHtml(from)}` : ""} para ${escapeHtml(to)}${replyTo ? `, respostas para ${escapeHtml(replyTo)}` : ""}</span>
     ${subject ? `<h2>${escapeHtml(subject)}</h2>` : ""}
     ${html ? `<iframe sandbox="allow-popups allow-popups-to-escape-sandbox" title="Corpo do e-mail" srcdoc="${escapeHtml(`<base target="_blank">${html}`)}"></iframe>` : paragraphs.join("")}
     ${code ? `<p class="code">${escapeHtml(code)}</p>` : ""}

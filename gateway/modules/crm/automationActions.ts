@@ -104,6 +104,7 @@ function sendEmail(context: Context, deal: MessageJson, parameters: Parameters):
         content,
         integrationId,
         creatorName: fromName || "Sistema",
+        ...(fromName && { customFields: { senderName: fromName } }),
         documentId: deal.id,
       },
     ],

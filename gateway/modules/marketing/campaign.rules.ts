@@ -21,7 +21,7 @@ import { followUp, OFFICIAL_REFUSAL, sendTest, whatsAppOf } from "../messages/sh
 import { refusals } from "../privacy/shared/subscriptions.ts";
 import { withStatusName } from "./campaign.catalog.ts";
 import { addressOf, audienceOf } from "./audience.ts";
-import { channelOf, demandText, valuesIn, writer } from "./content.ts";
+import { channelOf, demandText, envelopeFields, valuesIn, writer } from "./content.ts";
 import { keep, noted, seesOpens } from "./counters.ts";
 import { demandComplete, hasBegun, startDispatch, stopDispatch } from "./dispatch.ts";
 
@@ -282,6 +282,7 @@ function simulate(context: Context, draft: Draft, destination = "", contactId = 
     participantIds: [to],
     title: subject && `[Teste] ${subject}`,
     content: html || text,
+    customFields: envelopeFields(campaign),
   });
   return { destination: to };
 }

@@ -135,6 +135,15 @@ it("counts what became of five mails to eight contacts", async () => {
 const follow = (address: string) =>
   findPage("/ir")!(ana.store, { url: address.replace(/^https?:\/\/[^/]+/, ""), headers: {} } as IncomingMessage);
 
+it("writes in the chosen name, and says where answers go", async () => {
+  const names = { senderName: "Paula da Serra", senderEmail: "paula@serra.example" };
+  const { id } = await make([mail("d", "d@quieto.example")], names);
+  await call("POST", `/marketing/campaigns/${id}/simulate`, { destination: "eu@serra.example" });
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  for (const to of ["eu@serra.example", "d@quieto.example"])
+    expect(mailsTo(ana.store, to)).toMatchObject([{ from: names.senderName, replyTo: names.senderEmail }]);
+});
+
 it.each([
   { channel: "email", contact: mail("b", "b@quieto.example"), to: "b@quieto.example", opened: 1 },
   {

@@ -112,6 +112,12 @@ export function demandText(channel = "", { htmlContent, textContent }: Content):
   if (!text?.trim()) throw invalid("O criativo escolhido não tem mensagem para este canal.", "creativeId");
 }
 
+/** In whose name an e-mail goes out, and where its answers go. */
+export const envelopeFields = ({ senderName, senderEmail }: CampaignJson): Record<string, string> => ({
+  ...(senderName && { senderName }),
+  ...(senderEmail && { replyTo: senderEmail }),
+});
+
 /** Makes the message for each contact. */
 export function composer(
   context: Context,
@@ -139,7 +145,9 @@ export function composer(
       creatorName: user?.name,
       documentId: campaign.id,
       // Who asks for no more mailings is known by his e-mail address.
-      ...(campaign.channel !== "email" && values.email && { customFields: { contactEmail: values.email } }),
+      ...(campaign.channel === "email"
+        ? { customFields: envelopeFields(campaign) }
+        : values.email && { customFields: { contactEmail: values.email } }),
     };
   };
 }

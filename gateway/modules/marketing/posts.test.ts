@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
+import { DomainSchema } from "#schema/domain/domain_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
@@ -85,6 +86,17 @@ it("brings an approved post onto each network once, and takes it down", async ()
   await expect(call("DELETE", `/social-posts/${post.id}`)).rejects.toThrow("no ar");
   const less = await call("POST", `/social-posts/${post.id}/unpublish`, { publicationId: post.publications![1]!.id });
   expect([states(less), networkPosts()]).toEqual([["PUBLISHED", "UNPUBLISHED"], 1]);
+});
+
+it("says in links to the company's own pages from which network a buyer comes", async () => {
+  ana.records(DomainSchema).create({ hostname: "loja.serra.example" });
+  const content = "Veja https://loja.serra.example/queijo. Receita: https://x.example/a";
+  const post = await create({ content, hashtags: [], title: "Queijo" });
+  await approve(post);
+  const { publications } = await publish(post, 1);
+  expect(networkPost(ana.store, publications![1]!.externalPostId!)!.text).toBe(
+    "Veja https://loja.serra.example/queijo?utm_source=orbiva&utm_medium=social&utm_campaign=queijo&utm_content=facebook. Receita: https://x.example/a",
+  );
 });
 
 it("does not post again what an old page saves as planned", async () => {

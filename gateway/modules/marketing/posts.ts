@@ -1,4 +1,5 @@
 /** Posts for social networks: how they stand, when they go out, and what their figures say. */
+import { DomainSchema } from "#schema/domain/domain_pb.js";
 import {
   SocialPostSchema,
   type PostStatusJson,
@@ -6,13 +7,23 @@ import {
   type SocialPostJson,
 } from "#schema/socialpost/socialpost_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { faultFor, isApproved, isLive, isPending, networkOf } from "../../../src/modules/marketing/shared/networks.ts";
-import { publishedContentFor } from "../../../src/modules/marketing/shared/networks.ts";
+import {
+  faultFor,
+  getCharacterLimit,
+  isApproved,
+  isLive,
+  isPending,
+  networkOf,
+  publishedContentFor,
+} from "../../../src/modules/marketing/shared/networks.ts";
+import { buildUtmLink } from "../../../src/modules/marketing/shared/utm.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { publicAddress } from "../../core/pages.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { withLinks } from "../messages/shared/links.ts";
 import { workingConnection } from "../integrations/shared/connections.ts";
 import { networkPost, networks, noFigures, type Figures } from "./networks.ts";
 
@@ -175,6 +186,24 @@ function demandReady(context: Context, post: SocialPostJson, publication: Public
     throw invalid(`A conta "${publication.accountName}" do ${network?.text ?? "rede"} está desconectada.`);
 }
 
+/** Links to the company's own pages tell from which network a buyer came; where they would not fit, they stay as they are. */
+function outgoingText(context: Context, post: SocialPostJson, publication: PublicationJson): string {
+  const text = publishedContentFor(post, publication);
+  const own = new Set(
+    context
+      .records(DomainSchema)
+      .list()
+      .map(({ hostname = "" }) => hostname.toLowerCase()),
+  );
+  const { origin } = new URL(publicAddress("/"));
+  const marked = withLinks(text, false, (address) => {
+    const url = URL.canParse(address) ? new URL(address) : undefined;
+    const isOwn = url && (url.origin === origin || own.has(url.hostname));
+    return isOwn ? buildUtmLink(address, post.title, publication.network) : address;
+  });
+  return marked.length > getCharacterLimit(publication.network) ? text : marked;
+}
+
 const askNetwork = (context: Context, post: SocialPostJson, publication: PublicationJson) =>
   networks.askOnce(context, publication.id!, () => {
     // It may have been changed while the answer was missing.
@@ -182,7 +211,7 @@ const askNetwork = (context: Context, post: SocialPostJson, publication: Publica
     return {
       network: publication.network!,
       account: publication.accountName ?? "",
-      text: publishedContentFor(post, publication),
+      text: outgoingText(context, post, publication),
       media: (post.medias ?? []).flatMap(({ url }) => url || []),
     };
   });

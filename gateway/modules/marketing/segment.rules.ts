@@ -85,6 +85,8 @@ function counted(context: Context, segment: SegmentJson): SegmentJson {
     unsubscribedContacts: contacts.length - active.length,
     withEmail: contacts.filter(({ email }) => email).length,
     withPhone: contacts.filter(({ phone }) => phone).length,
+    activeWithEmail: active.filter(({ email }) => email).length,
+    activeWithPhone: active.filter(({ phone }) => phone).length,
   };
   return { ...segment, contacts: [], contactIds: [], contactCount: active.length, summary };
 }

@@ -331,6 +331,15 @@ function withWayOut(html: string, action: Mail["action"]): Pick<Mail, "html" | "
   };
 }
 
+/** By which account an e-mail leaves, under the name that its writer has chosen; the system's own account is nobody's. */
+function envelopeOf({ integrationId, integrationName = "", customFields = {} }: MessageJson): Partial<Mail> {
+  const plain = (text = "") => text.replace(/[\s<>"]+/g, " ").trim();
+  const account = integrationId === SYSTEM_SENDER.id ? "" : plain(integrationName);
+  const from = [plain(customFields.senderName), account && `<${account}>`].filter(Boolean).join(" ");
+  const replyTo = customFields.replyTo?.trim() ?? "";
+  return { ...(from && { from }), ...(isEmailAddress(replyTo) && { replyTo }) };
+}
+
 function show(context: Context, messages: MessageJson[], footOf: Foot = () => undefined, files?: MailFile[]): void {
   const mails = messages.map((message) => {
     const { channel, participantIds = [], title = "" } = message;
@@ -341,7 +350,12 @@ function show(context: Context, messages: MessageJson[], footOf: Foot = () => un
       .join(", ");
     const action = footOf(message);
     const body = isMail
-      ? { subject: title, text: plainTextOf(message.content ?? ""), ...withWayOut(content, action) }
+      ? {
+          subject: title,
+          text: plainTextOf(message.content ?? ""),
+          ...envelopeOf(message),
+          ...withWayOut(content, action),
+        }
       : { subject: "", text: content, action };
     return { channel: channels[channel!]?.text, to, ...body, ...(isMail && files && { files }) };
   });
@@ -663,8 +677,8 @@ everyMinute((store) => {
 
 /** Sends a message that leaves no record, and says at once why it cannot go. */
 export function sendTest(context: Context, { channel = "CHANNEL_UNSPECIFIED", ...message }: MessageJson): void {
-  accountFor(context, channel, message.integrationId);
+  const { id: integrationId, name: integrationName } = accountFor(context, channel, message.integrationId);
   const reason = unreachable(channel, message.participantIds?.[0] ?? "");
   if (reason) throw invalid(reason, "to");
-  show(context, [{ channel, ...message }]);
+  show(context, [{ channel, ...message, integrationId, integrationName }]);
 }

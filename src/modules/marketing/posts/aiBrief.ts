@@ -8,9 +8,9 @@ export interface AiBrief {
   areaOfOperation: string;
   objective: string;
   targetAudience: string;
-  tone: string;
+  tone: string | null;
   platforms: SocialNetworkJson[];
-  size: string;
+  size: string | null;
   includeEmojis: boolean;
   includeHashtags: boolean;
   generateImage: boolean;
@@ -91,8 +91,11 @@ export function withAgent(brief: AiBrief, agent?: Agent | null): AiBrief {
   };
 }
 
-function shortened(text = ""): string {
-  const [sentence = ""] = text.trim().toLowerCase().split(/[.;]/, 1);
+/** A choice that was cleared holds nothing at all. */
+const textOf = (value?: string | null) => value?.trim() ?? "";
+
+function shortened(text?: string | null): string {
+  const [sentence = ""] = textOf(text).toLowerCase().split(/[.;]/, 1);
   const [part = ""] = sentence.split(",", 1);
   const short = part.trim().replace(/\s+/g, " ");
   return short.length > 36
@@ -111,7 +114,7 @@ export function buildTagsFromAiForm({ objective, areaOfOperation, tone, size, pl
   const tags = [
     shortened(objective),
     shortened(areaOfOperation),
-    tone.trim().toLowerCase(),
+    textOf(tone).toLowerCase(),
     size ? `tamanho:${size.toLowerCase()}` : "",
     ...networks,
   ];
@@ -125,7 +128,7 @@ export function generationSummaryLabel({
   tone,
   postCount,
 }: AiBrief): string {
-  const [aim, area, product, voice] = [objective, areaOfOperation, productOrService, tone].map((text) => text.trim());
+  const [aim, area, product, voice] = [objective, areaOfOperation, productOrService, tone].map(textOf);
   const parts = [aim, area || product].filter(Boolean);
   const isBatch = postCount > 1;
   const most = isBatch ? 58 : 72;

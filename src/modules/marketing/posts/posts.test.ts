@@ -145,7 +145,7 @@ it("takes an agent's tone only where none is chosen", () => {
     agentName: "Ana",
   });
   expect([
-    withAgent(brief({ tone: "" }), agent).tone,
+    withAgent(brief({ tone: null }), agent).tone,
     withAgent(brief({ tone: "" }), { ...agent, toneOfVoice: "Seco" }).tone,
   ]).toEqual(["Inspirador", ""]);
 });
@@ -180,4 +180,9 @@ it.each([
   [Date.UTC(2026, 11, 24, 15), "24/12/2026"],
 ])("tells when %j was", (value, day) => {
   expect(formatAuditTimestamp(value).slice(0, 10)).toBe(day);
+});
+
+it("tells a brief in short, also where choices were cleared", () => {
+  const cleared = { ...newBrief(), tone: null, size: null };
+  expect([generationSummaryLabel(cleared), buildTagsFromAiForm(cleared)]).toEqual(["Geração com IA", []]);
 });

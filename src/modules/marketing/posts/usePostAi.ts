@@ -84,7 +84,8 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     const current = ++turn;
     generatingAI.value = true;
     const { autoSchedule: _1, scheduleStartDate: _2, scheduleInterval: _3, ...brief } = aiForm.value;
-    const request = { ...brief, platform: brief.platforms.length === 1 ? brief.platforms[0] : "" };
+    const [tone, size] = [brief.tone ?? "", brief.size ?? ""];
+    const request = { ...brief, tone, size, platform: brief.platforms.length === 1 ? brief.platforms[0] : "" };
     try {
       const posts =
         brief.postCount > 1 ? await service.generateBatchAIPosts(request) : [await service.generateAIPost(request)];

@@ -18,6 +18,7 @@ import { newUuid } from "@/core/services/records";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { sendHeldFiles } from "@/modules/products/shared/heldFiles";
 import { socialPostFields } from "./fields";
+import { buildUtmLink } from "./utm";
 import {
   getCharacterLimit,
   getNetworkInfo,
@@ -644,22 +645,7 @@ export class SocialPostService extends BaseService<SocialPostJson> {
     return statusBadgeHtml(escapeHtml(label), type);
   }
 
-  buildUtmLink(url: string, title = "", network = ""): string {
-    if (!url || !URL.canParse(url)) return url || "";
-    const link = new URL(url);
-    link.searchParams.set("utm_source", "orbiva");
-    link.searchParams.set("utm_medium", "social");
-    if (title)
-      link.searchParams.set(
-        "utm_campaign",
-        title
-          .toLowerCase()
-          .replace(/[^a-z0-9]+/g, "-")
-          .replace(/^-|-$/g, ""),
-      );
-    if (network) link.searchParams.set("utm_content", network.replace("SOCIAL_NETWORK_", "").toLowerCase());
-    return link.toString();
-  }
+  buildUtmLink = buildUtmLink;
 
   override mapRecord(received: AnyRecord): SocialPostJson {
     return { ...this.getModel(), ...received };
