@@ -101,6 +101,35 @@ it("tells closed boxes from a closed shop", () => {
   expect(findPassages("Como faço uma troca?", passages)).toMatchObject([{ text: passages[0]!.text }]);
 });
 
+it("answers for all goods what the company says of exchange, delivery, payment and hours, and for no other place", () => {
+  const texts = [
+    "Trocas em até 20 dias, com a nota.",
+    "Entregamos em Contagem às terças.",
+    "Aceitamos Pix e cartão.",
+    "Abrimos de segunda a sábado, das 8h às 18h.",
+  ];
+  const passages = texts.map((text) => ({ title: "", text }));
+  const answers: [question: string, text?: string][] = [
+    ["Até quando posso trocar um vestido?", texts[0]],
+    ["Posso trocar um vestido?", texts[0]],
+    ["Em quantos dias posso trocar um vestido?", texts[0]],
+    ["Qual o prazo para troca?", texts[0]],
+    ["quero devolver a blusa que comprei", texts[0]],
+    ["Vocês entregam geladeira em Contagem?", texts[1]],
+    ["Quando chega a entrega de Contagem?", texts[1]],
+    ["Posso pagar o vestido com Pix?", texts[2]],
+    ["Como funciona o pagamento?", texts[2]],
+    ["Que horas a loja abre?", texts[3]],
+    ["Qual o frete para Goiás?"],
+    ["vocês entregam em goiania?"],
+    ["Quanto custa o vestido?"],
+    ["Como troco a minha senha?"],
+    ["Parcelam em 12 vezes?"],
+  ];
+  for (const [question, text] of answers)
+    expect([question, findPassages(question, passages)[0]?.text]).toEqual([question, text]);
+});
+
 it("goes on with what was asked before, and answers without its AI too", async () => {
   const history = [{ text: "Qual é o prazo de montagem em Minas?" }, { text: "Em 7 dias úteis.", isAgent: true }];
   expect((await answer("E em Goiás?", history)).text).toContain("12 dias úteis");

@@ -296,7 +296,9 @@ rule(connections.delete, ({ id = "", hard }, context) =>
     );
     dropCredentials(context, id);
     records.delete(id, hard);
-    const [next] = gone.isDefault ? connectionsOf(context, gone.service) : [];
+    const others = gone.isDefault ? connectionsOf(context, gone.service) : [];
+    // A broken one only where there is no other.
+    const next = others.find(({ status }) => status === "INTEGRATION_STATUS_CONNECTED") ?? others[0];
     if (next) records.update(next.id!, { ...next, isDefault: true });
     return { id };
   }),

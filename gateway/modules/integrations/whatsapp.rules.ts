@@ -39,6 +39,8 @@ function phoneConnection(context: Context, id = ""): IntegrationJson {
 }
 
 const phoneOf = ({ connectionFieldValues }: IntegrationJson): string => connectionFieldValues?.whatsapp_phone ?? "";
+/** As the whole world dials it. */
+const withCountry = (phone: string) => (phone && phone.length <= 11 ? `55${phone}` : phone);
 const isLinked = (integration: IntegrationJson) =>
   integration.status === "INTEGRATION_STATUS_CONNECTED" && Boolean(phoneOf(integration));
 
@@ -89,7 +91,7 @@ rule(connections.whatsAppWebStatus, ({ integrationId = "" }, context) => {
   const isConnected = isLinked(integration);
   return {
     is_connected: isConnected,
-    phone: phoneOf(integration),
+    phone: withCountry(phoneOf(integration)),
     account_name: integration.connectionFieldValues?.whatsapp_account_name ?? "",
     name: integration.name,
     qr_code: isConnected ? "" : (pairingOf(context, integrationId)?.code ?? ""),

@@ -17,7 +17,7 @@ import { cutText, sentence } from "../ai/shared/words.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource } from "../reports/shared/sources.ts";
 import { defineAlarm, setAlarm } from "./alarms.ts";
-import { agentFor, asHistory, openQuestion, startAssistant, talkOf, textOf } from "./assistant.ts";
+import { agentFor, asHistory, openQuestion, spentOn, startAssistant, talkOf, textOf } from "./assistant.ts";
 import { outside } from "./automations/running.ts";
 import { caseReports, figuresOf } from "./caseFigures.ts";
 import { casesOf, changeCase, getCase, messagesOf, now } from "./cases.ts";
@@ -50,6 +50,7 @@ async function suggest(context: Context, item: CaseJson, request = ""): Promise<
     request,
     more: quickReplies(context),
     isPartial: true,
+    spent: spentOn(context, item),
   });
   if (!text)
     throw new Refusal(
@@ -152,11 +153,12 @@ rule(method.summarize, async ({ caseId, excludeInternal }, context) => {
     )
     .map((message) => ({ de: speaker(message), texto: textOf(message) }));
   if (!conversa.length) throw invalid("Este atendimento ainda não tem mensagens para resumir.", "caseId");
-  const { resumo } = await askAi(context, summarize, {
+  const talk = {
     contato: item.visitorName ?? "",
     canal: all.findLast(({ channelName }) => channelName)?.channelName ?? "",
     conversa,
-  });
+  };
+  const { resumo } = await askAi(context, summarize, talk, { spent: spentOn(context, item) });
   return { resumo };
 });
 
@@ -190,6 +192,7 @@ outside.write = async (context, item, order, agentId) => {
     order,
     contact: item.visitorName ?? "",
     history: asHistory(talkOf(context, item.id!)),
+    spent: spentOn(context, item),
   });
   return { text, name: agent.name ?? "" };
 };

@@ -111,6 +111,14 @@ export function openQuestion(talk: CaseInteractionJson[]): {
   return { asked: talk.slice(answered), before: talk.slice(0, answered) };
 }
 
+/** What an AI has cost in a case, by its own count. */
+export const spentOn =
+  (context: Context, { id = "" }: CaseJson) =>
+  (tokens: number): void => {
+    const item = tokens && context.store.isOpen ? casesOf(context).find(id) : undefined;
+    if (item) changeCase(context, id, { botTokensUsed: (item.botTokensUsed ?? 0) + tokens });
+  };
+
 const handsOver = (reason: string): AgentAnswer => ({ text: "", reason, used: [] });
 
 function think(
@@ -125,7 +133,7 @@ function think(
   if (!question) return handsOver("O cliente mandou um arquivo.");
   if (!isWithinPace(`assistant ${context.orgId}`, MOST_IN_AN_HOUR, { minutes: 60 }))
     return handsOver(`O assistente já deu ${MOST_IN_AN_HOUR} respostas nesta hora.`);
-  return answerAs(context, agent, { question, history: asHistory(before) });
+  return answerAs(context, agent, { question, history: asHistory(before), spent: spentOn(context, item) });
 }
 
 async function reply(context: Context, id: string): Promise<void> {

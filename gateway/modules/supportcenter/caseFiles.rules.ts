@@ -195,6 +195,8 @@ function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): V
     language,
     blocked,
     skipTriageAndCsat,
+    customFields,
+    customData,
     avatarUrl = "",
   } = given;
   const own: VisitorJson = {
@@ -210,6 +212,8 @@ function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): V
     language,
     blocked,
     skipTriageAndCsat,
+    customFields,
+    customData,
     avatarUrl: avatarUrl.startsWith("https://") ? avatarUrl : "",
     lastActivity: item.lastActivityAt ?? item.createdAt,
   };

@@ -90,7 +90,8 @@ function groupOf(
 ): TeamTalkJson {
   if (!name.trim()) throw invalid("Dê um nome ao grupo.", "group.name");
   const company = new Set(members(context).map(({ id }) => id));
-  const ids = [...new Set([...memberIds, before.createdById ?? context.user.id!])].filter((id) => company.has(id));
+  // Whoever makes it takes part; afterwards he may leave like everybody else.
+  const ids = [...new Set([...memberIds, ...(before.id ? [] : [context.user.id!])])].filter((id) => company.has(id));
   const at = now();
   return {
     ...before,

@@ -103,6 +103,17 @@ it("lets the maker or an administrator delete a group, and its own writer change
   expect((await list("ana")).conversations ?? []).toEqual([]);
 });
 
+it("lets everybody leave a group for good, also who made it", async () => {
+  const { conversation } = await ask<{ conversation: TeamConversationJson }>("ana", "POST", "", {
+    group: { name: "Balcão", memberIds: ["bia", "caio"] },
+  });
+  const path = `/${conversation.conversationId}`;
+  await ask("ana", "POST", `${path}/leave`);
+  await ask("bia", "PUT", path, { group: { name: "Balcão e caixa" } });
+  expect(await outcome(read("ana", conversation.conversationId!))).toContain("NOT_FOUND");
+  expect((await read("bia", conversation.conversationId!)).participants).toHaveLength(2);
+});
+
 it("writes down what a recording says, once for all", async () => {
   const id = await pair("ana", "bia");
   const audio = { name: "voz.wav", format: "audio/wav", data: Buffer.from("RIFF----WAVEfmt ").toString("base64") };

@@ -13,7 +13,8 @@ import { type TeamEvent, useTeamChat } from "./useTeamChat";
 
 const TYPING_MS = 6000;
 
-export function useTeamConversation(focus: () => void) {
+/** `isShown`: it stands on the screen, and not behind another page or in a closed panel. */
+export function useTeamConversation(focus: () => void, isShown: () => boolean) {
   const chat = useTeamChat();
   const { service } = chat;
   const myId = useAppStore().infoLogin.userId;
@@ -63,7 +64,8 @@ export function useTeamConversation(focus: () => void) {
 
   async function markRead() {
     const own = id.value;
-    if (!own || document.visibilityState !== "visible" || (!conversation.value?.unread && isRead())) return;
+    if (!own || !isShown() || document.visibilityState !== "visible" || (!conversation.value?.unread && isRead()))
+      return;
     const last = lastId();
     participants.value = participants.value.map((one) => (one.id === myId ? { ...one, readId: last } : one));
     try {
@@ -75,7 +77,7 @@ export function useTeamConversation(focus: () => void) {
 
   async function open(next: string) {
     id.value = next;
-    chat.openId = next;
+    if (isShown()) chat.openId = next;
     messages.value = [];
     participants.value = [];
     loaded = 0;

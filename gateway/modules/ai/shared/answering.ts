@@ -6,7 +6,7 @@ import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
 import type { AgentJson, TestMessageJson } from "#schema/ai/agent/agent_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
-import { askAi, defineAi } from "./askAi.ts";
+import { askAi, defineAi, type AiOptions } from "./askAi.ts";
 import { findPassages, passagesIn, termsOf, type Passage } from "./knowledge.ts";
 import { pagesOf } from "./sites.ts";
 import { plain } from "./words.ts";
@@ -131,13 +131,14 @@ export interface Inquiry {
   more?: Knowledge[];
   /** Somebody reads the answer before it goes out: one to a part of what was asked will do. */
   isPartial?: boolean;
+  spent?: AiOptions["spent"];
 }
 
 /** Finds the answer, and lets the agent's AI word it. Without one that works, the passage is sent as it stands. */
 export async function answerAs(
   context: Context,
   agent: AgentJson,
-  { question: asked, history = [], request = "", more = [], isPartial = false }: Inquiry,
+  { question: asked, history = [], request = "", more = [], isPartial = false, spent }: Inquiry,
 ): Promise<AgentAnswer> {
   const question = asked.slice(0, MOST_ASKED);
   const {
@@ -191,7 +192,7 @@ export async function answerAs(
       resposta,
       trechos: numbers,
       motivo,
-    } = await askAi(context, answerQuestion, data, { integrationId, settings });
+    } = await askAi(context, answerQuestion, data, { integrationId, settings, spent });
     const used = numbers.flatMap((number) => found[number - 1] ?? []);
     // An answer that names no passage was made up.
     return resposta && used.length
@@ -224,11 +225,17 @@ const writeMessage = defineAi({
   }),
 });
 
+interface Instruction {
+  order: string;
+  contact: string;
+  history: TestMessageJson[];
+}
+
 /** A message that the company has ordered, such as in an automation. */
 export async function writeAs(
   context: Context,
   agent: AgentJson,
-  { order, contact, history }: { order: string; contact: string; history: TestMessageJson[] },
+  { order, contact, history, spent }: Pick<Inquiry, "spent"> & Instruction,
 ): Promise<string> {
   const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId, model } = agent;
   const trechos = findPassages(order, knowledgeOf(context, agent)).map(({ title, text }, index) => ({
@@ -245,5 +252,5 @@ export async function writeAs(
       .slice(-10)
       .map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
   };
-  return (await askAi(context, writeMessage, data, { integrationId, settings: { model } })).mensagem;
+  return (await askAi(context, writeMessage, data, { integrationId, settings: { model }, spent })).mensagem;
 }

@@ -197,6 +197,8 @@ export interface AiOptions {
   image?: AiImage;
   /** A recording, in base64 as well. */
   audio?: AiImage;
+  /** Hears how many tokens the answer has cost, where the AI tells it. */
+  spent?: (tokens: number) => void;
   /** How it thinks, where the company has settled that, such as for one of its agents. */
   settings?: Pick<ChatSettings, "model" | "temperature" | "maxTokens">;
 }
@@ -211,7 +213,7 @@ export async function askAi<Data extends object, Shape extends object>(
   context: Context,
   definition: AiFunction<Data, Shape>,
   data: Data,
-  { integrationId = "", image, audio, settings }: AiOptions = {},
+  { integrationId = "", image, audio, settings, spent }: AiOptions = {},
 ): Promise<Shape> {
   const { id, instruction, shape, seconds = 110 } = definition;
   const sent: ChatPart[] = [
@@ -240,7 +242,10 @@ export async function askAi<Data extends object, Shape extends object>(
           maxTokens: settings?.maxTokens || usual.maxTokens,
           model: settings?.model || model,
           seconds,
-        }).then(({ text }) => readJson(text)),
+        }).then(({ text, inputTokens, outputTokens }) => {
+          spent?.(inputTokens + outputTokens);
+          return readJson(text);
+        }),
   );
   const fitted = fitShape(shape, answer);
   if (!fitted) throw nonsense();

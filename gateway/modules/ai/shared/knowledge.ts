@@ -59,6 +59,31 @@ export const termsOf = (text: string): string[] =>
     .filter((word) => !little.has(word))
     .map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? singular(word).slice(0, 5));
 
+/** What a company says of these holds for all of its goods. */
+const subjects = ["~troca", "~entrega", "~pagar", "~horario"];
+/** Who wants to change one of these has another matter than an exchange of goods. */
+const matters =
+  /^(senha|conta|cadastro|login|acesso|plano|nome|data|telefone|e-?mail|consulta|reserva|agendamento|pedido)s?$/;
+const AWAY = /^(para|pra|pro|em|no|na|nos|nas|ate|de|do|da)$/;
+const HERE = /^(casa|domicilio|loja|dinheiro|vezes|voces|vcs)$/;
+
+/**
+ * The words of a question that name its goods, or ask for a time in another way: "Posso trocar um vestido?", "Qual o prazo?".
+ * Places, names and numbers are none of them: what is said of one place does not hold for another.
+ */
+function goodsIn(question: string): Set<string> {
+  // Beside another question, a word that nobody knows may be its subject.
+  if (question.split(/[\n?]/).filter((part) => termsOf(part).length).length > 1) return new Set();
+  const words = question.match(/[\p{L}\d-]+|[.!?\n]/gu) ?? [];
+  const found = words.flatMap((word, index) => {
+    const [text, before] = [plain(word), plain(words[index - 1] ?? ".")];
+    const isName = /^\p{Lu}/u.test(word) && !/^[.!?\n]$/.test(before);
+    const isAway = AWAY.test(before) && !HERE.test(text);
+    return isName || isAway || /\d/.test(text) || matters.test(text) ? [] : termsOf(word);
+  });
+  return new Set(found.filter((term) => !term.startsWith("~")));
+}
+
 interface Terms {
   terms: ReadonlySet<string>;
   own: ReadonlySet<string>;
@@ -94,7 +119,12 @@ export function findPassages<Piece extends Passage>(
       return [term, Math.log(1 + (passages.length + 1) / (count + 0.5))] as const;
     }),
   );
-  const total = wanted.reduce((sum, term) => sum + weights.get(term)!, 0);
+  const sum = (terms: readonly string[]) => terms.reduce((total, term) => total + weights.get(term)!, 0);
+  const total = sum(wanted);
+  const goods = goodsIn(question);
+  // What no passage knows at all counts against each of them, but for the goods where it does not matter which.
+  const counted = sum(wanted.filter((term) => !goods.has(term) || read.some(({ terms }) => terms.has(term))));
+  const asked = subjects.filter((subject) => weights.has(subject));
   return (
     read
       .map(({ passage, terms, own }) => {
@@ -102,7 +132,8 @@ export function findPassages<Piece extends Passage>(
           (sum, term) => sum + (own.has(term) ? weights.get(term)! : terms.has(term) ? weights.get(term)! * 0.8 : 0),
           0,
         );
-        return { ...passage, score: covered / total, size: own.size };
+        const isOnSubject = asked.length > 0 && asked.every((subject) => own.has(subject));
+        return { ...passage, score: covered / (isOnSubject ? counted : total), size: own.size };
       })
       .filter(({ score }) => score >= least)
       // Of two that say it, the one that says little else.

@@ -14,6 +14,7 @@ import {
   keepConfig,
   keepLink,
   nameOf,
+  refuseLink,
   storedConfig,
   submit,
   testWebhook,
@@ -107,8 +108,15 @@ rule(method.linkContact, async ({ caseId, contactId = "" }, context) => {
     });
     if (!found[0]) throw invalid("Este contato não existe mais no CRM.", "contactId");
     context.transaction(() => keepLink(context, item, found[0]));
-  } else context.transaction(() => keepLink(context, item));
+  } else context.transaction(() => refuseLink(context, item));
   return { context: await contextOf(context, item) };
+});
+
+rule(method.searchContacts, async ({ text = "" }, context) => {
+  const { found = [] } = await ask(context, "find", { text }).catch((error: unknown) => {
+    throw invalid(failureText(error));
+  });
+  return { contacts: found.slice(0, 10) };
 });
 
 rule(method.createContact, async ({ caseId, name = "", email = "", phone = "" }, context) => {

@@ -5,6 +5,7 @@ import type {
   CrmContextJson,
   CrmDealJson,
   GetCrmConfigResponseJson,
+  SearchCrmContactsResponseJson,
   SuggestCrmDealResponseJson,
   TestCrmConnectionResponseJson,
 } from "#schema/supportcenter/crm/crm_pb.js";
@@ -140,6 +141,19 @@ it("finds, once it is back, whom it knows already", async () => {
   mode("ok");
   expect(await test()).toMatchObject({ pendingSent: 1 });
   expect(playedRecords(camila, "activity")[0]!.data.contactId).toBe(id);
+});
+
+it("links nobody again who was refused, finds others, and makes another contact with the same telephone", async () => {
+  const wrong = keepPlayed(camila, "contact", { name: "Pai da Rita", phone: "31991110001" });
+  const right = keepPlayed(camila, "contact", { name: "Rita A.", email: "rita@x.example" });
+  expect((await stateNow()).contact?.id).toBe(wrong.id);
+  expect((await act("link", { contactId: "" })).context).toMatchObject({ state: "none" });
+  expect((await stateNow()).state).toBe("none");
+  const { contacts } = await call<SearchCrmContactsResponseJson>("POST", "contacts/search", { text: "rita a" });
+  expect(contacts).toMatchObject([{ id: right.id }]);
+  expect((await act("contact")).context.contact).toMatchObject({ name: "Rita Aguiar" });
+  expect((await stateNow()).contact?.id).not.toBe(wrong.id);
+  expect((await act("link", { contactId: right.id })).context.contact?.id).toBe(right.id);
 });
 
 it("suggests a deal from the last link and price", async () => {

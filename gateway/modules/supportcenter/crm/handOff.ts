@@ -23,6 +23,7 @@ import { capabilitiesOf, outsideCrm, READ, type Asked, type Kind } from "./playe
 
 const CONFIG = "supportcenter.crm.CrmConfig";
 const LINK = "supportcenter.CrmLink";
+const REFUSED = "supportcenter.CrmRefused";
 const QUEUE = "supportcenter.CrmAction";
 
 export const WEBHOOK = "webhook";
@@ -70,6 +71,20 @@ export const isLinked = (
 
 export const linkOf = ({ store, orgId }: Context, { id = "", visitorId = "" }: CaseJson): CrmContactJson | undefined =>
   (store.get(LINK, orgId, id) ?? store.get(LINK, orgId, visitorId))?.data.contact as CrmContactJson | undefined;
+
+/** Who was found by what is known of him, and is somebody else. */
+const refusedFor = ({ store, orgId }: Context, { id = "", visitorId = "" }: CaseJson): string[] =>
+  [id, visitorId].flatMap((key) => (key && (store.get(REFUSED, orgId, key)?.data.ids as string[] | undefined)) || []);
+
+/** The one who is linked is not meant: he is not linked again by himself. */
+export function refuseLink(context: Context, item: CaseJson): void {
+  const { store, orgId } = context;
+  const contact = linkOf(context, item);
+  keepLink(context, item);
+  if (!contact?.id) return;
+  const ids = [...new Set([...refusedFor(context, item), contact.id])];
+  for (const key of [item.id, item.visitorId]) if (key) store.put(REFUSED, orgId, { id: key, data: { ids } });
+}
 
 export function keepLink(context: Context, { id = "", visitorId = "" }: CaseJson, contact?: CrmContactJson): void {
   const { store, orgId } = context;
@@ -179,7 +194,8 @@ async function perform(context: Context, action: Action): Promise<string> {
   }
   if (kind === "contact") {
     const given = contactData(context, item, data);
-    const made = await tell(context, id, { what: kind, data: given });
+    const isOther = refusedFor(context, item).length > 0;
+    const made = await tell(context, id, { what: kind, data: { ...given, ...(isOther && { isOther: "true" }) } });
     context.transaction(() =>
       keepLink(context, item, { id: made.id, name: given.name, email: given.email, phone: given.phone }),
     );
@@ -281,13 +297,15 @@ async function findThere(
   item: CaseJson,
 ): Promise<{ contact?: CrmContactJson; candidates?: CrmContactJson[]; deals?: CrmDealJson[] }> {
   const { identifyOrder = [], autoLink = true } = storedConfig(context);
+  const refused = refusedFor(context, item);
   for (const way of identifyOrder.length ? identifyOrder : Object.keys(identify)) {
     const data = identify[way]?.(item) ?? {};
     if (!Object.values(data).some(Boolean)) continue;
-    const { found = [], deals } = await ask(context, "find", data);
+    const { found: all = [], deals } = await ask(context, "find", data);
+    const found = all.filter(({ id = "" }) => !refused.includes(id));
     if (!found.length) continue;
     // Two people may have one name.
-    if (found.length > 1 || !autoLink || way === "name") return { candidates: found.slice(0, 10) };
+    if (found.length > 1 || !autoLink || way === "name" || refused.length) return { candidates: found.slice(0, 10) };
     context.transaction(() => keepLink(context, item, found[0]));
     return { contact: found[0], deals: dealsIn(deals) };
   }
@@ -303,6 +321,7 @@ export async function contextOf(context: Context, item: CaseJson): Promise<CrmCo
     logOnResolve = true,
     confirmBeforeLog = true,
     autoCreate,
+    departmentPipelines = [],
   } = config;
   if (!isLinked(context, config)) return { state: "" };
   const common: CrmContextJson = {
@@ -316,6 +335,7 @@ export async function contextOf(context: Context, item: CaseJson): Promise<CrmCo
       createOnLog: autoCreate === "CRM_AUTO_CREATE_ON_LOG",
     },
     waiting: waitingFor(context, item.id!),
+    pipelineId: departmentPipelines.find(({ departmentId }) => departmentId === item.departmentId)?.pipelineId,
   };
   if (provider === WEBHOOK) return { ...common, state: "send-only" };
   const known = linkOf(context, item);

@@ -82,8 +82,9 @@ const pipelines = [
 
 function find(
   context: Context,
-  { email = "", phone = "", name = "", id = "" }: Record<string, string>,
+  { email = "", phone = "", name = "", id = "", text = "" }: Record<string, string>,
 ): PlayedRecord[] {
+  const part = fold(text.trim());
   const same = (a = "", b = "") => Boolean(a) && fold(a) === fold(b);
   const end = phone.replace(/\D/g, "").slice(-8);
   return playedRecords(context, "contact").filter(
@@ -91,7 +92,8 @@ function find(
       same(id, own) ||
       same(email, data.email) ||
       (end.length === 8 && (data.phone ?? "").replace(/\D/g, "").endsWith(end)) ||
-      same(name, data.name),
+      same(name, data.name) ||
+      (part !== "" && [data.name, data.email, data.phone].some((value) => fold(value ?? "").includes(part))),
   );
 }
 
@@ -127,9 +129,11 @@ function decide({ what, data }: Asked, context: Context): Answered | { refused: 
   }
   if (what === "contact") {
     if (!data.name && !data.email && !data.phone) return { refused: "400" };
-    const { id: _, name: _2, ...addresses } = data;
-    const [known] = find(context, addresses);
-    return { id: (known ?? keepPlayed(context, "contact", data)).id };
+    const { id: _, isOther, ...given } = data;
+    const { name: _2, ...addresses } = given;
+    // Two people may share a telephone: then he is told that this is another one.
+    const [known] = isOther ? [] : find(context, addresses);
+    return { id: (known ?? keepPlayed(context, "contact", given)).id };
   }
   if (data.dealId && !playedRecords(context, "deal").some(({ id }) => id === data.dealId)) return { refused: "404" };
   return { id: keepPlayed(context, what, data).id };

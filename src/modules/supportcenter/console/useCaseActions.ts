@@ -354,7 +354,11 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
 
   const join = (caseId = state.selectedId) =>
     service.join(caseId).then(
-      (answer) => void apply(caseId, answer, IN_SERVICE),
+      (answer) => {
+        apply(caseId, answer, IN_SERVICE);
+        // From now on he has read what stands before his eyes.
+        if (caseId === state.selectedId) void conversation.markRead();
+      },
       (error: unknown) => tell("Entrar na conversa", error, "Não foi possível entrar na conversa."),
     );
 

@@ -64,6 +64,10 @@ export class CrmHandOffService extends BaseService {
     return (await this.call(calls.linkContact, { caseId, contactId }, { timeout: PATIENCE })).context ?? {};
   }
 
+  async searchContacts(text: string): Promise<CrmContactJson[]> {
+    return (await this.call(calls.searchContacts, { text }, { timeout: PATIENCE })).contacts ?? [];
+  }
+
   async createContact(caseId: string, contact: Omit<CrmContactJson, "id"> = {}, once?: OnceKey): Promise<Feito> {
     return done(await this.call(calls.createContact, { caseId, ...contact }, { once, timeout: PATIENCE }));
   }

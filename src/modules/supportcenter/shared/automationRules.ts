@@ -493,6 +493,7 @@ export function mudaEvento(rule: RegraAutomacao, event: AutomationEventJson, nex
     departmentIds: [],
     agentId: "",
     channels: [],
+    channelIds: [],
     replyBranches: [],
     elseActions: [],
     aiTakesOver: false,

@@ -1,4 +1,5 @@
 /** The short text that stands for a message in lists, notices and quotes; for both sides. */
+import { messageTokens } from "./markup.ts";
 
 interface PreviewedFile {
   name?: string;
@@ -16,9 +17,12 @@ export interface Previewed {
 
 const LENGTH = 160;
 
+/** What every browser shows, and the server hands out as a picture; anything else is a file to download. */
+export const isPicture = (type = ""): boolean => /^image\/(jpeg|png|webp|gif)$/i.test(type);
+
 function fileText({ name = "", contentType, format }: PreviewedFile): string {
   const type = contentType || format || "";
-  if (type.startsWith("image/")) return "Foto";
+  if (isPicture(type)) return "Foto";
   if (type.startsWith("audio/")) return "Mensagem de voz";
   if (type.startsWith("video/")) return "Vídeo";
   return name ? `Arquivo ${name}` : "Arquivo";
@@ -26,7 +30,9 @@ function fileText({ name = "", contentType, format }: PreviewedFile): string {
 
 export function previewText({ content = "", attachments = [], deleted, gif, sharedContacts = [] }: Previewed): string {
   if (deleted) return "Mensagem apagada";
-  const text = content.replace(/\s+/g, " ").trim();
+  // Without the signs of its styles, as the conversation shows it.
+  const bare = messageTokens(content.slice(0, 8 * LENGTH)).map(({ texto }) => texto);
+  const text = bare.join("").replace(/\s+/g, " ").trim();
   if (sharedContacts.length || /^Contato: /.test(text))
     return text.replace(/^Contato: /, "Contato de ").slice(0, LENGTH);
   if (text) return text.length > LENGTH ? `${text.slice(0, LENGTH - 1).trimEnd()}…` : text;

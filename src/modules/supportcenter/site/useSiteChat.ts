@@ -11,6 +11,7 @@ import { OnceKey } from "@/core/services/once";
 import { visitor as server } from "@/core/visitors/visitor";
 import type { PendingAttachment } from "../shared/drafts";
 import { insist } from "../shared/insist";
+import { previewText } from "../shared/preview";
 import { playTone, VOLUME } from "../shared/tones";
 
 interface PageSign {
@@ -167,7 +168,8 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
       if (fresh.length) {
         state.typing = "";
         if (!isFirst || !state.isOpen) playTone("toque", VOLUME / 2);
-        if (!state.isOpen) state.invitation = fresh.at(-1)!.content || "Você recebeu uma mensagem";
+        if (!state.isOpen)
+          state.invitation = previewText({ content: fresh.at(-1)!.content }) || "Você recebeu uma mensagem";
       }
       markSeen();
       return answer;
