@@ -14,6 +14,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { isObject, readMessage } from "../../core/protoJson.ts";
 import { newId, followRecords } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
@@ -67,7 +68,9 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
 function take(context: Context, sent: AbastecimentoJson, marca: string): void {
   const origemId = sent.origemId?.trim();
   if (!origemId) throw invalid("O abastecimento veio sem identificador.");
-  if (fillUps(context).exists({ match: { origemId } })) return;
+  // Sent again, also one that somebody has deleted since.
+  if (fillUps(context).exists({ match: { origemId } }) || fillUps(context).hidden({ match: { origemId }, limit: 1 })[0])
+    return;
   if (!(Number(sent.numBico) > 0)) throw invalid("O abastecimento veio sem o número do bico.");
   if (!(Number(sent.volume) > 0)) throw invalid("O abastecimento veio sem litros.");
   if (!sent.dataHora || Date.parse(sent.dataHora) > Date.now() + HOUR)
@@ -116,7 +119,8 @@ rule(AbastecimentoService.method.recebe, ({ marca = "", abastecimentos = [] }, c
   return { aceitos, recusas };
 });
 
-rule(AbastecimentoService.method.registra, ({ abastecimento = {} }, context) => {
+/** One that the pump did not report. */
+function typed(context: Context, abastecimento: AbastecimentoJson): AbastecimentoJson | undefined {
   const { numBico = 0, volume = 0 } = abastecimento;
   const nozzle = nozzles(context).find(({ numero }) => numero === numBico);
   if (!nozzle) throw invalid("Escolha um bico cadastrado.", "numBico");
@@ -137,8 +141,73 @@ rule(AbastecimentoService.method.registra, ({ abastecimento = {} }, context) => 
       "Digitado",
     ),
   );
-  return { abastecimento: fillUps(context).first({ match: { origemId } }) };
-});
+  return fillUps(context).first({ match: { origemId } });
+}
+
+rule(AbastecimentoService.method.registra, ({ abastecimento = {} }, context) => ({
+  abastecimento: typed(context, abastecimento),
+}));
+rule(AbastecimentoService.method.create, ({ abastecimento = {} }, context) => ({
+  abastecimento: typed(context, abastecimento),
+}));
+
+/** What people may put right of it. */
+const correctable = [
+  "numBico",
+  "numBomba",
+  "numTanque",
+  "volume",
+  "precoUnitario",
+  "valorTotal",
+  "encerranteInicial",
+  "encerranteFinal",
+  "dataHora",
+  "frentistaCodigo",
+  "veiculoTag",
+] as const satisfies (keyof AbastecimentoJson)[];
+
+function demandWaiting(context: Context, id = ""): AbastecimentoJson {
+  releaseForgotten(context);
+  const fillUp = found(context, id);
+  if (fillUp.situacao !== "SITUACAO_PENDENTE" || fillUp.pedidoId)
+    throw invalid(
+      "Só um abastecimento que espera pela venda pode ser corrigido ou excluído. Tire-o antes da venda em que ele está.",
+    );
+  return fillUp;
+}
+
+rule(AbastecimentoService.method.update, ({ id, abastecimento = {}, updateMask }, context) =>
+  context.transaction(() => {
+    const stored = demandWaiting(context, id || abastecimento.id);
+    const sent = changed(AbastecimentoSchema, stored, abastecimento, updateMask);
+    const next = { ...stored, ...Object.fromEntries(correctable.map((name) => [name, sent[name]])) };
+    if (!(Number(next.volume) > 0)) throw invalid("Informe os litros.", "abastecimento.volume");
+    const isOther = (["volume", "precoUnitario"] as const).some((name) => next[name] !== stored[name]);
+    // Unless somebody says what the pump showed, it is litres × price.
+    if (isOther && next.valorTotal === stored.valorTotal)
+      next.valorTotal = fromCents(lineTotal(next.precoUnitario, next.volume));
+    // What the nozzle was registered for then stays, unless it is another nozzle.
+    const corrected =
+      next.numBico === stored.numBico ? next : completed(context, { ...next, numBomba: "", numTanque: "" });
+    const kept = fillUps(context).update(stored.id!, corrected);
+    tellBoards(context, "abastecimento", kept);
+    return { abastecimento: kept };
+  }),
+);
+
+rule(AbastecimentoService.method.delete, ({ id, hard }, context) =>
+  context.transaction(() => {
+    const fillUp = demandWaiting(context, id);
+    fillUps(context).delete(fillUp.id!, hard);
+    // Boards let go of whatever no longer waits.
+    tellBoards(context, "abastecimento", {
+      ...fillUp,
+      situacao: "SITUACAO_AFERIDO",
+      updatedAt: new Date().toISOString(),
+    });
+    return { id: fillUp.id };
+  }),
+);
 
 /** A nozzle that is registered now sells what it gave before. */
 followRecords((store, { typeName }, { org, id, action }) => {

@@ -6,7 +6,12 @@ const module: PermissionModule = {
     "posto.abastecimento": {
       name: "Abastecimentos",
       description: "O que saiu das bombas",
-      actions: { consulta: "Consultar", cria: "Registrar à mão", afere: "Registrar aferição" },
+      actions: {
+        consulta: "Consultar",
+        cria: "Registrar à mão",
+        afere: "Registrar aferição",
+        corrige: "Corrigir e excluir",
+      },
     },
     "posto.comando": {
       name: "Comandos de bomba",

@@ -5,6 +5,7 @@ import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { lossWarnings } from "../../../src/modules/forecourt/shared/losses.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -14,8 +15,6 @@ import { settled, sum } from "./sheet.ts";
 import { demandFuel, nozzles } from "./shared/fuels.ts";
 import { firstMeasurement, lastMeasurement } from "./shared/measurements.ts";
 
-/** Beyond this share of the book stock a loss or gain has to be explained. */
-const TOLERANCE = 0.006;
 const sheets = (context: Context) => context.records(LmcSchema);
 
 function demandDay(data: string, what: string): Day {
@@ -81,12 +80,15 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
     if (!opening && !isKnown) avisos.push(`${name}: o tanque ${numero} não tem medição de abertura.`);
   }
 
+  // What it gave then counts, whatever the nozzle is registered for by now.
   const readings = readNozzles(
     context,
     own.map(({ numero }) => numero!),
     from,
     until,
-  ).filter(({ numBico }) => own.some(({ numero }) => numero === numBico));
+  ).filter((reading) =>
+    reading.produtoId ? reading.produtoId === produtoId : own.some(({ numero }) => numero === reading.numBico),
+  );
   avisos.push(...readings.flatMap(jumpWarnings));
   const entradas = receiptsOf(context, data, produtoId, tanks[0]?.numero ?? 0);
   if (entradas.length && tanks.length > 1) avisos.push(`${name}: confira em que tanque cada nota foi descarregada.`);
@@ -101,14 +103,14 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
       abertura: opening?.volume,
       conciliacao: closing?.volume,
     })),
-    vendas: readings.map(({ numBico, inicial, final, afericao, virada }) => {
+    vendas: readings.map(({ numBico, numTanque, inicial, final, afericao, virada }) => {
       // Where no program reads the nozzle, somebody types its readings: they go on from those of the day before.
       const before = final
         ? 0
         : Number(yesterday?.vendas?.find(({ numeroBico }) => numeroBico === numBico)?.fechamento ?? 0);
       return {
         numeroBico: numBico,
-        numeroTanque: Number(own.find(({ numero }) => numero === numBico)?.numTanque) || 0,
+        numeroTanque: Number(numTanque || own.find(({ numero }) => numero === numBico)?.numTanque) || 0,
         abertura: before || inicial,
         fechamento: before || final,
         afericao,
@@ -124,11 +126,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
     lmc.semMedicao || levels.some(({ closing }) => !closing)
       ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true })
       : lmc;
-  if (!whole.semMedicao && Math.abs(Number(whole.perdaSobra)) > Math.abs(Number(whole.estoqueEscritural)) * TOLERANCE) {
-    avisos.push(
-      `${name}: ${Number(whole.perdaSobra) < 0 ? "perda" : "sobra"} de ${formataNumero(Math.abs(Number(whole.perdaSobra)), 3)} L, acima de 0,6% do estoque. Explique nas observações.`,
-    );
-  }
+  avisos.push(...lossWarnings(whole));
   return { lmc: whole, avisos };
 }
 
@@ -193,7 +191,10 @@ rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
     );
     const lmcs = [...fuels].map((produtoId) => {
       const known = sheets(context).first({ match: { produtoId, data: day } });
-      if (known) return known;
+      if (known) {
+        avisos.push(...lossWarnings(known));
+        return known;
+      }
       const filled = fill(context, day, produtoId);
       avisos.push(...filled.avisos);
       return make(context, filled.lmc);

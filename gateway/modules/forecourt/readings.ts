@@ -27,6 +27,9 @@ export interface Reading {
   saltos: SaltoJson[];
 }
 
+/** The fuel that it gave, and from which tank; nothing where it gave none. */
+export type FuelReading = Reading & Pick<AbastecimentoJson, "produtoId" | "produtoNome" | "numTanque">;
+
 /** Above the highest figure a totaliser goes on from 0. */
 function rolledOver(from: number, to: number): number {
   const size = 10 ** String(Math.floor(from)).length;
@@ -110,16 +113,52 @@ function interventionsIn(pumps: BombaJson[], from: string, until: string): Inter
   );
 }
 
+/** The same fuel without a break. What came before the nozzle was registered names none. */
+function runsOf(list: readonly AbastecimentoJson[]): AbastecimentoJson[][] {
+  const runs: AbastecimentoJson[][] = [];
+  let fuel = "";
+  for (const fillUp of list) {
+    const { produtoId = "" } = fillUp;
+    if (!runs.length || (fuel && produtoId && produtoId !== fuel)) runs.push([]);
+    runs.at(-1)!.push(fillUp);
+    fuel = produtoId || (runs.at(-1)!.length > 1 ? fuel : "");
+  }
+  return runs;
+}
+
+/** One reading, or one for each fuel where the nozzle has changed it. */
+function readFuels(
+  numBico: number,
+  list: readonly AbastecimentoJson[],
+  start: number | undefined,
+  interventions: readonly Intervention[],
+): FuelReading[] {
+  const runs = runsOf(list);
+  if (!runs.length) return [readNozzle(numBico, [], start, interventions)];
+  const begin = runs.map(([first]) => Date.parse(first!.dataHora ?? ""));
+  let before = start;
+  return runs.map((run, index) => {
+    const own = interventions.filter(({ at }) => {
+      const time = Date.parse(at);
+      return (index === 0 || time > begin[index]!) && (index === runs.length - 1 || time <= begin[index + 1]!);
+    });
+    const reading = readNozzle(numBico, run, before, own);
+    before = reading.final;
+    const { produtoId, produtoNome } = run.findLast((fillUp) => fillUp.produtoId) ?? run.at(-1)!;
+    return { ...reading, produtoId, produtoNome, numTanque: run.findLast(({ numTanque }) => numTanque)?.numTanque };
+  });
+}
+
 /** Of these nozzles, from a moment until before another one. */
-export function readNozzles(context: Context, numbers: readonly number[], from: string, until: string): Reading[] {
+export function readNozzles(context: Context, numbers: readonly number[], from: string, until: string): FuelReading[] {
   const byNozzle = Map.groupBy(
     fillUps(context).iterate({ conditions: between(from, until), orderBy: [{ fieldName: "dataHora" }] }),
     ({ numBico }) => numBico ?? 0,
   );
   const interventions = interventionsIn(context.records(BombaSchema).list(), from, until);
   const all = [...new Set([...numbers, ...byNozzle.keys()])].sort((a, b) => a - b);
-  return all.map((numBico) =>
-    readNozzle(numBico, byNozzle.get(numBico) ?? [], readingAt(context, numBico, from), interventions),
+  return all.flatMap((numBico) =>
+    readFuels(numBico, byNozzle.get(numBico) ?? [], readingAt(context, numBico, from), interventions),
   );
 }
 

@@ -14,6 +14,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { BicoJson } from "#schema/bico/bico_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
 import { VendaCartaoSchema, type WebhooksResponseJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { memberOf } from "../../core/access/companies.ts";
@@ -350,6 +351,20 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
     (await Promise.all([close(ana, one), close(rosa, other)])).map((result) => result.slice(0, 40)).sort(),
   ).toEqual([expect.stringContaining("INVALID_ARGUMENT"), "done"]);
   expect(await close(ana, await fleetSale(ana, 1, 1400))).toContain("menor que o último km do veículo (1500)");
+  // Whom the customer has taken off the list drives no more.
+  const vehicles = ana.records(VeiculoSchema);
+  const known = vehicles.get(veiculo.id);
+  vehicles.update(known.id!, { ...known, motoristas: [{ nome: "João Souza" }] });
+  const driven = async (postoMotoristaNome: string) => {
+    const order = await fleetSale(ana, 0.001, 1500);
+    ana.records(PedidoSchema).update(order.id!, { ...order, postoMotoristaNome });
+    return outcome(station.call(ana, "POST", "/posto/veiculos/autoriza", { pedidoId: order.id }));
+  };
+  expect(await driven("Pedro")).toContain(
+    "Pedro não está entre os motoristas do veículo ABC1D23. Pode abastecer: João",
+  );
+  expect(await driven(" joao  souza ")).not.toContain("motorista");
+  vehicles.update(known.id!, known);
   // 500.00 wait for the next invoice.
   const agreements = ana.records(ConvenioSchema);
   const agreement = agreements.first({ match: { pessoaId: customer.id } })!;
@@ -439,6 +454,68 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
   choose("ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE");
 });
 
+it("a fill-up that waits is put right or deleted, and does not come back with the pump's next report", async () => {
+  const fillUp = await pump(1, 10, 5, 50);
+  const change = (abastecimento: AbastecimentoJson, who = ana) =>
+    station.call<{ abastecimento: AbastecimentoJson }>(who, "PUT", `/posto/abastecimentos/${fillUp.id}`, {
+      abastecimento,
+      updateMask: { paths: Object.keys(abastecimento) },
+    });
+  expect((await change({ volume: 12, situacao: "SITUACAO_VENDIDO" })).abastecimento).toMatchObject({
+    volume: 12,
+    valorTotal: 60,
+    situacao: "SITUACAO_PENDENTE",
+  });
+  const order = await add(ana, await sale(ana), await reserve(ana, fillUp));
+  expect(await outcome(change({ volume: 13 }))).toContain("espera pela venda");
+  await station.call(ana, "DELETE", `/pedidos/${order.id}/produtos/${order.produtos![0]!.id}`);
+  await station.call(ana, "DELETE", `/posto/abastecimentos/${fillUp.id}`);
+  const report = { origemId: fillUp.origemId, numBico: 1, volume: 10, dataHora: new Date().toISOString() };
+  await post(agent, "/posto/abastecimentos/recebe", { marca: "X", abastecimentos: [report] });
+  const { abastecimentoList = [] } = await post<{ abastecimentoList?: AbastecimentoJson[] }>(
+    ana,
+    "/posto/abastecimentos/pendentes",
+  );
+  expect(abastecimentoList.map((one) => one.origemId)).not.toContain(fillUp.origemId);
+});
+
+it("litres count as the fuel that they were, whatever the nozzle is registered for since", async () => {
+  const day = "2025-02-03";
+  const at = (time: string) => `${day}T${time}:00-03:00`;
+  const [ethanol, diesel] = ["Etanol de ontem", "Diesel de hoje"].map(
+    (nome) =>
+      ana.records(ProdutoSchema).create({ nome, codigoAnp: "810101001", valorUnitario: 4, un: "LT", situacao: "ATIVO" })
+        .id!,
+  );
+  const { bico } = await post<{ bico: BicoJson }>(ana, "/bicos/create", {
+    bico: { numero: 31, numBomba: "9", numTanque: "9", produtoId: ethanol },
+  });
+  await pump(31, 100, 4, 400, { dataHora: at("10:00"), encerranteInicial: 1000, encerranteFinal: 1100 });
+  const closing = async () => {
+    const { bicos = [] } = await post<ResumoPorBicoResponseJson>(ana, "/posto/abastecimentos/resumo-por-bico", {
+      dataHoraInicial: at("00:00"),
+      dataHoraFinal: at("23:59"),
+    });
+    return bicos
+      .filter(({ numBico }) => numBico === 31)
+      .map((line) => [line.produtoNome, line.encerranteInicial, line.encerranteFinal, line.litrosEncerrante]);
+  };
+  await station.call(ana, "PUT", "/bicos/update", { id: bico.id, bico: { ...bico, produtoId: diesel } });
+  expect(await closing()).toEqual([["Etanol de ontem", 1000, 1100, 100]]);
+  // Changed within the day: one line for each fuel.
+  await pump(31, 50, 4, 200, { dataHora: at("15:00"), encerranteInicial: 1100, encerranteFinal: 1150 });
+  const both = [
+    ["Etanol de ontem", 1000, 1100, 100],
+    ["Diesel de hoje", 1100, 1150, 50],
+  ];
+  expect(await closing()).toEqual(both);
+  const sold = async (produtoId: string) =>
+    (await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", { data: day, produtoId })).lmc.vendasDiaQtde;
+  expect([await sold(ethanol), await sold(diesel)]).toEqual([100, 50]);
+  ana.records(BicoSchema).remove(bico.id!);
+  expect([await closing(), await sold(ethanol)]).toEqual([both, 100]);
+});
+
 it("the book closes a day once, with what pumps, gauges and readings say", async () => {
   const day = "2025-03-10";
   const at = (time: string, date = day) => `${date}T${time}:00-03:00`;
@@ -490,6 +567,13 @@ it("the book closes a day once, with what pumps, gauges and readings say", async
   for (const { lmcs } of closings)
     expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ id: stored.id, totalRecebido: 10_000 });
   expect(closings[0]!.lmcs.map(({ id }) => id)).toEqual(closings[1]!.lmcs.map(({ id }) => id));
+  // A loss has to be explained, also on a sheet that was there before.
+  const measured = (estoqueFechamento: number) =>
+    station.call(ana, "PUT", "/posto/lmc/update", { id: stored.id, lmc: { ...stored, estoqueFechamento } });
+  await measured(17_000);
+  const { avisos } = await post<{ avisos: string[] }>(ana, "/posto/lmc/fecha-dia", { data: day });
+  expect(avisos.join()).toContain("Etanol: perda de 769,500 L");
+  await measured(17_742);
 
   // Without a program that reads the pumps, somebody types what the totaliser shows in the evening.
   const { lmc: next } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", {

@@ -1,4 +1,5 @@
 import { AbastecimentoService } from "#schema/abastecimento/abastecimento_pb.js";
+import type { BicoJson } from "#schema/bico/bico_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -8,14 +9,22 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { fillUps } from "./fillUps.ts";
-import { jumpWarnings, readNozzles } from "./readings.ts";
+import { jumpWarnings, readNozzles, type FuelReading } from "./readings.ts";
 import { nozzles } from "./shared/fuels.ts";
 
 const YEAR = 366 * 86_400_000;
 
-/** Fuel that was sold by hand, and for which no pump has reported a fill-up. */
-function soldByHand(context: Context, from: string, until: string): Map<number, { litros: number; cents: number }> {
-  const sold = new Map<number, { litros: number; cents: number }>();
+interface SoldByHand {
+  numBico: number;
+  produtoId: string;
+  produtoNome?: string;
+  litros: number;
+  cents: number;
+}
+
+/** Fuel that was sold by hand, and for which no pump has reported a fill-up: by nozzle and fuel. */
+function soldByHand(context: Context, from: string, until: string): SoldByHand[] {
+  const sold = new Map<string, SoldByHand>();
   const conditions = [
     { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from } as const,
     { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LT", value: until } as const,
@@ -24,13 +33,50 @@ function soldByHand(context: Context, from: string, until: string): Map<number, 
     .records(PedidoSchema)
     .iterate({ match: { situacao: "FECHADO" }, conditions })) {
     for (const line of produtos) {
-      const number = Number(line.postoNumBico);
-      if (!number || isPumped(line)) continue;
-      const { litros, cents } = sold.get(number) ?? { litros: 0, cents: 0 };
-      sold.set(number, { litros: litros + Number(line.quantidade), cents: cents + toCents(line.valorTotal) });
+      const numBico = Number(line.postoNumBico);
+      if (!numBico || isPumped(line)) continue;
+      const { produtoId = "", nome: produtoNome } = line;
+      const key = `${numBico} ${produtoId}`;
+      const { litros, cents } = sold.get(key) ?? { litros: 0, cents: 0 };
+      sold.set(key, {
+        numBico,
+        produtoId,
+        produtoNome,
+        litros: litros + Number(line.quantidade),
+        cents: cents + toCents(line.valorTotal),
+      });
     }
   }
-  return sold;
+  return [...sold.values()];
+}
+
+/** Each nozzle with the fuel that it gave; the register tells only of those that gave none. */
+function linesOf(
+  readings: readonly FuelReading[],
+  byHand: readonly SoldByHand[],
+  registered: ReadonlyMap<number, BicoJson>,
+): { reading: FuelReading; own?: SoldByHand }[] {
+  return [...Map.groupBy(readings, ({ numBico }) => numBico)].flatMap(([numBico, given]) => {
+    const sold = byHand.filter((one) => one.numBico === numBico);
+    const isSilent = !given.some(({ produtoNome }) => produtoNome);
+    const { produtoId, produtoNome } = registered.get(numBico) ?? {};
+    const lines = isSilent && !sold.length ? [{ ...given[0]!, produtoId, produtoNome }] : isSilent ? [] : given;
+    const others = sold.filter((one) => !lines.some((line) => line.produtoId === one.produtoId));
+    const last = given.at(-1)!;
+    const still = { inicial: last.final, litros: 0, vendidos: 0, afericao: 0, valor: 0, virada: 0, saltos: [] };
+    return [
+      ...lines.map((reading) => ({ reading, own: sold.find((one) => one.produtoId === reading.produtoId) })),
+      ...others.map((own, index) => ({
+        reading: {
+          ...last,
+          ...(!isSilent || index ? still : {}),
+          produtoId: own.produtoId,
+          produtoNome: own.produtoNome,
+        },
+        own,
+      })),
+    ];
+  });
 }
 
 rule(AbastecimentoService.method.resumoPorBico, ({ dataHoraInicial = "", dataHoraFinal = "" }, context) => {
@@ -41,7 +87,7 @@ rule(AbastecimentoService.method.resumoPorBico, ({ dataHoraInicial = "", dataHor
   const byHand = soldByHand(context, dataHoraInicial, dataHoraFinal);
   const readings = readNozzles(
     context,
-    [...new Set([...registered.keys(), ...byHand.keys()])],
+    [...new Set([...registered.keys(), ...byHand.map(({ numBico }) => numBico)])],
     dataHoraInicial,
     dataHoraFinal,
   );
@@ -53,13 +99,14 @@ rule(AbastecimentoService.method.resumoPorBico, ({ dataHoraInicial = "", dataHor
     ],
   });
   return {
-    bicos: readings.map(({ numBico, inicial, final, litros, vendidos, afericao, valor, virada, saltos }) => {
-      const own = byHand.get(numBico) ?? { litros: 0, cents: 0 };
+    bicos: linesOf(readings, byHand, registered).map(({ reading, own = { litros: 0, cents: 0 } }) => {
+      const { numBico, produtoId, produtoNome, inicial, final, litros, vendidos, afericao, valor, virada, saltos } =
+        reading;
       const sold = litres3(vendidos + own.litros);
       return {
         numBico,
-        produtoId: registered.get(numBico)?.produtoId,
-        produtoNome: registered.get(numBico)?.produtoNome,
+        produtoId,
+        produtoNome,
         encerranteInicial: inicial,
         encerranteFinal: final,
         litrosEncerrante: litros,

@@ -4,7 +4,7 @@ import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { fillUpFields } from "./shared/fields";
 
-/** What left the pumps. Nobody changes it; calibrations are noted through `PistaService`. */
+/** What left the pumps. It is put right while it waits; calibrations are noted through `PistaService`. */
 export class AbastecimentoService extends BaseCrudService<AbastecimentoJson> {
   constructor() {
     super({

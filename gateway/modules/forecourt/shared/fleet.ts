@@ -117,10 +117,10 @@ export function fuelingsOf(
 }
 
 const limitNames: Record<string, string> = {
-  limiteLitrosAbastecimento: "litros por abastecimento",
-  limiteValorAbastecimento: "valor por abastecimento",
-  limiteLitrosDia: "litros por dia",
-  limiteLitrosMes: "litros por mês",
+  limiteLitrosAbastecimento: "por abastecimento",
+  limiteValorAbastecimento: "por abastecimento",
+  limiteLitrosDia: "por dia",
+  limiteLitrosMes: "por mês",
 };
 
 export type CustomerChange = Pick<
@@ -149,7 +149,7 @@ export function changeByCustomer(
         if (most > 0 && wanted > most && wanted !== stored) {
           const text = key === "limiteValorAbastecimento" ? formataDinheiro(most) : `${quantityText(most)} L`;
           throw invalid(
-            `O seu convênio permite até ${text} em ${limitNames[key]}. Para um limite maior, fale com o posto.`,
+            `O seu convênio permite até ${text} ${limitNames[key]}. Para um limite maior, fale com o posto.`,
             key,
           );
         }
@@ -186,6 +186,21 @@ export function consumptionOf(context: Context, { id, postoVeiculoId, postoPlaca
   return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === today())), litrosMes: sum(others) };
 }
 
+const plainName = (name = "") => name.normalize("NFD").replace(/\p{M}/gu, "").trim().replace(/\s+/g, " ").toLowerCase();
+
+/** A vehicle whose customer names its drivers is served to these alone. */
+function demandDriver({ placa, motoristas = [] }: VeiculoJson, driver = ""): void {
+  const names = motoristas.flatMap(({ nome }) => nome?.trim() || []);
+  if (!names.length || names.some((name) => plainName(name) === plainName(driver))) return;
+  const may = new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(names);
+  throw invalid(
+    driver.trim()
+      ? `${driver.trim()} não está entre os motoristas do veículo ${placa}. Pode abastecer: ${may}.`
+      : `Informe o motorista do veículo ${placa}: ${may}.`,
+    "postoMotoristaNome",
+  );
+}
+
 /**
  * Refuses a sale under an agreement that its vehicle may not make. Within the transaction that closes the sale, two
  * tills can't both take the rest.
@@ -211,6 +226,7 @@ export function authorise(context: Context, order: PedidoJson): Consumption & { 
     motorista: order.postoMotoristaNome,
   });
   if (faults.length) throw invalid(faults.join(" "), "postoKm");
+  if (vehicle) demandDriver(vehicle, order.postoMotoristaNome);
   if (!vehicle && agreement!.exigeVeiculoCadastrado)
     throw invalid("Este convênio só aceita veículos cadastrados. Informe a placa em Frota.", "postoVeiculoId");
   demandPunctuality(context, agreement!);
