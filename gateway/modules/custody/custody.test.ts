@@ -47,6 +47,8 @@ it("follows each lent piece through all cycles; a lost one is charged once, a re
       contract: {},
     },
   });
+  // Named by id alone, the customer comes with his address.
+  expect(march.pessoa).toMatchObject({ nome: "Café da Esquina", endCidade: "Curitiba" });
   const all = () => ana.records(CustodiaSchema).list({ orderBy: [{ fieldName: "numero" }] });
   expect([all().length, stock() - before, all()[0]!.valorReposicao]).toEqual([2, -2, 1800]);
   const [one, two] = all() as [CustodiaJson, CustodiaJson];

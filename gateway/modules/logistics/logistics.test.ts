@@ -100,7 +100,7 @@ it("delivers once, brings back what failed, and shows the customer each step wit
     ["RETURNED", 1],
   ]);
   expect(await outcome(load((await truck()).id, bad, 4))).toBe("done");
-  expect(await outcome(load((await truck()).id, good, 1))).toContain("não resta nada");
+  expect(await outcome(load((await truck()).id, good, 1))).toContain("já foi entregue");
 
   const tracked = await shop.call<TrackByCodeResponseJson>(
     ana,

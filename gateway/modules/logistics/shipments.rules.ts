@@ -52,6 +52,7 @@ function obstacle(order: PedidoJson): string {
   if (order.tipo && order.tipo !== "ped") return `${documentLabel(order)} não é um pedido de venda.`;
   if (isVoid(order))
     return `${documentLabel(order)} foi ${order.situacao === "CANCELADO" ? "cancelado" : "mesclado em outro"} e não pode sair.`;
+  if (order.dataHoraEntrega) return `${documentLabel(order)} já foi entregue.`;
   if (order.liberacaoNecessaria || order.liberacaoPendente)
     return `${documentLabel(order)} tem desconto ou preço que ainda precisa de liberação.`;
   return "";

@@ -26,6 +26,7 @@ import {
   paidCharges,
   settleOrder,
 } from "../../../../src/modules/orders/shared/totals.ts";
+import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import { checkChanges } from "../../../core/limits.ts";
@@ -347,6 +348,14 @@ export function changeOrder(
   return order;
 }
 
+/** Whoever names a customer by his id alone means the one of the register, with his document and address. */
+function knownCustomer(context: Context, pessoa: PedidoJson["pessoa"]): PedidoJson["pessoa"] {
+  const { id, cpfCnpj, endEndereco, endCidade } = pessoa ?? {};
+  const person = cpfCnpj || endEndereco || endCidade ? undefined : personOf(context, id);
+  const given = Object.entries(pessoa ?? {}).filter(([, value]) => value);
+  return person ? { ...partyOf(person), ...Object.fromEntries(given) } : pessoa;
+}
+
 /** What a new document of a company starts with. */
 export function createOrder(context: Context, order: PedidoJson): PedidoJson {
   const { user } = context.caller;
@@ -362,6 +371,7 @@ export function createOrder(context: Context, order: PedidoJson): PedidoJson {
       tipo,
       numero,
       situacao: "PENDENTE",
+      ...(order.pessoa && { pessoa: knownCustomer(context, order.pessoa) }),
       userId: user?.id,
       userName: user?.name,
       orgId: context.orgId,

@@ -19,6 +19,12 @@ export class DealQuoteService extends PedidoService {
       { name: "vendedor.nome", caption: "Vendedor", width: 150 },
       { name: "tags", caption: "Tags", width: 200 },
     ];
+    // What the filters count is the deal's as well.
+    this.ownConditions = [
+      ...(this.ownConditions ?? []),
+      { fieldName: "origem", value: "crm.deal" },
+      { fieldName: "origemId", value: deal.id ?? "" },
+    ];
     this.extraFindViewModes = [];
     // The base has made its first blank order before it knew the deal.
     this.setRecord();
