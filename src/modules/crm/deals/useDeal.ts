@@ -95,7 +95,7 @@ export function useDeal(service: DealService, around: Surroundings) {
   // --- The customer
 
   const person = shallowRef<PersonJson>();
-  const phone = computed(() => person.value?.contacts?.find((contact) => contact.phone)?.phone ?? "");
+  const contacts = computed(() => person.value?.contacts ?? []);
 
   async function loadPerson(id = "") {
     if (person.value?.id === id && person.value?.contacts?.length) return;
@@ -301,7 +301,7 @@ export function useDeal(service: DealService, around: Surroundings) {
     choosePipeline,
     chooseStage,
     startIn,
-    phone,
+    contacts,
     choosePerson,
     noteCall,
     stageDays,
