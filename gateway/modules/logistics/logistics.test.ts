@@ -3,12 +3,14 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { InvoiceOrdersResponseJson, ShipmentJson, TrackByCodeResponseJson } from "#schema/shipment/shipment_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { storeLinks } from "../production/links.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -59,6 +61,18 @@ it("loads no more than was ordered, whoever loads it and however often", async (
   expect(await outcome(load(three.id, order, 4))).toBe("done");
   await shop.call(ana, "PUT", `/pedidos/${order.id}/produtos/${sold.id}`, { product: { ...sold, quantidade: 5 } });
   expect(await outcome(leave(one.id))).toContain("menos itens do que foi carregado");
+});
+
+it("loads no more than is finished of what is made for the order", async () => {
+  const order = await sell(20);
+  const demand = { saleOrderId: order.id, saleOrderItemId: order.produtos![0]!.id, quantity: 20, fulfilledQuantity: 9 };
+  storeLinks(ana, ana.records(ProductionOrderSchema).create({ status: "IN_PROGRESS", demands: [demand] }));
+  const [one, two] = [await truck(), await truck()];
+  await load(one.id, order, 9);
+  expect(await outcome(load(two.id, order, 9))).toContain(
+    "não resta nada para carregar. O resto ainda não foi produzido",
+  );
+  expect(await outcome(load(one.id, order, 10))).toContain("só restam 9");
 });
 
 it("cuts from the order that was loaded last", async () => {

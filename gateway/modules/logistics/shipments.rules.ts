@@ -9,7 +9,7 @@ import {
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { itemKey, rounded, shippedElsewhere } from "../../../src/modules/logistics/shared/quantities.ts";
+import { loadRows, rounded } from "../../../src/modules/logistics/shared/quantities.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
@@ -18,6 +18,7 @@ import { rule } from "../../core/rules.ts";
 import { withCarrier } from "../orders/shared/carrier.ts";
 import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { productionFor } from "../production/shared/madeFor.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
 import {
   backFromRoad,
@@ -181,7 +182,8 @@ function load(
     demandLoading(shipment);
     const ids = [...new Set([...ordersIds, ...items.map(({ orderId = "" }) => orderId)])].filter(Boolean);
     if (!ids.length) throw invalid("Escolha os pedidos do carregamento.", "ordersIds");
-    const others = shippedElsewhere(shipmentsOf(context, ids), id);
+    const others = shipmentsOf(context, ids);
+    const production = productionFor(context, ids);
     passCarrier(context, shipment, ids);
     const known = new Map((shipment.orders ?? []).map((one) => [one.orderId!, one]));
     for (const orderId of ids) {
@@ -195,8 +197,10 @@ function load(
           `Um item do ${documentLabel(order).toLowerCase()} foi excluído. Escolha o pedido de novo.`,
           "items",
         );
+      // What the page offers, and no more.
+      const offered = new Map(loadRows([order], others, production, id).map((row) => [row.orderItemId, row]));
       const loaded = lines.flatMap((line) => {
-        const rest = Math.max(0, rounded(Number(line.quantidade ?? 0) - (others.get(itemKey(orderId, line.id)) ?? 0)));
+        const { disponivel: rest = 0, temProducao = false } = offered.get(line.id ?? "") ?? {};
         const asked = own.length ? own.findLast(({ orderItemId }) => orderItemId === line.id)?.quantity : rest;
         if (asked === undefined) return before?.items?.filter(({ orderItemId }) => orderItemId === line.id) ?? [];
         const quantity = rounded(Number(asked));
@@ -205,7 +209,7 @@ function load(
           throw new Refusal(
             409,
             "NOT_ENOUGH_LEFT",
-            `${documentLabel(order)}: de ${line.nome} ${rest ? `só restam ${quantityText(rest)} para carregar` : "não resta nada para carregar"}. O resto já está em outro carregamento.`,
+            `${documentLabel(order)}: de ${line.nome} ${rest ? `só restam ${quantityText(rest)} para carregar` : "não resta nada para carregar"}. O resto ${temProducao ? "ainda não foi produzido, ou " : ""}já está em outro carregamento.`,
           );
         }
         return quantity > 0 ? [loadedItem(line, quantity)] : [];
@@ -310,6 +314,8 @@ function demandReady(context: Context, shipment: ShipmentJson): void {
   const { orders: loaded = [], carrierPersonId, driverPersonId } = shipment;
   if (!loaded.length) throw invalid("O carregamento está vazio. Carregue os pedidos primeiro.");
   if (!carrierPersonId && !driverPersonId) throw invalid("Escolha a transportadora ou o motorista do carregamento.");
+  const ids = loaded.map(({ orderId = "" }) => orderId);
+  const [others, production] = [shipmentsOf(context, ids), productionFor(context, ids)];
   const reasons = loaded
     .map(({ orderId = "", orderNumber, items = [] }) => {
       const order = orders(context).find(orderId);
@@ -318,9 +324,16 @@ function demandReady(context: Context, shipment: ShipmentJson): void {
         ({ orderItemId, quantity }) =>
           Number(quantity) > Number(order.produtos?.find(({ id }) => id === orderItemId)?.quantidade ?? 0),
       );
+      const unmade = loadRows([order], others, production, shipment.id).find(
+        ({ temProducao, orderItemId, disponivel }) =>
+          temProducao && items.some((item) => item.orderItemId === orderItemId && Number(item.quantity) > disponivel),
+      );
       return (
         obstacle(order) ||
-        (isMore ? `${documentLabel(order)} tem menos itens do que foi carregado. Carregue-o de novo.` : "")
+        (isMore ? `${documentLabel(order)} tem menos itens do que foi carregado. Carregue-o de novo.` : "") ||
+        (unmade
+          ? `${documentLabel(order)}: de ${unmade.nome} só há ${quantityText(unmade.disponivel)} prontos para este carregamento.`
+          : "")
       );
     })
     .filter(Boolean);

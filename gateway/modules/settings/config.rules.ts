@@ -163,7 +163,8 @@ rule(ConfigService.method.set, ({ config }, context) => {
       if (next.vendas?.[member] !== stored.vendas?.[member])
         demandPostable(context, next.vendas?.[member], `config.vendas.${member}`);
     // The accountant's invitation and access hold for the address to which the company said yes.
-    if (next.dfe?.contador) next.dfe.contador.acompanhamento = forAddress(stored, next.dfe.contador);
+    const { contador } = next.dfe ?? {};
+    if (contador) next.dfe = { ...next.dfe, contador: { ...contador, acompanhamento: forAddress(stored, contador) } };
     const cotacoes = withRates(stored.geral?.cotacoes, config.geral?.cotacoes);
     const isNewRate = JSON.stringify(cotacoes) !== JSON.stringify(stored.geral?.cotacoes ?? []);
     if (next.geral) next.geral = { ...next.geral, cotacoes };

@@ -25,7 +25,10 @@ it("each line of a unit with a number is asked for itself, and the product is re
     { orcamentoProdutoId: "1", serial: { ids: ["a", "b", "c"], serialNumbers: ["A", "B", "C"] } },
   ]);
   expect(access.products.mock.calls).toEqual([[["grinder", "coffee"]]]);
-  expect(access.choose.mock.calls).toMatchObject([[{ quantity: 3, stockId: "shop" }], [{ quantity: 1 }]]);
+  expect(access.choose.mock.calls).toMatchObject([
+    [{ quantity: 3, stockId: "shop" }],
+    [{ quantity: 1, taken: ["A", "B", "C"] }],
+  ]);
 });
 
 it("a cancelled choice ends it", async () => {

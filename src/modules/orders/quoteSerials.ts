@@ -22,6 +22,8 @@ export async function coletaSeriaisConversao(
   const known = new Map((await products(ids)).map((product) => [product.id, product]));
   const serialConversaoEstoqueId = quote.estoqueId || undefined;
   const chosen: OrcamentoItemSerialJson[] = [];
+  /** Two lines may be of the same product. */
+  const taken = new Map<string, string[]>();
   for (const line of lines) {
     if (!line.id || !known.get(line.produtoId)?.hasSerialControl) continue;
     const quantity = Math.max(Math.round(Number(line.quantidade ?? 0)), 1);
@@ -32,9 +34,12 @@ export async function coletaSeriaisConversao(
       quantity,
       stockId: serialConversaoEstoqueId,
       hasSerialControl: true,
+      taken: taken.get(productId),
     });
     if (!choice) return undefined;
-    if (choice.serial) chosen.push({ orcamentoProdutoId: line.id, serial: choice.serial });
+    if (!choice.serial) continue;
+    chosen.push({ orcamentoProdutoId: line.id, serial: choice.serial });
+    taken.set(productId, [...(taken.get(productId) ?? []), ...(choice.serial.serialNumbers ?? [])]);
   }
   return chosen;
 }

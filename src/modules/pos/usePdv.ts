@@ -36,6 +36,7 @@ import {
   usesTableDialog,
 } from "./devicePrefs";
 import type { NozzleSale } from "./itemEntry";
+import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
 import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
 import { usePista } from "./usePista";
 import { usePrescription } from "./usePrescription";
@@ -45,6 +46,8 @@ export interface EntryWidget extends Arrivals {
   reset: () => void;
   focus: () => void;
   vendaPorBico: (bico: NozzleSale) => Promise<void>;
+  /** Asks which units an item takes; nothing when the user has cancelled. */
+  choose: (item: TrackedItem) => Promise<TrackedResult | undefined>;
 }
 
 const LONG = 4500;
@@ -274,6 +277,22 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     return isMore ? ["Desconto do item", "O desconto não pode ser maior que o subtotal do item.", 3500] : undefined;
   }
 
+  /** Another quantity of units that are named needs other names. */
+  async function unitsFor(row: PedidoProdutoJson, quantity: number): Promise<TrackedResult | undefined> {
+    const named = row.serial?.serialNumbers?.length ?? 0;
+    if (!named || named === quantity) return {};
+    return entry()?.choose({
+      productId: row.variationProductId || row.produtoId!,
+      productName: row.nome,
+      un: row.un,
+      quantity,
+      stockId: sale.value.estoqueId,
+      serial: row.serial,
+      hasSerialControl: true,
+      isNamed: true,
+    });
+  }
+
   async function salvarDescontoItem() {
     const row = currentSelectedRow.value;
     if (state.salvandoDescontoItem) return;
@@ -283,12 +302,15 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     const items = service.produtosSchema;
     state.salvandoDescontoItem = true;
     try {
+      const units = await unitsFor(row, Number(state.quantidadeItemEdicao ?? 0));
+      if (!units) return;
       items.select(items.getIndexByRecord(row));
       Object.assign(items.record, {
         descontoValor: state.descontoItemValor ?? 0,
         quantidade: state.quantidadeItemEdicao,
         valorUnitario: state.valorUnitarioItemEdicao,
         observacao: state.observacaoItemEdicao.trim(),
+        ...units,
         ...(row.obs && { obs: state.obsItemEdicao.trim() }),
       });
       await items.save();
