@@ -1,7 +1,8 @@
 /** The company's connections. Their status, history and certificate data are written here alone. */
+import { isDeepStrictEqual } from "node:util";
 import { X509Certificate } from "node:crypto";
 import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
-import { withOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
+import { hasOwnName, withOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
 import { catalogEntry, providerCatalog, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import {
   categoryNumber,
@@ -25,6 +26,7 @@ import {
   connectionsOf,
   event,
   makeUsual,
+  underBothNames,
   withEvent,
 } from "./shared/connections.ts";
 import {
@@ -39,13 +41,16 @@ import { spendReceipt } from "./signIns.ts";
 
 const connections = IntegrationsService.method;
 
-/** Sample data of older versions left out what the list is filtered by. */
+/** Earlier versions left out what the list is filtered by, or kept two ids for one account. */
 atStart((store) => {
   for (const { id: orgId } of new Context(store).orgs.list()) {
     const records = new Context(store, { orgId }).records(IntegrationSchema);
-    for (const one of records.list())
-      if (catalogEntry(one.service) && !categoryNumber(one.providerInfo?.category))
-        records.update(one.id!, complete(one), { version: false });
+    for (const one of records.list()) {
+      const both = underBothNames(one);
+      const isMissing = catalogEntry(one.service) && !categoryNumber(one.providerInfo?.category);
+      if (isMissing || !isDeepStrictEqual(both.connectionFieldValues, one.connectionFieldValues ?? {}))
+        records.update(one.id!, isMissing ? complete(both) : both, { version: false });
+    }
   }
 });
 
@@ -151,7 +156,7 @@ rule(connections.create, async ({ integration = {} }, context) => {
     complete(keepReadOnly(IntegrationSchema, integration as JsonObject, undefined) as IntegrationJson),
   );
   const { facts, credentials } = spendReceipt(context, parted.integration, parted.brought);
-  const whole = withCertificate(facts, credentials);
+  const whole = withCertificate(underBothNames(facts), credentials);
   const check = await checkConnection(context, whole, credentials);
   return context.transaction(() => {
     const now = new Date().toISOString();
@@ -242,8 +247,9 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     demandKeyForNewAddress(before, received.facts, kept, received.credentials);
     demandKeyOfEnvironment(before, received.facts, kept, received.credentials);
     const credentials = { ...kept, ...received.credentials };
-    const isRenamed = received.facts.name !== before.name;
-    const after = complete({ ...received.facts, service: before.service });
+    // The name of another page, chosen at the provider, is nobody's own.
+    const isRenamed = received.facts.name !== before.name && hasOwnName(received.facts);
+    const after = complete(underBothNames({ ...received.facts, service: before.service }, before));
     checkPacing(after);
     const whole = received.credentials.certificate ? withCertificate(after, credentials) : after;
     return {

@@ -9,6 +9,7 @@ import {
   type StartOAuthResponseJson,
 } from "#schema/integrations/integrations_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { accountAlias, hasOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -164,6 +165,40 @@ it("signs in once, for the user who asked, and keeps two accounts apart", async 
     message: expect.stringContaining("retirado"),
   });
   expect((await list({ status: "INTEGRATION_STATUS_ERROR" })).map(({ id }) => id)).toEqual([one.id]);
+});
+
+it("keeps one id under both of its names", async () => {
+  const ids = { measurement_id: "G-SERRA501", measurementId: "G-SERRA501" };
+  const one = await make({
+    service: "googleanalytics",
+    name: "Site",
+    clientId: "G-SERRA501",
+    connectionFieldValues: ids,
+  });
+  // The form writes one of them.
+  const typed = { ...one, connectionFieldValues: { ...one.connectionFieldValues, measurement_id: "G-NOVA12345" } };
+  expect(await change(one.id!, typed)).toMatchObject({
+    clientId: "G-NOVA12345",
+    connectionFieldValues: { measurement_id: "G-NOVA12345", measurementId: "G-NOVA12345" },
+  });
+  const other = { service: "whatsapp", name: "Balcão", connectionFieldValues: { phone_number_id: "77" } };
+  expect(await make(other)).toMatchObject({
+    connectionFieldValues: { phoneNumberId: "77" },
+    providerInfo: { configWhatsapp: { phoneNumberId: "77" } },
+  });
+});
+
+it("renames what the card is called after, and takes the name of a page for nobody's own", async () => {
+  const values = { threads_user_id: "1", username: "serraazul" };
+  const threads = await make({ service: "threads", name: "@serraazul", connectionFieldValues: values });
+  expect(accountAlias(await change(threads.id!, { ...threads, name: "Vitrine do Café" }, "name"))).toBe(
+    "Vitrine do Café",
+  );
+  const page = (name: string) => ({ page_id: name, page_name: name });
+  const one = await make({ service: "facebook", name: "Empório", connectionFieldValues: page("Empório") });
+  const renewed = await change(one.id!, { ...one, name: "Eventos", connectionFieldValues: page("Eventos") });
+  expect(hasOwnName(renewed)).toBe(false);
+  expect(hasOwnName(await change(one.id!, { ...renewed, name: "Loja" }, "name"))).toBe(true);
 });
 
 it("stores a connection whose provider is silent, and finds both kinds of WhatsApp", async () => {

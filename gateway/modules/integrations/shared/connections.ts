@@ -118,6 +118,42 @@ export function workingConnection(context: Context, service: string, id = ""): I
 }
 
 /** The provider's own facts, where the caller leaves them out. */
+const camel = (name: string) => name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
+
+/** Known under two names, and read by either. */
+const TWICE = ["measurement_id", "pixel_id", "phone_number_id", "business_account_id"];
+
+/** Whichever of the two names has brought a new value, both answer it; so does what is derived from it. */
+export function underBothNames(integration: IntegrationJson, before: IntegrationJson = {}): IntegrationJson {
+  const values = { ...integration.connectionFieldValues };
+  const old = before.connectionFieldValues ?? {};
+  const service = serviceKey(integration.service || before.service);
+  let { clientId, providerInfo } = integration;
+  for (const name of TWICE) {
+    const other = camel(name);
+    const config = providerInfo?.configWhatsapp as Record<string, string> | undefined;
+    const oldConfig = before.providerInfo?.configWhatsapp as Record<string, string> | undefined;
+    const isNew = (now?: string, then?: string) => now && now !== then;
+    const isCleared = old[name] && name in values && !values[name];
+    const value = isCleared
+      ? ""
+      : isNew(values[name], old[name])
+        ? values[name]
+        : isNew(values[other], old[other])
+          ? values[other]
+          : isNew(config?.[other], oldConfig?.[other])
+            ? config![other]
+            : values[name] || values[other] || config?.[other];
+    if (!value && !isCleared) continue;
+    // The account shows it as its identifier.
+    if (clientId && [old[name], old[other], values[other], values[name]].includes(clientId)) clientId = value;
+    Object.assign(values, { [name]: value ?? "", [other]: value ?? "" });
+    if (service === "whatsapp")
+      providerInfo = { ...providerInfo, configWhatsapp: { ...providerInfo?.configWhatsapp, [other]: value } };
+  }
+  return { ...integration, clientId, providerInfo, connectionFieldValues: values };
+}
+
 export function complete(integration: IntegrationJson): IntegrationJson {
   const service = serviceKey(integration.service);
   if (!service) throw invalid("Escolha o provedor da integração.", "service");

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
+import { ref } from "vue";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { cloneDeep } from "@/core/services/records";
 import { OAUTH_CHANNEL } from "@/core/session/oauthChannel";
@@ -178,6 +179,39 @@ it("asks before renewed access turns a connection into somebody else's account",
   await signInAs("1002", "confirm");
   expect(requests[1].integration.connectionFieldValues).toMatchObject({ x_profile_id: "1002" });
   provider.close();
+});
+
+it("ends a sign-in with the dialog: the next provider begins anew, and nothing is stored", async () => {
+  const service = new IntegrationsService();
+  const saved = vi.spyOn(service, "call").mockImplementation(async (_method, request) => ({
+    integration: connected((request as { integration: IntegrationJson }).integration),
+  }));
+  const provider = ref<ProviderEntry>(catalogEntry("linkedin")!);
+  const own = useConnectModal(
+    () => provider.value,
+    () => undefined,
+    service,
+  );
+  vi.spyOn(IntegrationsService.prototype, "startOAuth").mockResolvedValue({ authUrl: "/entrar", state: "s" });
+  vi.spyOn(IntegrationsService.prototype, "finishOAuth").mockResolvedValue({
+    receipt: "recibo",
+    profile: { id: "1", name: "Helena", values: {} },
+    accounts: [{ id: "9", name: "Empório" }],
+  });
+  vi.spyOn(window, "open").mockReturnValue(null);
+  const page = new BroadcastChannel(OAUTH_CHANNEL);
+  const done = own.connect();
+  await vi.waitFor(() => expect(own.consentUrl.value).toBe("/entrar"));
+  page.postMessage({ state: "s", code: "c" });
+  await vi.waitFor(() => expect(own.choice.value).toBeDefined());
+  own.giveUp();
+  provider.value = catalogEntry("openai")!;
+  await done;
+  expect([own.choice.value, own.error.value, own.busy.value, saved.mock.calls.length]).toEqual([undefined, "", "", 0]);
+  own.values.value.clientId = "chave";
+  await own.save();
+  expect(saved).toHaveBeenCalledTimes(1);
+  page.close();
 });
 
 it("keeps what a colleague has changed since the form was opened", async () => {

@@ -1,5 +1,5 @@
 /** What the connect modal does with one provider: its accounts, the form of one of them, and signing in at the provider. */
-import { computed, reactive, ref, shallowRef, watch } from "vue";
+import { computed, getCurrentScope, onScopeDispose, reactive, ref, shallowRef, watch } from "vue";
 import type { IntegrationJson, OAuthAccountJson } from "#schema/integrations/integrations_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { getBase64 } from "@/core/format/files";
@@ -24,7 +24,7 @@ import {
   nameFor,
   startingOption,
 } from "./connectForm";
-import { withOwnName } from "../shared/accountNames";
+import { hasOwnName, withOwnName } from "../shared/accountNames";
 import { ConsentRefused, ConsentWindow } from "./consentWindow";
 import { listFacebookPages, listMetaPixels } from "./metaLists";
 
@@ -107,6 +107,10 @@ export function useConnectModal(
     error.value = getErrorMessage(failure, fallback) || fallback;
   };
 
+  /** Counts what was given up: work of an earlier round shows and stores nothing more. */
+  let round = 0;
+  let consent: ConsentWindow | undefined;
+
   /** One piece of work at a time; a second click meanwhile does nothing. */
   async function attempt(
     kind: typeof busy.value,
@@ -117,15 +121,26 @@ export function useConnectModal(
     if (busy.value) return;
     busy.value = kind;
     error.value = "";
+    const own = round;
     try {
       await work();
     } catch (failure) {
+      if (own !== round) return;
       if (failure instanceof ConsentRefused) error.value = failure.message;
       else fail(failure, fallback, label);
     } finally {
-      busy.value = "";
+      if (own === round) busy.value = "";
     }
   }
+
+  /** Whoever closes the dialog, or goes to another provider, signs in nowhere any more. */
+  function giveUp() {
+    round++;
+    busy.value = "";
+    consent?.cancel();
+    choice.value?.answer("");
+  }
+  if (getCurrentScope()) onScopeDispose(giveUp);
 
   function fill(connection?: IntegrationJson) {
     values.value = loadValues(provider(), fields.value, connection);
@@ -168,13 +183,18 @@ export function useConnectModal(
     provider,
     (entry, before) => {
       connections.value = entry.allIntegrations ?? (entry.integration?.id ? [entry.integration] : []);
-      if (!before || before.key !== entry.key || serviceKey(before.service) !== serviceKey(entry.service)) begin();
+      if (!before || before.key !== entry.key || serviceKey(before.service) !== serviceKey(entry.service)) {
+        if (before) giveUp();
+        begin();
+      }
     },
     { immediate: true },
   );
 
   /** After a refused test the connection is stored: the next try goes on with it, and makes no second one. */
   function keep(stored: IntegrationJson) {
+    // Its answer came after somebody had gone on to another provider.
+    if (serviceKey(stored.service) !== serviceKey(provider().service)) return;
     const others = connections.value.filter(({ id }) => id !== stored.id);
     connections.value = [...others, stored];
     selected.value = stored.id!;
@@ -313,8 +333,13 @@ export function useConnectModal(
       return found.find((one) => String(one[idName]) === key)!;
     };
     if (name === "facebook") {
-      const pages = await listFacebookPages(receipt);
-      if (!pages.length) throw new Error("Esta conta não administra nenhuma página do Facebook.");
+      let pages = await listFacebookPages(receipt);
+      while (!pages.length) {
+        const none = "Nenhuma página do Facebook foi recebida para esta conta.";
+        if (!(await ask("Páginas do Facebook", none, [{ key: "again", title: "Tentar de novo" }])))
+          throw new ConsentRefused(none);
+        pages = await listFacebookPages(receipt);
+      }
       appliers.facebook(
         integration,
         await pick("Qual página?", "Os posts sairão pela página escolhida.", pages, "id", "name"),
@@ -371,8 +396,6 @@ export function useConnectModal(
     applyLinkedInPage(integration, organizations.find(({ id }) => key === `org-${id}`) ?? {});
   }
 
-  let consent: ConsentWindow | undefined;
-
   function connect(): Promise<void> {
     if (busy.value) return Promise.resolve();
     // Browsers open a window on the click only.
@@ -383,30 +406,43 @@ export function useConnectModal(
       "Erro ao autorizar no provedor:",
       async () => {
         try {
+          const own = round;
+          const goesOn = () => {
+            if (own !== round) throw new ConsentRefused("");
+          };
           const isNew = selected.value === "new";
           if (inputs.value.ownApp && !(await saveApp())) return;
           const { authUrl = "", state = "" } = await service.startOAuth(
             serviceKey(provider().service),
             isNew ? "" : selected.value,
           );
+          goesOn();
           if (!page.isOpen) consentUrl.value = authUrl;
           const { code } = await page.ask(authUrl, state);
           const { receipt = "", profile = {}, accounts: found = [] } = await service.finishOAuth(state, code);
+          goesOn();
           await catchUp();
+          goesOn();
           const before = base();
           const known = before ? profileIdOf(before) : "";
           if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile)))
             throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
           const integration = record();
-          // A name that somebody gave to the connection stays, or typed before he signed in.
-          const ownName = integration.name !== nameFor(provider()) ? integration.name : "";
+          // A name that somebody gave to the connection stays, or typed before he signed in; that of a page goes with it.
+          const isTyped = values.value.connectionName !== loaded.value.connectionName || (before && hasOwnName(before));
+          const ownName = isTyped && integration.name !== nameFor(provider()) ? integration.name : "";
           await chosenProfile(integration, receipt, profile, found);
+          if (before && known && !(await isOtherPageWanted(before, integration)))
+            throw new ConsentRefused("A conexão ficou como estava.");
+          goesOn();
           const isSame = !known || known === profile.id;
           settle(await store(ownName && isSame ? withOwnName({ ...integration, name: ownName }) : integration), isNew);
         } finally {
           page.cancel();
-          consentUrl.value = "";
-          consent = undefined;
+          if (consent === page) {
+            consentUrl.value = "";
+            consent = undefined;
+          }
         }
       },
     );
@@ -423,6 +459,22 @@ export function useConnectModal(
       }).catch(() => "")) === "confirm"
     );
   };
+
+  /** What is planned goes out by the page, and the store counts for the pixel or the property. */
+  async function isOtherPageWanted(before: IntegrationJson, after: IntegrationJson): Promise<boolean> {
+    const pageOf = ({ connectionFieldValues: kept = {} }: IntegrationJson) =>
+      ["page_id", "pixel_id", "measurement_id", "linkedin_organization_id"].map((key) => kept[key] ?? "").join();
+    if (pageOf(before) === pageOf(after)) return true;
+    const text = `"${before.name}" passará a ser "${after.name}". O que usa esta conexão irá para lá. Trocar?`;
+    return (
+      (await $confirm(text, {
+        title: "Outra escolha",
+        confirmButtonText: "Trocar",
+        cancelButtonText: "Manter a atual",
+        type: "warning",
+      }).catch(() => "")) === "confirm"
+    );
+  }
 
   /** The user's own application has to be known before anybody can sign in through it. */
   async function saveApp(): Promise<boolean> {
@@ -603,6 +655,7 @@ export function useConnectModal(
     choice,
     consentUrl,
     begin,
+    giveUp,
     edit,
     startNew,
     showList,

@@ -83,11 +83,22 @@ export function withOwnName(integration: IntegrationJson): IntegrationJson {
   ];
   const told = keys.filter((key) => values[key]);
   const isLabelled = /^\s*\{/.test(description);
-  return {
+  const named: IntegrationJson = {
     ...integration,
-    connectionFieldValues: { ...values, ...Object.fromEntries(told.map((key) => [key, name])) },
+    connectionFieldValues: { ...values, ...Object.fromEntries(told.map((key) => [key, name])), own_name: name },
     ...(isLabelled && { description: withAlias(description, name) }),
   };
+  // Some cards are called after the user's name alone.
+  if (values.username && accountAlias(named) === values.username) named.connectionFieldValues!.username = name;
+  return named;
+}
+
+/** The page or profile behind the account calls it so; whatever else it is called, somebody has typed. */
+export function hasOwnName({
+  name = "",
+  connectionFieldValues: { own_name: own, ...values } = {},
+}: IntegrationJson): boolean {
+  return own === name || !Object.values(values).some((value) => value && (value === name || `@${value}` === name));
 }
 
 function withAlias(description: string, name: string): string {
