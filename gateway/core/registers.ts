@@ -126,12 +126,23 @@ export function pageByPage(
   };
 }
 
+/** What an example has, the records must have as well. Its empty members ask for nothing. */
+const likeExample = (record: DescMessage, example: JsonObject): FilterConditionJson[] =>
+  record.fields.flatMap((field) => {
+    const value = example[field.jsonName];
+    if (!["scalar", "enum"].includes(field.fieldKind) || !value || value === "0" || isFirstValue(field, value))
+      return [];
+    return [{ fieldName: field.jsonName, operator: "EQUALS", value: String(value) }];
+  });
+
 /** The request's own members (`type`, `uf`) join the filter as conditions. */
 function listFilter(input: DescMessage, record: DescMessage, request: JsonObject): FilterJson {
   const filter = (request.filter ?? {}) as FilterJson;
   const conditions: FilterConditionJson[] = [];
   for (const field of input.fields) {
     const value = request[field.jsonName];
+    if (field.fieldKind === "message" && field.message === record && value)
+      conditions.push(...likeExample(record, value as JsonObject));
     if (field.fieldKind === "message" || paging.has(field.jsonName) || field.jsonName === "ids") continue;
     if (!value || value === "0" || (Array.isArray(value) && value.length === 0) || isFirstValue(field, value)) continue;
     const own = record.fields.find(

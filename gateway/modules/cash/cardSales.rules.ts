@@ -17,6 +17,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { colleagues } from "../identity/shared/members.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -71,8 +72,8 @@ rule(method.update, ({ id = "", vendaCartao = {}, updateMask }, context, generic
     );
     return { vendaCartao: cardSales(context).update(stored.id!, { ...stored, ...changes }) };
   }
-  const sale = readySale(context, { ...stored, ...vendaCartao });
-  generic({ id, vendaCartao: sale });
+  const sale = readySale(context, changed(VendaCartaoSchema, stored, { ...stored, ...vendaCartao }, updateMask));
+  generic({ id: stored.id, vendaCartao: sale });
   return {
     vendaCartao: cardSales(context).update(stored.id!, {
       ...cardSales(context).get(stored.id!),

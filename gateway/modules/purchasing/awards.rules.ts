@@ -147,6 +147,7 @@ function orderOf(context: Context, quotation: QuotationJson, { proposal, itemIds
 }
 
 rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
+  let made: GeneratedPurchaseOrderJson[] = [];
   const quotation = changeQuotation(context, id, (stored) => {
     if (stored.status === "QUOTATION_STATUS_CANCELED") throw invalid(`${quotationLabel(stored)} foi cancelada.`);
     if (proposalId && proposalId !== stored.approvedProposalId) {
@@ -163,14 +164,13 @@ rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
     const missing = wins.filter(({ proposal }) => !standing.some(({ vendorId }) => vendorId === proposal.vendorId));
     // Asked again, the quotation answers the orders that it has.
     if (!missing.length && standing.length === stored.generatedOrders?.length) return stored;
-    const generatedOrders = [...standing, ...missing.map((win) => orderOf(context, stored, win))];
+    made = missing.map((win) => orderOf(context, stored, win));
+    const generatedOrders = [...standing, ...made];
     const [{ orderId, orderNumber }] = generatedOrders as [GeneratedPurchaseOrderJson];
     return { ...stored, generatedOrders, generatedOrderId: orderId, generatedOrderNumber: orderNumber };
   });
-  const {
-    generatedOrderId: purchaseOrderId,
-    generatedOrderNumber: purchaseOrderNumber,
-    generatedOrders: purchaseOrderList,
-  } = quotation;
-  return { quotation, purchaseOrderId, purchaseOrderNumber, purchaseOrders: purchaseOrderList };
+  // Told are those that are new; asked again, the ones that are there.
+  const purchaseOrders = made.length ? made : (quotation.generatedOrders ?? []);
+  const { orderId, orderNumber } = purchaseOrders[0] ?? {};
+  return { quotation, purchaseOrderId: orderId, purchaseOrderNumber: orderNumber, purchaseOrders };
 });

@@ -145,7 +145,7 @@ it("compares what vendors typed and sent by link, and makes an order for each wi
   const { quotation: read } = await ask<{ quotation: QuotationJson }>("GET", `/quotations/${quotation.id}`);
   expect(read).toMatchObject({ generatedOrderId: orders[1].id, generatedOrders: [{ orderId: orders[1].id }] });
   const anew = (await generate()).purchaseOrders!;
-  expect([anew.length, anew[0].orderId, anew[1].vendorName]).toEqual([2, orders[1].id, "Fornecedor A"]);
+  expect(anew.map(({ vendorName }) => vendorName)).toEqual(["Fornecedor A"]);
 });
 
 it("never overwrites a newer answer, and asks the vendor to look again when the items have changed", async () => {

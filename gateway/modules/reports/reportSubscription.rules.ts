@@ -13,6 +13,7 @@ import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { headOf, mailReport, makeReportFile } from "./shared/files.ts";
@@ -74,9 +75,10 @@ rule(ReportSubscriptionService.method.create, async ({ subscription = {} }, cont
   };
 });
 
-rule(ReportSubscriptionService.method.update, async ({ id = "", subscription = {} }, context) => {
+rule(ReportSubscriptionService.method.update, async ({ id = "", subscription = {}, updateMask }, context) => {
   const stored = own(context, id);
-  const next = { ...stored, ...subscription, userId: stored.userId, lastSentAt: stored.lastSentAt };
+  const sent = changed(ReportSubscriptionSchema, stored, { ...stored, ...subscription }, updateMask);
+  const next = { ...sent, userId: stored.userId, lastSentAt: stored.lastSentAt };
   await settle(context, next);
   return { subscription: context.records(ReportSubscriptionSchema).update(id, { ...next, ...startNow(next) }) };
 });

@@ -32,6 +32,7 @@ export const titleCatalog = (kind: TitleKind): Catalog => ({
     divida: {},
     tipoPagamento: {},
     dataHoraQuitacao: {},
+    ultimoPagamentoEm: {},
     createdAt: {},
     importadaEm: {},
     previsaoPagamento: {},

@@ -16,8 +16,6 @@ const MONTHS = 12;
 const MONTHS_BACK = 5;
 const DAYS = 15;
 const LATEST = 10;
-/** The dashboard shows those with the largest amounts; a large company has thousands. */
-const PEOPLE = 10;
 
 /** Adds up titles or payments, in all and by person. */
 class Summary {
@@ -36,7 +34,6 @@ class Summary {
   get result(): ResumoDadosJson {
     const sorted = [...this.people]
       .sort(([, a], [, b]) => b.cents - a.cents)
-      .slice(0, PEOPLE)
       .map(([key, { cents, ...person }]) => [key, { ...person, total: fromCents(cents) }] as const);
     return {
       qtde: this.seen.size,

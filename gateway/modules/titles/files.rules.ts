@@ -265,6 +265,7 @@ const formats: Record<string, ExportFormatJson> = {
 };
 const metadata: TableColumn<ContasJson>[] = [
   { key: "id", caption: "Id", read: ({ id }) => id },
+  { key: "userName", caption: "Criada por", read: ({ userName }) => userName },
   { key: "createdAt", caption: "Criada em", read: ({ createdAt }) => formatDatetime(createdAt, "DD/MM/YYYY HH:mm") },
   { key: "updatedAt", caption: "Alterada em", read: ({ updatedAt }) => formatDatetime(updatedAt, "DD/MM/YYYY HH:mm") },
 ];

@@ -95,4 +95,9 @@ it("gives new accounts of the chart the next code, and posts to none that groups
   expect(await create({ nome: "Outro grupo", codigo: "1.01.500", parentId: group })).toContain("segue o lugar");
   expect(await create({ nome: "Letras", codigo: "abc" })).toContain("segue o lugar");
   expect(await create({ nome: "Próxima", parentId: group })).toBe("7.02");
+  const like = (planoConta: object) =>
+    shop
+      .call<{ planoContaList: { nome: string }[] }>(ana, "POST", "/plano-contas/list", { planoConta })
+      .then(({ planoContaList }) => planoContaList.map(({ nome }) => nome).toSorted());
+  expect(await like({ parentId: group, tipo: "D" })).toEqual(["Dentro", "Próxima"]);
 });

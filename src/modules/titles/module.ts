@@ -15,7 +15,8 @@ export default defineModule({
       path: "/financeiro",
       title: "Painel financeiro",
       icon: "ri-dashboard-3-line",
-      right: "financeiro.contas_receber",
+      // Who sees one kind alone gets the figures of that one.
+      permission: ["financeiro.contas_receber.consulta", "financeiro.contas_pagar.consulta"],
       group: "finance",
       order: 10,
       description: "O que vence, o que atrasa e o que entrou hoje",

@@ -40,6 +40,7 @@ export const titleFields = {
   vencimento: { caption: "Vencimento", type: "date" },
   previsaoPagamento: { caption: "Previsão de pagamento", type: "date" },
   dataHoraQuitacao: { caption: "Quitação", type: "date" },
+  ultimoPagamentoEm: { caption: "Último pagamento", type: "date" },
   createdAt: { caption: "Emissão", type: "date" },
   importadaEm: { caption: "Importada em", type: "date" },
   parcela: { caption: "Parcela" },
