@@ -23,7 +23,7 @@ const catalog: Catalog = {
       id: "faltas",
       name: "Com falta",
       description: "Foi contado menos do que o sistema apurou",
-      conditions: [{ fieldName: "diferenca", fieldType: "FLOAT", operator: "LT", value: "0" }],
+      conditions: [{ fieldName: "diferenca", fieldType: "FLOAT", operator: "LTE", value: "-0.01" }],
     },
   ],
 };

@@ -3,6 +3,7 @@ import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import {
   ConciliacaoService,
   ExtratoLancamentoSchema,
+  ImportacaoExtratoSchema,
   SaldoBancoSchema,
   type ConciliarItemJson,
   type ExtratoLancamentoJson,
@@ -19,6 +20,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { bookPayment, methodOf, titles } from "../titles/shared/titles.ts";
@@ -35,13 +37,73 @@ const lines = (context: Context) => context.records(ExtratoLancamentoSchema);
 const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
 const dayNumber = (moment = "") => Math.round(Date.parse(`${dayOf(moment)}T00:00:00Z`) / DAY);
 
-const byHand = () => {
-  throw invalid(
-    "As linhas vêm do arquivo do banco e ficam como o banco as escreveu. Use Ignorar para as que não interessam.",
-  );
+/** For a bank whose files lack a line, or that gives none. */
+rule(method.create, ({ extratoLancamento = {} }, context) => {
+  const { caixaId = "", descricao = "", data, valor, documento, observacao } = extratoLancamento;
+  const account = context.records(CaixaSchema).get(caixaId);
+  if (!descricao.trim()) throw invalid("Informe a descrição da linha.", "extratoLancamento.descricao");
+  if (!data) throw invalid("Informe a data da linha.", "extratoLancamento.data");
+  if (!toCents(valor)) throw invalid("Informe o valor da linha.", "extratoLancamento.valor");
+  const line = {
+    caixaId: account.id,
+    descricao: descricao.trim(),
+    data,
+    valor: fromCents(toCents(valor)),
+    documento,
+    observacao,
+    chave: `${caixaId}|${newId()}`,
+    situacao: "PENDENTE",
+  };
+  return { extratoLancamento: lines(context).create(line) };
+});
+
+const demandFree = ({ situacao, descricao = "" }: ExtratoLancamentoJson): void => {
+  if (situacao === "CONCILIADO")
+    throw invalid(`"${descricao}" está conciliado. Desfaça a conciliação antes de excluir.`);
 };
-rule(method.create, byHand);
-rule(method.delete, byHand);
+
+rule(method.delete, ({ id = "", hard }, context) =>
+  context.transaction(() => {
+    const line = lines(context).get(id);
+    demandFree(line);
+    lines(context).delete(id, hard);
+    // What the bank said of an account without any statement is nothing to compare with.
+    const balances = context.records(SaldoBancoSchema);
+    if (!lines(context).exists({ match: { caixaId: line.caixaId } }) && balances.find(line.caixaId!))
+      balances.remove(line.caixaId!);
+    return { id };
+  }),
+);
+
+const imports = (context: Context) => context.records(ImportacaoExtratoSchema);
+
+rule(method.listImportacoes, ({ caixaId = "" }, context) => ({
+  importacoes: imports(context).list({
+    match: { caixaId },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: 50,
+  }),
+}));
+
+/** All lines of the file go, and what it said of the balance: it was another account's, or another company's. */
+rule(method.desfazerImportacao, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const { caixaId = "", saldoAntes } = imports(context).get(id);
+    const own = lines(context).list({ match: { importacaoId: id } });
+    own.forEach(demandFree);
+    for (const line of own) lines(context).remove(line.id!);
+    const balances = context.records(SaldoBancoSchema);
+    if (balances.find(caixaId)?.importacaoId === id) {
+      if (saldoAntes) balances.update(caixaId, saldoAntes);
+      else balances.remove(caixaId);
+    }
+    // A later file that is taken back as well must not bring this one's balance again.
+    for (const later of imports(context).list({ match: { caixaId } }))
+      if (later.saldoAntes?.importacaoId === id) imports(context).update(later.id!, { ...later, saldoAntes });
+    imports(context).remove(id);
+    return { excluidos: own.length };
+  }),
+);
 
 // --- Importing
 
@@ -112,7 +174,7 @@ function demandOwnStatement(context: Context, account: CaixaJson, told: string):
     );
 }
 
-rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
+rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, context) => {
   const account = context.records(CaixaSchema).get(caixaId);
   const all = readStatements(decodeText(Buffer.from(arquivo, "base64")));
   if (!all.length)
@@ -123,6 +185,8 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
   const { statement, avisos } = ownStatement(context, account, all);
   return context.transaction(() => {
     const stored: ExtratoLancamentoJson[] = [];
+    const importacaoId = newId();
+    const saldoAntes = context.records(SaldoBancoSchema).find(caixaId);
     for (const { key, line } of withKeys(caixaId, statement.lines)) {
       if (lines(context).exists({ match: { chave: key } })) continue;
       stored.push(
@@ -134,10 +198,18 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
           valor: fromCents(line.amount),
           documento: line.bankId,
           situacao: "PENDENTE",
+          importacaoId,
         }),
       );
     }
-    if (statement.balance) keepBalance(context, caixaId, statement.balance.amount, statement.balance.day);
+    const isTold = Boolean(statement.balance) && keepBalance(context, caixaId, statement.balance!, importacaoId);
+    if (stored.length || isTold) {
+      const { user } = context.caller;
+      imports(context).create(
+        { caixaId, arquivoNome, lancamentos: stored.length, saldoAntes, userName: user?.name },
+        importacaoId,
+      );
+    }
     // What stands in the account on the same day moves nothing when it is matched.
     const sure = stored.length
       ? proposalsFor(context, caixaId, stored).filter(
@@ -157,12 +229,22 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
   });
 });
 
-function keepBalance(context: Context, id: string, amount: number, day: string): void {
+/** Answers whether the file knew it, and not only an older one. */
+function keepBalance(
+  context: Context,
+  id: string,
+  { amount, day }: { amount: number; day: string },
+  importacaoId: string,
+): boolean {
   const balances = context.records(SaldoBancoSchema);
   const known = balances.find(id);
   const data = new Date(daySpan(day)!.end).toISOString();
-  if (!known) balances.create({ saldo: fromCents(amount), data }, id);
-  else if (known.data! <= data) balances.update(id, { saldo: fromCents(amount), data });
+  const next = { saldo: fromCents(amount), data, importacaoId };
+  // Read again, the file that brought it stays the one that did.
+  if (known && (known.data! > data || (known.data === data && known.saldo === next.saldo))) return false;
+  if (known) balances.update(id, next);
+  else balances.create(next, id);
+  return true;
 }
 
 // --- Proposing

@@ -282,3 +282,40 @@ it("takes the lines of its own account from a file with several, and none in ano
 });
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
+
+it("takes a wrong file back with its balance, and no line that is matched", async () => {
+  const other = ana.records(CaixaSchema).create({ nome: "Outro banco", tipoMoeda: "BRL" }).id!;
+  const bring = (text: string, arquivoNome: string) =>
+    post("importar", { caixaId: other, arquivoNome, arquivo: Buffer.from(text, "latin1").toString("base64") });
+  const file = (amount: string, id: string, left: string) =>
+    ofx([[3, amount, `Linha ${id}`, id]], "").replace(
+      "</BANKTRANLIST>",
+      `</BANKTRANLIST><LEDGERBAL><BALAMT>${left}<DTASOF>${ago(1).replaceAll("-", "")}</LEDGERBAL>`,
+    );
+  const told = async () => (await post<ResumoResponseJson>("resumo", { caixaId: other })).saldoBanco;
+  const files = () =>
+    post<{ importacoes: { id: string; arquivoNome: string }[] }>("importacoes", { caixaId: other }).then(
+      ({ importacoes }) => importacoes,
+    );
+  const undo = async (name: string) =>
+    post(`importacoes/${(await files()).find(({ arquivoNome }) => arquivoNome === name)!.id}/desfazer`, {});
+  await bring(file("1000.00", "u1", "1000.00"), "errado.ofx");
+  await bring(file("1000.00", "u1", "1000.00"), "de novo.ofx");
+  await bring(file("-200.00", "u2", "800.00"), "certo.ofx");
+  expect([(await files()).length, await told()]).toEqual([2, 800]);
+  await undo("errado.ofx");
+  expect(await told()).toBe(800);
+  const { extratoLancamento } = await shop.call<{ extratoLancamento: ExtratoLancamentoJson }>(
+    ana,
+    "POST",
+    "/conciliacao",
+    { extratoLancamento: { caixaId: other, descricao: "Tarifa", data: new Date().toISOString(), valor: -5 } },
+  );
+  await post("lancar", { lancamentoId: extratoLancamento.id, descricao: "Tarifa" });
+  const remove = () => outcome(shop.call(ana, "DELETE", `/conciliacao/${extratoLancamento.id}`));
+  expect(await remove()).toContain("está conciliado");
+  await post("desconciliar", { lancamentoIds: [extratoLancamento.id] });
+  expect(await remove()).toBe("done");
+  await undo("certo.ofx");
+  expect([await files(), await told()]).toEqual([[], -5]);
+});

@@ -3,6 +3,7 @@ import type {
   ConciliarRequestJson,
   ConciliarResponseJson,
   ExtratoLancamentoJson,
+  ImportacaoExtratoJson,
   ImportarExtratoResponseJson,
   LancarRequestJson,
   LancarResponseJson,
@@ -27,6 +28,18 @@ export class ConciliacaoService extends BaseCrudService<ExtratoLancamentoJson> {
 
   importar(caixaId: string, arquivo: string, arquivoNome: string): Promise<ImportarExtratoResponseJson> {
     return this.call(calls.importarExtrato, { caixaId, arquivo, arquivoNome }, { timeout: 120_000 });
+  }
+
+  async importacoes(caixaId: string): Promise<ImportacaoExtratoJson[]> {
+    return (await this.call(calls.listImportacoes, { caixaId }, { skipDedup: true })).importacoes ?? [];
+  }
+
+  async desfazImportacao(id: string): Promise<number> {
+    return (await this.call(calls.desfazerImportacao, { id })).excluidos ?? 0;
+  }
+
+  async exclui(id: string): Promise<void> {
+    await this.call(calls.delete, { id });
   }
 
   resumo(period: Period): Promise<ResumoResponseJson> {
