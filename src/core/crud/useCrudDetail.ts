@@ -2,6 +2,7 @@ import { computed, nextTick, ref, shallowRef, watch } from "vue";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "@/core/format/text";
 import type { ValidationError } from "@/core/kit/form/validation";
+import type { DeleteWarning } from "@/core/services/BaseService";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
 import { isOffline, OFFLINE } from "@/core/services/health";
 import { cloneDeep, idOf, isSameData } from "@/core/services/records";
@@ -133,16 +134,24 @@ async function askAboutChanges(): Promise<"save" | "discard" | "stay"> {
 
 let isAsking = false;
 /** Asks before a deletion; closing the question is a no, and so is a second click while its warning is on the way. */
-export async function askToDelete(question: string, warning?: string | Promise<string | undefined>): Promise<boolean> {
+export async function askToDelete(
+  question: string,
+  warning?: DeleteWarning | Promise<DeleteWarning>,
+): Promise<boolean> {
   if (isAsking) return false;
   isAsking = true;
   const told = await Promise.resolve(warning).finally(() => (isAsking = false));
-  const text = [question, told].filter(Boolean).join(" ");
-  const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "error" } as const;
-  return $confirm(text, "Exclusão de Registro", options).then(
-    () => true,
-    () => false,
-  );
+  const more = typeof told === "object" ? told : undefined;
+  const text = [question, more?.text ?? told].filter(Boolean).join(" ");
+  const answer = await $confirm(text, "Exclusão de Registro", {
+    confirmButtonText: "Sim",
+    cancelButtonText: "Não",
+    extraButtonText: more?.look,
+    type: "error",
+  }).catch(() => "cancel");
+  // Whoever looks first has not said yes.
+  if (answer === "extra") window.open(more!.to, "_blank", "noopener");
+  return answer === "confirm";
 }
 
 /** The life of the record in the form: loading, editing, saving, copying, deleting, leaving. */

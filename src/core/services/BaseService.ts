@@ -128,6 +128,9 @@ export interface FindFilter {
  * where their register lives (`calls`, `resourceUrl` or `collectionPath`, with `entityKey`), or bring operations of
  * their own. A list without any of these lives inside its parent's record.
  */
+/** What to know before a record is deleted; with a page on which the user can look first. */
+export type DeleteWarning = string | { text: string; look: string; to: string } | undefined;
+
 export class BaseService<RecordType extends object = AnyRecord> extends ServiceTransport {
   record = {} as RecordType;
   /** The record as last loaded or saved. */
@@ -171,7 +174,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** Completes a received record in place. */
   setModel?(record: RecordType): void;
   /** What the question before a deletion should tell. Never rejects. */
-  deleteWarning?(records: RecordType[]): string | undefined | Promise<string | undefined>;
+  deleteWarning?(records: RecordType[]): DeleteWarning | Promise<DeleteWarning>;
   /** Set by a screen; runs once after every record load, new records included. */
   declare onAfterLoad?: (record: RecordType) => unknown;
 

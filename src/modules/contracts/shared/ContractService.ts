@@ -11,8 +11,9 @@ import { formatDatetime } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { newUuid } from "@/core/services/records";
 import { dayOf, startOf, today } from "@/core/money/days";
-import type { FindFilter, GridColumn, ListParams } from "@/core/services/BaseService";
+import type { DeleteWarning, FindFilter, GridColumn, ListParams } from "@/core/services/BaseService";
 import { OnceKeys } from "@/core/services/once";
+import { useAppStore } from "@/core/stores/app";
 import { documentFields } from "@/modules/orders/shared/fields";
 import { orderColumns } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
@@ -268,7 +269,15 @@ export class ContractService extends PedidoService {
     lines.deleteWarning = (rows) => lentWarning([{ produtos: rows }]);
   }
 
-  override deleteWarning = async (orders: PedidoJson[]): Promise<string> => {
+  override deleteWarning = async (orders: PedidoJson[]): Promise<DeleteWarning> => {
+    const text = await this.lentIn(orders);
+    const [{ contract } = {} as PedidoJson] = orders;
+    return text && useAppStore().hasPermission("estoque.custodia.consulta")
+      ? { text, look: "Ver custódias", to: `/custodias?busca=${encodeURIComponent(contract?.number ?? "")}` }
+      : text;
+  };
+
+  private async lentIn(orders: PedidoJson[]): Promise<string> {
     const lent = orders.filter(({ produtos = [] }) => produtos.some(({ comodato }) => comodato));
     try {
       return (await Promise.all(lent.map((order) => this.piecesOut(order)))).filter(Boolean).join(" ");
@@ -276,7 +285,7 @@ export class ContractService extends PedidoService {
       // Without an answer, the lines still say what was lent.
       return lentWarning(orders);
     }
-  };
+  }
 
   /** What the contract has lent and not got back, by its serial numbers where there are any. */
   async piecesOut(order: PedidoJson): Promise<string> {

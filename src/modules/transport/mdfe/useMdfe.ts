@@ -122,6 +122,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       ...carregamentos,
       { id: null as unknown as string, uf, municipio, municipioCodigo },
     ];
+    service.record.ufCarregamento ||= uf;
     Object.assign(novoCarregamento, { municipio: "", municipioCodigo: "" });
   }
 

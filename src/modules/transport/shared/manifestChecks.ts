@@ -20,8 +20,10 @@ export type Section =
 export interface Issue {
   text: string;
   section: Section;
+  /** The field that it is about, as the form marks it; missing: the section's first empty one. */
+  field?: string;
 }
-type Report = (text: string, section: Section) => void;
+type Report = (text: string, section: Section, field?: string) => void;
 
 const states = new Set(UtilsMixing.stateBr.map(({ value }) => value));
 const isUf = (uf?: string | null): boolean => states.has(uf ?? "");
@@ -42,13 +44,14 @@ const CTE_MODELS = ["57", "67"];
 
 export function validaIdentificacao(mdfe: MdfeJson, report: Report): void {
   const serie = asNumber(mdfe.serie);
-  if (!(serie >= 1 && serie <= 999)) report("Série do manifesto precisa ser de 1 a 999", "identificacao");
-  if (!isGiven(mdfe.tipoEmitente)) report("Tipo de emitente não informado", "identificacao");
+  if (!(serie >= 1 && serie <= 999)) report("Série do manifesto precisa ser de 1 a 999", "identificacao", "serie");
+  if (!isGiven(mdfe.tipoEmitente)) report("Tipo de emitente não informado", "identificacao", "tipoEmitente");
   if (!isGiven(mdfe.modalidade)) report("Modalidade do transporte não informada", "identificacao");
-  if (!isUf(mdfe.ufCarregamento)) report("UF de origem não informada", "identificacao");
-  if (!isUf(mdfe.ufDescarregamento)) report("UF de descarregamento não informada", "identificacao");
-  if (!isGiven(mdfe.codigoUnidade)) report("Unidade de peso (KG ou TON) não informada", "carga");
-  if (isMissing(mdfe.valorCarga)) report("Valor total da mercadoria não informado", "carga");
+  if (!isUf(mdfe.ufCarregamento)) report("UF de origem não informada", "identificacao", "ufCarregamento");
+  if (!isUf(mdfe.ufDescarregamento))
+    report("UF de descarregamento não informada", "identificacao", "ufDescarregamento");
+  if (!isGiven(mdfe.codigoUnidade)) report("Unidade de peso (KG ou TON) não informada", "carga", "codigoUnidade");
+  if (isMissing(mdfe.valorCarga)) report("Valor total da mercadoria não informado", "carga", "valorCarga");
 }
 
 interface Vehicle {
@@ -59,19 +62,36 @@ interface Vehicle {
   tracaoTipoCarroceria?: string;
 }
 
-export function validaVeiculo(label: string, section: Section, vehicle: Vehicle, report: Report): void {
+/** The form marks the fields of a trailer by its place among them. */
+const own = (name: string): string => name;
+const ofTrailer = (index: number) => (name: string) => `reboques.${index}.${name}`;
+
+export function validaVeiculo(label: string, section: Section, vehicle: Vehicle, report: Report, fieldOf = own): void {
   const plate = String(vehicle.tracaoPlaca ?? "");
-  if (!plate) report(`Placa do ${label} não informada`, section);
+  if (!plate) report(`Placa do ${label} não informada`, section, fieldOf("tracaoPlaca"));
   else if (!/^[A-Z0-9]{7}$/.test(plate.toUpperCase()))
-    report(`Placa do ${label} ("${plate}") precisa ter 7 caracteres, só letras e números`, section);
-  if (isMissing(vehicle.tracaoTara)) report(`Tara do ${label} não informada`, section);
+    report(
+      `Placa do ${label} ("${plate}") precisa ter 7 caracteres, só letras e números`,
+      section,
+      fieldOf("tracaoPlaca"),
+    );
+  if (isMissing(vehicle.tracaoTara)) report(`Tara do ${label} não informada`, section, fieldOf("tracaoTara"));
   else if (!isWholeUpTo(vehicle.tracaoTara, 999_999))
-    report(`Tara do ${label} precisa ser um número inteiro de até 6 dígitos`, section);
+    report(`Tara do ${label} precisa ser um número inteiro de até 6 dígitos`, section, fieldOf("tracaoTara"));
   if (!isWholeUpTo(vehicle.tracaoCapacidadeKg, 999_999))
-    report(`Capacidade em KG do ${label} precisa ser um número inteiro de até 6 dígitos`, section);
+    report(
+      `Capacidade em KG do ${label} precisa ser um número inteiro de até 6 dígitos`,
+      section,
+      fieldOf("tracaoCapacidadeKg"),
+    );
   if (!isWholeUpTo(vehicle.tracaoCapacidadeM3, 999))
-    report(`Capacidade em M³ do ${label} precisa ser um número inteiro de até 3 dígitos`, section);
-  if (!isGiven(vehicle.tracaoTipoCarroceria)) report(`Tipo de carroceria do ${label} não informado`, section);
+    report(
+      `Capacidade em M³ do ${label} precisa ser um número inteiro de até 3 dígitos`,
+      section,
+      fieldOf("tracaoCapacidadeM3"),
+    );
+  if (!isGiven(vehicle.tracaoTipoCarroceria))
+    report(`Tipo de carroceria do ${label} não informado`, section, fieldOf("tracaoTipoCarroceria"));
 }
 
 export function validaProprietario(
@@ -80,19 +100,33 @@ export function validaProprietario(
   owner: ProprietarioJson,
   carrierType: number,
   report: Report,
+  fieldOf = own,
 ): void {
   const document = onlyCpfCnpj(owner.cnpj);
   if (!owner.nome && !document && !owner.ie) return;
-  if (!owner.nome) report(`Nome do proprietário do ${label} não informado`, section);
+  if (!owner.nome) report(`Nome do proprietário do ${label} não informado`, section, fieldOf("proprietario.nome"));
   if (document.length !== 11 && document.length !== 14)
-    report(`CPF/CNPJ do proprietário do ${label} não informado`, section);
+    report(`CPF/CNPJ do proprietário do ${label} não informado`, section, fieldOf("proprietario.cnpj"));
   else if (carrierType === TAC && document.length !== 11)
-    report(`Transportador autônomo (TAC): o proprietário do ${label} precisa ser informado com CPF`, section);
+    report(
+      `Transportador autônomo (TAC): o proprietário do ${label} precisa ser informado com CPF`,
+      section,
+      fieldOf("proprietario.cnpj"),
+    );
   else if (COMPANIES.includes(carrierType) && document.length !== 14)
-    report(`Transportador ETC/CTC: o proprietário do ${label} precisa ser informado com CNPJ`, section);
-  if (onlyNumber(owner.rntrc).length !== 8) report(`RNTRC do proprietário do ${label} precisa ter 8 dígitos`, section);
+    report(
+      `Transportador ETC/CTC: o proprietário do ${label} precisa ser informado com CNPJ`,
+      section,
+      fieldOf("proprietario.cnpj"),
+    );
+  if (onlyNumber(owner.rntrc).length !== 8)
+    report(`RNTRC do proprietário do ${label} precisa ter 8 dígitos`, section, fieldOf("proprietario.rntrc"));
   if (owner.ie && !isUf(owner.uf))
-    report(`UF do proprietário do ${label} não informada (obrigatória junto com a IE)`, section);
+    report(
+      `UF do proprietário do ${label} não informada (obrigatória junto com a IE)`,
+      section,
+      fieldOf("proprietario.uf"),
+    );
 }
 
 export function validaRodoviario(mdfe: MdfeJson, report: Report): void {
@@ -101,18 +135,21 @@ export function validaRodoviario(mdfe: MdfeJson, report: Report): void {
   const carrierType = asNumber(mdfe.tipoTransportador);
   const traction = "veículo de tração";
   validaVeiculo(traction, "rodoviario", road, report);
-  if (!isUf(road.tracaoUf)) report("UF do veículo de tração não informada", "rodoviario");
-  if (!isGiven(road.tracaoTipoRodado)) report("Tipo de rodado do veículo de tração não informado", "rodoviario");
+  if (!isUf(road.tracaoUf)) report("UF do veículo de tração não informada", "rodoviario", "tracaoUf");
+  if (!isGiven(road.tracaoTipoRodado))
+    report("Tipo de rodado do veículo de tração não informado", "rodoviario", "tracaoTipoRodado");
 
   const rntrc = onlyNumber(road.rntrc);
-  if (!rntrc && carrierType === TAC) report("RNTRC é obrigatório para transportador autônomo (TAC)", "rodoviario");
-  if (rntrc && rntrc.length !== 8) report("RNTRC precisa ter 8 dígitos", "rodoviario");
+  if (!rntrc && carrierType === TAC)
+    report("RNTRC é obrigatório para transportador autônomo (TAC)", "rodoviario", "rntrc");
+  if (rntrc && rntrc.length !== 8) report("RNTRC precisa ter 8 dígitos", "rodoviario", "rntrc");
 
   const ciot = onlyNumber(road.ciot);
   const maker = onlyCpfCnpj(road.ciotCpfCnpj);
   if (ciot || maker) {
-    if (ciot.length !== 12) report("CIOT precisa ter 12 dígitos", "rodoviario");
-    if (maker.length !== 11 && maker.length !== 14) report("CPF/CNPJ de quem gerou o CIOT não informado", "rodoviario");
+    if (ciot.length !== 12) report("CIOT precisa ter 12 dígitos", "rodoviario", "ciot");
+    if (maker.length !== 11 && maker.length !== 14)
+      report("CPF/CNPJ de quem gerou o CIOT não informado", "rodoviario", "ciotCpfCnpj");
   }
   const owner = {
     nome: road.tracaoProprietarioNome,
@@ -127,11 +164,12 @@ export function validaRodoviario(mdfe: MdfeJson, report: Report): void {
     report("Cavalo mecânico exige ao menos um reboque", "reboques");
   if (trailers.length > MOST_TRAILERS)
     report(`O MDF-e aceita no máximo ${MOST_TRAILERS} reboques (${trailers.length} informados)`, "reboques");
-  for (const trailer of trailers) {
+  for (const [index, trailer] of trailers.entries()) {
     const label = trailer.tracaoPlaca ? `reboque ${trailer.tracaoPlaca}` : "reboque";
-    validaVeiculo(label, "reboques", trailer, report);
-    if (isMissing(trailer.tracaoCapacidadeKg)) report(`Capacidade em KG do ${label} não informada`, "reboques");
-    validaProprietario(label, "reboques", trailer.proprietario ?? {}, carrierType, report);
+    validaVeiculo(label, "reboques", trailer, report, ofTrailer(index));
+    if (isMissing(trailer.tracaoCapacidadeKg))
+      report(`Capacidade em KG do ${label} não informada`, "reboques", ofTrailer(index)("tracaoCapacidadeKg"));
+    validaProprietario(label, "reboques", trailer.proprietario ?? {}, carrierType, report, ofTrailer(index));
   }
 }
 
@@ -226,33 +264,36 @@ export function validaPercursos({ percursos = [], ufCarregamento, ufDescarregame
 }
 
 export function validaPagamento({ pagamento = {} }: MdfeJson, report: Report): void {
-  const say = (text: string) => report(text, "pagamento");
+  const say = (text: string, field?: string) => report(text, "pagamento", field);
   if (!pagamento?.responsavelPagamentoNome) return;
   const payer = onlyCpfCnpj(pagamento.responsavelPagamentoCpfCnpj);
-  if (payer.length !== 11 && payer.length !== 14) say("CPF/CNPJ do responsável pelo pagamento não informado");
-  if (!isGiven(pagamento.formaPagamento)) say("Forma de pagamento do frete não informada");
-  if (isMissing(pagamento.valorContrato)) say("Valor total do contrato de frete não informado");
+  if (payer.length !== 11 && payer.length !== 14)
+    say("CPF/CNPJ do responsável pelo pagamento não informado", "responsavelPagamentoCpfCnpj");
+  if (!isGiven(pagamento.formaPagamento)) say("Forma de pagamento do frete não informada", "formaPagamento");
+  if (isMissing(pagamento.valorContrato)) say("Valor total do contrato de frete não informado", "valorContrato");
   const components = pagamento.componentesPagamento ?? [];
-  if (!components.length) say("Informe ao menos um componente do pagamento do frete");
+  if (!components.length) say("Informe ao menos um componente do pagamento do frete", "componente");
   for (const { tipo, descricaoOutros } of components)
     if (tipo === OTHER_COMPONENT && !descricaoOutros) say('Componente do tipo "Outros" precisa de descrição');
   if (asNumber(pagamento.valorAdiantamento) > 0 && pagamento.formaPagamento === "0")
-    say("Adiantamento só pode ser informado em pagamento a prazo");
+    say("Adiantamento só pode ser informado em pagamento a prazo", "formaPagamento");
   const { numeroBanco, numeroAgencia, chavePix } = pagamento;
   if (!numeroBanco && !numeroAgencia && !chavePix)
-    say("Informe como o responsável recebe o frete: banco e agência, ou a chave PIX");
+    say("Informe como o responsável recebe o frete: banco e agência, ou a chave PIX", "chavePix");
   else if (chavePix && (numeroBanco || numeroAgencia))
-    say("Informe os dados bancários (banco e agência) OU a chave PIX, não os dois");
-  else if (numeroBanco && !numeroAgencia) say("Informe também o número da agência");
-  else if (numeroAgencia && !numeroBanco) say("Informe também o número do banco");
+    say("Informe os dados bancários (banco e agência) OU a chave PIX, não os dois", "chavePix");
+  else if (numeroBanco && !numeroAgencia) say("Informe também o número da agência", "numeroAgencia");
+  else if (numeroAgencia && !numeroBanco) say("Informe também o número do banco", "numeroBanco");
 }
 
 export function validaSeguro({ seguro = {}, tipoEmitente }: MdfeJson, report: Report): void {
   if (!CARRIERS.includes(asNumber(tipoEmitente))) return;
-  if (!seguro?.seguradora) return report("Empresa de transporte precisa informar os dados do seguro", "seguro");
-  if (onlyCpfCnpj(seguro.seguradoraCnpj).length !== 14) report("CNPJ da seguradora não informado", "seguro");
-  if (!seguro.numApolice) report("Número da apólice não informado", "seguro");
-  if (!seguro.averbacoes) report("Averbações do seguro não informadas", "seguro");
+  if (!seguro?.seguradora)
+    return report("Empresa de transporte precisa informar os dados do seguro", "seguro", "seguradora");
+  if (onlyCpfCnpj(seguro.seguradoraCnpj).length !== 14)
+    report("CNPJ da seguradora não informado", "seguro", "seguradoraCnpj");
+  if (!seguro.numApolice) report("Número da apólice não informado", "seguro", "numApolice");
+  if (!seguro.averbacoes) report("Averbações do seguro não informadas", "seguro", "averbacoes");
 }
 
 const checks = [
@@ -269,6 +310,6 @@ const checks = [
 /** Everything that is missing or wrong, in the order of the form. */
 export function validaMdfe(mdfe: MdfeJson): Issue[] {
   const issues: Issue[] = [];
-  for (const check of checks) check(mdfe, (text, section) => issues.push({ text, section }));
+  for (const check of checks) check(mdfe, (text, section, field) => issues.push({ text, section, field }));
   return issues;
 }
