@@ -23,6 +23,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { companyName, invitationsFor, remindAccountant, tellCompany } from "./invitations.ts";
 import { profileOf, saveProfile, sessionView } from "./profiles.ts";
+import { readState } from "../cities/shared/states.ts";
 import { accountantOf, clientOf, followedOrgs, plainEmail, saveAccountant } from "./shared/followed.ts";
 
 const { method } = ParceiroService;
@@ -215,7 +216,7 @@ rule(method.atualizaContadorCliente, ({ orgId, dados = {} }, context) => {
     ie: dados.isentoIe ? "" : (dados.ie ?? "").trim().slice(0, 20),
     endCep: onlyNumber(dados.endCep).slice(0, 8),
     endCidadeCodigo: onlyNumber(dados.endCidadeCodigo).slice(0, 7),
-    endUf: (dados.endUf ?? "").trim().toUpperCase().slice(0, 2),
+    endUf: readState(dados.endUf, "endUf"),
   };
   if (!contador.nome) throw invalid("Informe o nome do contador.", "dados.nome");
   if (email && !isEmail(email)) throw invalid("Confira o e-mail do contador.", "dados.email");

@@ -264,6 +264,10 @@ describe("a customer", () => {
       user: { name: "Rita A. Alves", email: "rita@x.example" },
       address: { logradouro: "Rua B", uf: "MG" },
     });
+    const moved = (cidade: string, uf: string) =>
+      call(rita, "PUT", "/portal/profile", { name: "Rita Alves", address: { logradouro: "Rua B", cidade, uf } });
+    expect(await moved("Curitiba", "Paraná")).toMatchObject({ address: { cidade: "Curitiba", uf: "PR" } });
+    expect(await outcome(moved("Contagem", "MI"))).toContain("INVALID_ARGUMENT");
     await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "nova@x.example" });
     expect(staff.records(PersonSchema).get(ids.rita.person).address![0]).toMatchObject({ address: "Rua B" });
     expect(JSON.stringify(world.store.live("gateway.Mail", ""))).toContain("rita@x.example");

@@ -18,6 +18,7 @@ import { rule } from "../../core/rules.ts";
 import { vehiclesOf } from "../forecourt/shared/fleet.ts";
 import { cardsOf } from "../membershipcards/shared/cards.ts";
 import { customerChatCode } from "../supportcenter/shared/widgets.ts";
+import { readState } from "../cities/shared/states.ts";
 import { accounts, credentialOf, isOwnPassword, plainEmail, setPassword } from "./accounts.ts";
 import { resourceOf, shownAgreements } from "./agreements.ts";
 import { bookable } from "./bookings.ts";
@@ -71,10 +72,13 @@ const clean = (text = "", most = 100) => text.trim().slice(0, most);
 /** The main address with what was typed; the code of another city is not kept for it. */
 function withAddress(context: Context, person: PersonJson, typed: PortalAddressJson): PersonJson["address"] {
   const [main, ...others] = person.address ?? [];
-  const [city, state] = [clean(typed.cidade), clean(typed.uf, 2).toUpperCase()];
+  const [city, state] = [clean(typed.cidade), readState(typed.uf, "address.uf")];
   const isSameCity = city === main?.city && state === main?.state;
-  const found =
-    isSameCity || !city ? undefined : context.records(CidadeSchema).first({ match: { nome: city, uf: state } });
+  const cities = context.records(CidadeSchema);
+  const found = isSameCity || !city ? undefined : cities.first({ match: { nome: city, uf: state } });
+  // Invoices need the city's code.
+  if (city && state && !isSameCity && !found && cities.exists({ match: { uf: state } }))
+    throw invalid(`Não há uma cidade "${city}" em ${state}. Confira a cidade e o estado.`, "address.cidade");
   const next = {
     ...(main ?? { id: newId(), types: ["Principal"] }),
     zipCode: clean(typed.cep).replace(/\D/g, ""),

@@ -62,6 +62,7 @@ import {
 import { companyAddress } from "./address.ts";
 import { askBuyer, countUnpaid, openOrderLink, placeOrder } from "./unpaid.ts";
 import { cepDigits, delivers, handsOver, shippingOptions } from "./shipping.ts";
+import { readState } from "../cities/shared/states.ts";
 import { newCart, shippingAnswer } from "./store.rules.ts";
 
 interface Address {
@@ -187,7 +188,7 @@ function chosenDelivery(
         number: address.numero,
         neighborhood: address.bairro,
         city: address.cidade,
-        state: address.uf,
+        state: readState(address.uf, "delivery.address.uf"),
       };
   const cep = cepDigits(target.zipCode);
   if (cep.length !== 8) throw invalid("CEP inválido", "delivery.address.cep");

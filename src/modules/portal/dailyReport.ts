@@ -5,7 +5,7 @@ import type {
   SaveDailyReportRequestJson,
 } from "#schema/portal/portal_pb.js";
 import { formatDatetime, toDate } from "@/core/format/dates";
-import { hhmmParaMinutos, minutosParaHHMM } from "@/modules/orders/shared/horas";
+import { falhaNasHoras, minutosDigitados, minutosParaHHMM } from "@/modules/orders/shared/horas";
 
 export interface CrewRow {
   /** Empty for a new row. */
@@ -95,10 +95,10 @@ export const bodyOf = ({ dataExecucao, equipe, ...texts }: ReportForm) =>
       funcao,
       entrada: stamp(entrada),
       saida: stamp(saida),
-      intervaloMinutos: hhmmParaMinutos(intervalo),
-      horas50Minutos: hhmmParaMinutos(horas50),
-      horas100Minutos: hhmmParaMinutos(horas100),
-      noturnoMinutos: hhmmParaMinutos(noturno),
+      intervaloMinutos: minutosDigitados(intervalo),
+      horas50Minutos: minutosDigitados(horas50),
+      horas100Minutos: minutosDigitados(horas100),
+      noturnoMinutos: minutosDigitados(noturno),
       observacao,
     })),
   }) as unknown as SaveDailyReportRequestJson;
@@ -126,14 +126,32 @@ export function afterSaving(
   return { ...merged(form, sent, stored), equipe };
 }
 
+export const durations = [
+  ["intervalo", "Intervalo"],
+  ["horas50", "Extra 50%"],
+  ["horas100", "Extra 100%"],
+  ["noturno", "Noturnas"],
+] as const;
+
+/** What is said beside a duration, or nothing. */
+export function durationFault(row: CrewRow, name: (typeof durations)[number][0]): string {
+  const span = Number(toDate(row.saida)) - Number(toDate(row.entrada));
+  return falhaNasHoras(row[name], name === "intervalo" && span > 0 ? span / 60_000 : undefined);
+}
+
 /** What is missing first; empty when the report can be sent. */
 export function faultOf({ dataExecucao, equipe }: ReportForm): string {
   if (!dataExecucao) return "Informe a data do serviço.";
-  for (const { nome, entrada, saida } of equipe) {
+  for (const row of equipe) {
+    const { nome, entrada, saida } = row;
     const name = nome.trim();
     if (!name) return "Informe o nome de cada colaborador.";
     if (!entrada || !saida) return `Informe a entrada e a saída de ${name}.`;
     if (!(Number(toDate(saida)) > Number(toDate(entrada)))) return `A saída de ${name} precisa ser depois da entrada.`;
+    for (const [member, label] of durations) {
+      const fault = durationFault(row, member);
+      if (fault) return `${name}, ${label}: ${fault}`;
+    }
   }
   return "";
 }

@@ -1,5 +1,12 @@
 import { expect, it } from "vitest";
-import { hhmmParaMinutos, minutosParaHHMM, minutosTrabalhados, totaisDaEquipe } from "./horas";
+import {
+  falhaNasHoras,
+  hhmmParaMinutos,
+  minutosDigitados,
+  minutosParaHHMM,
+  minutosTrabalhados,
+  totaisDaEquipe,
+} from "./horas";
 
 it.each([
   [0, "00:00"],
@@ -41,4 +48,26 @@ it("counts what was worked, and never less than nothing", () => {
     noturno: 0,
   });
   expect(totaisDaEquipe()).toMatchObject({ pessoas: 0, total: 0 });
+});
+
+it.each([
+  ["45 min", 45],
+  ["1 hora", 60],
+  ["1h 15min", 75],
+  ["1 hora e 5 minutos", 65],
+  ["0:45", 45],
+  ["8,5", 510],
+  ["", 0],
+  ["0", 0],
+  ["00:00", 0],
+  ["meia hora", Number.NaN],
+  ["1:75", Number.NaN],
+])("reads %j as %d minutes", (text, minutes) => {
+  expect(minutosDigitados(text)).toBe(minutes);
+  expect(Boolean(falhaNasHoras(text))).toBe(Number.isNaN(minutes));
+});
+
+it("takes no break that is as long as the day", () => {
+  expect(falhaNasHoras("15", 540)).toContain("15:00 horas não cabem");
+  expect(falhaNasHoras("1", 540)).toBe("");
 });

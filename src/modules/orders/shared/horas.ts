@@ -43,6 +43,27 @@ export function hhmmParaMinutos(texto?: string | null): number {
   return /^\d+(\.\d+)?$/.test(decimal) ? Math.round(Number(decimal) * 60) : 0;
 }
 
+/** What a field for hours was given, also "45 min" and "1 hora"; NaN for what nobody can read. */
+export function minutosDigitados(texto?: string | null): number {
+  const typed = (texto ?? "").trim().toLowerCase();
+  const words = /^(?:(\d{1,3})\s*(?:h|hs|horas?))?\s*(?:e\s)?\s*(?:(\d{1,4})\s*(?:m|min|mins|minutos?)\.?)?$/.exec(
+    typed,
+  );
+  if (!typed) return 0;
+  if (words?.[1] || words?.[2]) return Number(words[1] ?? 0) * 60 + Number(words[2] ?? 0);
+  if (/[:h]\s*[6-9]\d$/.test(typed)) return Number.NaN;
+  return hhmmParaMinutos(typed) || (/^[0:h.,\s]*$/.test(typed) ? 0 : Number.NaN);
+}
+
+/** What is said beside such a field, or nothing. `limite`: as many minutes as somebody was there, of which a break takes a part. */
+export function falhaNasHoras(texto?: string | null, limite?: number): string {
+  const minutes = minutosDigitados(texto);
+  if (Number.isNaN(minutes)) return "Escreva assim: 0:45, 45 min ou 1h30.";
+  if (limite !== undefined && minutes > 0 && minutes >= limite)
+    return `${minutosParaHHMM(minutes)} horas não cabem entre a entrada e a saída.`;
+  return "";
+}
+
 export function minutosTrabalhados({ entrada, saida, intervaloMinutos }: TeamRow): number {
   if (!entrada || !saida) return 0;
   const span = +new Date(saida) - +new Date(entrada);
