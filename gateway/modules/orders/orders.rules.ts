@@ -2,6 +2,7 @@
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers } from "../../../src/modules/orders/shared/header.ts";
@@ -28,6 +29,7 @@ import {
   readOrder,
   settled,
   storeOrder,
+  tellPages,
 } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
@@ -102,6 +104,11 @@ export function orderConditions(request: ListPedidoRequestJson, context: Context
   }
   for (const [member, field] of equals) add(field, request[member]);
   for (const [member, field] of lists) add(field, (request[member] as string[] | undefined)?.join(","), "IN");
+  if (request.categoryId) {
+    const ofCategory = context.records(ProdutoSchema).parts(["id"], { match: { categoriaId: request.categoryId } });
+    // Of an empty category nothing was sold.
+    add("produtos[*].produtoId", [...ofCategory].map(({ id }) => id).join(",") || "-", "IN");
+  }
   add("pessoa.nome", request.nome, "CONTAINS");
   add(request.types?.includes("os") ? "os.numeroSerie" : "contract.number", request.contractNumber, "CONTAINS");
   if (request.merged) conditions.push({ fieldName: "mesclagemId", operator: "NOT_NULL" });
@@ -316,7 +323,8 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || action !== "RESTORE") return;
   const context = new Context(store, { orgId: org });
   const order = orders(context).get(id);
-  storeOrder(context, order, order);
+  const stored = storeOrder(context, order, order);
+  context.afterwards(() => tellPages(context, stored));
 });
 
 rule(PedidoService.method.setAcompanhamento, ({ id = "", acompanhamentoId, code }, context) => {

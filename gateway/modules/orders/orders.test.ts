@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import { ScalarType } from "@bufbuild/protobuf";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -7,7 +8,7 @@ import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
+import { ListPedidoRequestSchema, type AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -214,6 +215,25 @@ it("says which of several documents cannot be paid, and pays none", async () => 
   expect((await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${ids[0]}`)).pedido.pagamentos ?? []).toEqual(
     [],
   );
+});
+
+it("asked for what no document has, finds none, whatever member asks", async () => {
+  const list = async (request: object) =>
+    (await shop.call<{ pedidoList?: PedidoJson[] }>(ana, "POST", "/pedidos/list", request)).pedidoList ?? [];
+  ana.records(ProdutoSchema).create({ nome: "Chá", un: "UN", categoriaId: "chas", situacao: "ATIVO" }, "cha");
+  const { id } = await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "cha", quantidade: 1 }] } });
+  expect((await list({ categoryId: "chas" })).map((order) => order.id)).toEqual([id]);
+  const texts = ListPedidoRequestSchema.fields.filter(
+    (field) => "scalar" in field && field.scalar === ScalarType.STRING && !/^(tipo|types)$/.test(field.localName),
+  );
+  const found = await Promise.all(
+    texts.map(async ({ localName, fieldKind }) => [
+      localName,
+      (await list({ [localName]: fieldKind === "list" ? ["ninguem"] : "ninguem" })).length,
+    ]),
+  );
+  expect(found.length).toBeGreaterThan(10);
+  expect(found.filter(([, count]) => count)).toEqual([]);
 });
 
 it("finds what was sold in the evening under its own day", async () => {

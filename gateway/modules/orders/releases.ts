@@ -33,7 +33,7 @@ import {
   type RecordFacts,
   type Word,
 } from "../approvals/shared/approvals.ts";
-import { orders, personOf, storeOrder, withEvent } from "./shared/orders.ts";
+import { orders, personOf, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { joinSales } from "./shared/joining.ts";
 import { ownSeller } from "./seller.ts";
@@ -277,5 +277,6 @@ followRecords((store, desc, { org, id }) => {
       `Desconto ou preço liberado por ${approval.approverName}`,
     );
   }
-  storeOrder(context, next, order);
+  const stored = storeOrder(context, next, order);
+  context.afterwards(() => tellPages(context, stored));
 });

@@ -8,6 +8,7 @@ import {
   nextPlace,
   questionOf,
   rulesOf,
+  staysInHand,
   takesRun,
   whyWaiting,
   withSaid,
@@ -38,6 +39,15 @@ it.each<[string, EntryKind, string | undefined, string]>([
   const asked = questionOf(goods[name]!, rules);
   expect([asked, nextPlace(asked, rules)]).toEqual([question, place]);
 });
+
+it.each<[string, ItemModel, EntryKind, boolean]>([
+  ["sold by area", { id: "1", un: "M2" }, "sale", true],
+  ["described each time", { id: "1", un: "UN", descricaoAdicionalVenda: true }, "offer", true],
+  ["like any other", { id: "1", un: "UN" }, "sale", false],
+  ["sold by area at the till", { id: "1", un: "M2" }, "till", false],
+])("what is %s stays in hand or not", (_name, item, kind, expected) =>
+  expect(staysInHand(item, rulesOf(kind))).toBe(expected),
+);
 
 it("asks for a missing price once the quantity is said, and takes a purchase without one", () => {
   const [sale, purchase] = [rulesOf("sale"), rulesOf("purchase")];

@@ -33,8 +33,11 @@ export interface EntryRules {
   allowComodato: boolean;
   /** Parts of something that is sold by area: they are told for one square metre, and have no sides of their own. */
   porMetro: boolean;
-  /** The product stays for the next entry, which has another quantity, measure or description. */
-  manterUltimoProduto: boolean;
+  /**
+   * The product stays for the next entry, which has another quantity, measure or description; "varied": only one that is
+   * sold by its sides or described each time.
+   */
+  manterUltimoProduto: boolean | "varied";
   /** A whole run of colours and sizes may enter at once. */
   takesRuns: boolean;
 }
@@ -67,10 +70,10 @@ const stock = {
 /** Each row says where it differs from the usual. */
 export const entryKinds = {
   till: { movimentaEstoque: true, leituraDireta: true },
-  sale: { movimentaEstoque: true, takesRuns: true },
-  contract: { movimentaEstoque: true, takesRuns: true, allowComodato: true },
+  sale: { movimentaEstoque: true, takesRuns: true, manterUltimoProduto: "varied" },
+  contract: { movimentaEstoque: true, takesRuns: true, allowComodato: true, manterUltimoProduto: "varied" },
   /** Promises goods, and leaves them where they are. */
-  offer: { takesRuns: true },
+  offer: { takesRuns: true, manterUltimoProduto: "varied" },
   service: { produto: false },
   /** The items of a note, which asks for serial numbers itself. */
   note: {},
@@ -99,6 +102,14 @@ export function rulesOf(kind: EntryKind, own: object = {}): EntryRules {
   const said = Object.entries(own).filter(([name, value]) => name in usual && value !== undefined);
   return { ...usual, ...entryKinds[kind], ...Object.fromEntries(said) };
 }
+
+/** Whether the next entry is likely to be the same product again. */
+export const staysInHand = (
+  { id, un, descricaoAdicionalVenda }: ItemModel,
+  { manterUltimoProduto }: Pick<EntryRules, "manterUltimoProduto">,
+): boolean =>
+  Boolean(id) &&
+  (manterUltimoProduto === "varied" ? un === "M2" || Boolean(descricaoAdicionalVenda) : manterUltimoProduto);
 
 // --- What was typed before the item
 

@@ -248,6 +248,19 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     fromCents(lineTotal(state.valorUnitarioItemEdicao, state.quantidadeItemEdicao)),
   );
 
+  /** Products and services, as they stand in one list on the screen. */
+  const itens = computed((): PedidoProdutoJson[] => [
+    ...(sale.value.produtos ?? []),
+    ...(sale.value.servicos ?? []).map(
+      (line) => ({ ...line, nome: line.servicoNome, valorTotal: line.total }) as PedidoProdutoJson,
+    ),
+  ]);
+  /** Each kind has calls of its own. */
+  const linesOf = (row: { id?: string }) =>
+    (sale.value.servicos?.some(({ id }) => id === row.id)
+      ? service.servicosSchema
+      : service.produtosSchema) as typeof service.produtosSchema;
+
   function abrirDescontoItem(row = currentSelectedRow.value) {
     if (!podeEditarItem.value || !row?.id) return;
     if (isPumped(row))
@@ -299,7 +312,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     if (!row?.id) return void (state.mostraDescontoItem = false);
     const fault = itemFault(row);
     if (fault) return $showMessage({ title: fault[0], type: "warning", message: fault[1], time: fault[2] });
-    const items = service.produtosSchema;
+    const items = linesOf(row);
     state.salvandoDescontoItem = true;
     try {
       const units = await unitsFor(row, Number(state.quantidadeItemEdicao ?? 0));
@@ -314,7 +327,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
         ...(row.obs && { obs: state.obsItemEdicao.trim() }),
       });
       await items.save();
-      currentSelectedRow.value = sale.value.produtos?.find(({ id }) => id === row.id) ?? null;
+      currentSelectedRow.value = itens.value.find(({ id }) => id === row.id) ?? null;
       state.mostraDescontoItem = false;
       $showMessage({ title: "Editar item", type: "success", message: "Item atualizado.", time: 2500 });
     } catch (failure) {
@@ -324,11 +337,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     }
   }
 
-  async function cancelaItem(row = currentSelectedRow.value ?? sale.value.produtos?.at(-1) ?? null) {
+  async function cancelaItem(row = currentSelectedRow.value ?? itens.value.at(-1) ?? null) {
     await entry()?.idle();
     if (!row?.id || !vendaAberta.value) return;
     try {
-      if (!(await service.produtosSchema.crudDelete(row.id))) return;
+      if (!(await linesOf(row).crudDelete(row.id))) return;
       currentSelectedRow.value = null;
       $showMessage({
         title: "Cancelamento de Item",
@@ -698,6 +711,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     prints,
     corvane,
     currentSelectedRow,
+    itens,
     ultimaVenda,
     fechadaPorColega,
     troco,
