@@ -9,6 +9,8 @@ import {
   type SendResultJson,
   type SignerJson,
 } from "#schema/esign/esign_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -18,6 +20,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { everyDay } from "../titles/shared/daily.ts";
 import { readDrawing } from "./drawing.ts";
 import {
   cancelEnvelopesOf,
@@ -65,12 +68,15 @@ function deliver(
   envelope: EnvelopeJson,
   signer: SignerJson,
   { channel = "CHANNEL_EMAIL", emailIntegrationId, whatsappIntegrationId }: Way,
+  isReminder = false,
 ): string {
   const path = linkOf(context, envelope, signer);
   const org = context.orgs.find(context.orgId);
   const text = [
     `Olá, ${signer.name}!`,
-    `${org?.orgCodinome || org?.name} enviou um documento para você assinar: ${envelope.title}.`,
+    isReminder
+      ? `O documento de ${org?.orgCodinome || org?.name} ainda espera pela sua assinatura: ${envelope.title}.`
+      : `${org?.orgCodinome || org?.name} enviou um documento para você assinar: ${envelope.title}.`,
     envelope.message,
   ]
     .filter(Boolean)
@@ -84,7 +90,7 @@ function deliver(
           type: "MESSAGE_TYPE_NOTICE",
           participantIds: [signer.email!],
           participantNames: [signer.name!],
-          title: `Para assinar: ${envelope.title}`,
+          title: `${isReminder ? "Lembrete: falta assinar" : "Para assinar:"} ${envelope.title}`,
           content: text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll("\n", "<br>"),
           integrationId: emailIntegrationId,
           documentId: envelope.recordId,
@@ -108,6 +114,11 @@ function deliver(
   ]);
   return "";
 }
+
+const wayKept = ({ channel = "CHANNEL_EMAIL", emailIntegrationId, whatsappIntegrationId }: Way): SignerJson => ({
+  channel,
+  integrationId: channel === "CHANNEL_EMAIL" ? emailIntegrationId : whatsappIntegrationId,
+});
 
 function demandReachable(signers: readonly SignerJson[], channel = "CHANNEL_EMAIL"): void {
   if (!signers.length) throw invalid("Informe quem assina.");
@@ -149,6 +160,7 @@ async function sendItem(context: Context, item: SendItemJson, request: SendReque
       cpf,
       role,
       sentAt,
+      ...wayKept(request),
     }),
   );
   demandReachable(signers, request.channel);
@@ -228,6 +240,7 @@ rule(method.resend, ({ id = "", signerId, email = "", phone = "", channel, whats
       email: email.trim() || signer.email,
       phone: onlyNumber(phone) || signer.phone,
       sentAt: new Date().toISOString(),
+      ...wayKept({ channel, whatsappIntegrationId }),
     };
     demandReachable([next], channel);
     const kept = envelopes(context).update(id, {
@@ -237,6 +250,46 @@ rule(method.resend, ({ id = "", signerId, email = "", phone = "", channel, whats
     return { whatsappWebMessage: deliver(context, kept, next, { channel, whatsappIntegrationId }) };
   }),
 );
+/** Who has not signed gets his link again, by the way that it came, each time that the company's interval is over. */
+function remind(context: Context): void {
+  const interval = Number(context.records(ConfigSchema).find(context.orgId)?.esign?.reminderIntervalDays) || 0;
+  if (interval <= 0) return;
+  const open = envelopes(context).list({ match: { status: ["ENVELOPE_STATUS_SENT", "ENVELOPE_STATUS_PARTIAL"] } });
+  for (const { id = "" } of open) {
+    for (const { id: signerId } of envelopes(context).get(id).signers ?? []) {
+      try {
+        context.transaction(() => remindOne(context, id, signerId!, interval));
+      } catch (failure) {
+        // One address that is wrong keeps nobody else from hearing.
+        if (!(failure instanceof Refusal)) throw failure;
+        console.warn(`A reminder to sign did not go out: ${failure.message}`);
+      }
+    }
+  }
+}
+
+function remindOne(context: Context, id: string, signerId: string, interval: number): void {
+  const envelope = current(envelopes(context).get(id));
+  const signer = envelope.signers!.find((one) => one.id === signerId)!;
+  const { signedAt, sentAt = envelope.createdAt, channel = "CHANNEL_EMAIL", integrationId } = signer;
+  const isDue = sentAt && addDays(dayOf(sentAt), interval) <= today();
+  const isOwnPhone = channel !== "CHANNEL_EMAIL" && (!integrationId || integrationId === LOCAL);
+  // Nobody is there who could send it from his own WhatsApp.
+  if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone) return;
+  demandReachable([signer], channel);
+  const next = { ...signer, sentAt: new Date().toISOString() };
+  const signers = envelope.signers!.map((other) => (other.id === signerId ? next : other));
+  const kept = envelopes(context).update(id, { ...envelope, signers }, { version: false });
+  deliver(
+    context,
+    kept,
+    next,
+    { channel, emailIntegrationId: integrationId, whatsappIntegrationId: integrationId },
+    true,
+  );
+}
+everyDay(remind);
+
 rule(method.cancel, ({ id = "", reason = "" }, context) =>
   context.transaction(() => {
     const envelope = current(envelopes(context).get(id));

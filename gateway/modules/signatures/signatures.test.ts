@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { PDFDocument } from "@cantoo/pdf-lib";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type {
   DocumentResponseJson,
   EnvelopeJson,
@@ -20,6 +20,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { workOfDay } from "../titles/shared/daily.ts";
 import { resolve } from "./texts.ts";
 
 let shop: TestCompanies;
@@ -137,6 +138,33 @@ it("hands the user's own WhatsApp a message for each signer, with a link of his 
     ["João", "55999991111"],
   ]);
   expect(new Set(messages.map(({ text }) => /assinar\/(\S+)/.exec(text!)?.[1])).size).toBe(2);
+});
+
+it("reminds who has not signed, at the company's interval, and nobody else", async () => {
+  await post("/config", { config: { nome: "Loja do Centro", esign: { reminderIntervalDays: 3 } } });
+  const { id: recordId } = await order();
+  await send([{ module: "ORIGIN_MODULE_ORDER", recordId, signers: [signer("lembra@x.example")] }]);
+  const mails = () => mailsTo(shop.store, "lembra@x.example");
+  const first = mails()[0]!.action!.path;
+  const start = Date.now();
+  try {
+    for (const [days, count] of [
+      [2, 1],
+      [3, 2],
+      [4, 2],
+      [6, 3],
+      // The request has expired.
+      [60, 3],
+    ] as const) {
+      vi.useFakeTimers({ toFake: ["Date"], now: start + days * 86_400_000 });
+      await workOfDay(shop.store);
+      expect(mails()).toHaveLength(count);
+    }
+  } finally {
+    vi.useRealTimers();
+  }
+  // The link that he has goes on.
+  expect(mails()[0]).toMatchObject({ action: { path: first }, subject: expect.stringContaining("Lembrete") });
 });
 
 it("takes real PDFs only", async () => {
