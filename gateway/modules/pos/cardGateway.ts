@@ -15,6 +15,8 @@ export interface CardFacts {
   expMonth: number;
   expYear: number;
   deviceId: string;
+  /** Somebody of the company has typed it in, and not its owner on a page of payment. */
+  isByStaff?: boolean;
 }
 interface Approval {
   autorizationCode: string;

@@ -40,7 +40,9 @@ rule(CheckoutService.method.card, async ({ paymentMethodId = "", originId = "", 
   const order = readOrder(context, originId, "altera");
   const method = methodFor(context, order, paymentMethodId, "CARTAO CREDITO");
   const made = chargeCard(context, order, method, Number(cardData.installments));
-  const charge = cardData.token ? await authorize(context, made.charge.id!, factsOf(cardData)) : made.charge;
+  const charge = cardData.token
+    ? await authorize(context, made.charge.id!, { ...factsOf(cardData), isByStaff: true })
+    : made.charge;
   return {
     status: charge.status,
     message: charge.transactionReturn,

@@ -197,6 +197,21 @@ it("asks the risk analysis before a card is charged, and a person where the meth
     cardData: { token: "t", lastFourDigits: "1111", expMonth: 12, expYear: 2099, deviceId: "a1" },
   });
   expect([next.status, (await read(other)).situacao]).toEqual(["TRANSACTION_STATUS_AUTHORIZED", "FECHADO"]);
+  // A card that the company types in is looked at as well, unless the method leaves that to the page of payment.
+  const typed = async () =>
+    (
+      await call("POST", "/checkout/card", {
+        paymentMethodId: "card",
+        originId: await sale(),
+        cardData: { token: "t", lastFourDigits: "0066", expMonth: 12, expYear: 2099, deviceId: "a1" },
+      })
+    ).status;
+  const policy = (checkoutOnly: boolean) =>
+    methods.update("card", { ...methods.get("card"), antifraudPolicy: { enabled: true, criteria: { checkoutOnly } } });
+  policy(false);
+  expect(await typed()).toBe("TRANSACTION_STATUS_REFUSED");
+  policy(true);
+  expect(await typed()).toBe("TRANSACTION_STATUS_AUTHORIZED");
   await call("POST", `/transactions/${next.transactionId}/review/reject`, { reason: "Cartão roubado" });
   expect([(await read(other)).situacao, (await chargesOf(other))[0]!.status]).toEqual([
     "PENDENTE",

@@ -49,11 +49,12 @@ export function reviewFor(method: PaymentMethodJson, charge: TransactionJson): M
 export async function riskOf(
   context: Context,
   charge: TransactionJson,
-  card: { lastFourDigits: string; deviceId: string },
+  card: { lastFourDigits: string; deviceId: string; isByStaff?: boolean },
 ): Promise<{ code: string; text: string } | undefined> {
   const method = methodOf(context, charge);
   if (!method || !isAnalysed(method, charge)) return undefined;
   const { criteria, holdPaymentWhilePending = true } = method.antifraudPolicy!;
+  if (criteria?.checkoutOnly && card.isByStaff) return undefined;
   if (criteria?.requireDeviceId && !card.deviceId)
     return { code: "APARELHO", text: "O aparelho de quem paga não foi identificado" };
   try {
