@@ -362,6 +362,18 @@ describe("deleting", () => {
     expect([people.list, followUp.mock.calls.length]).toEqual([[], 1]);
   });
 
+  it("leads to where the user can look first, and deletes nothing then", async () => {
+    const { people, detail } = await editedAna();
+    people.deleteWarning = () => ({ text: "Ela tem pedidos.", look: "Ver pedidos", to: "/pedidos" });
+    vi.mocked($confirm).mockResolvedValueOnce("extra");
+    const open = vi.fn();
+    vi.stubGlobal("window", { open });
+    await detail.deleteRecord();
+    expect(open.mock.calls[0]![0]).toBe("/pedidos");
+    expect(people.list).toHaveLength(1);
+    vi.unstubAllGlobals();
+  });
+
   it("keeps the record when the user or the server says no", async () => {
     const { people, detail } = await editedAna();
     vi.mocked($confirm).mockRejectedValueOnce("cancel").mockResolvedValueOnce("confirm");
