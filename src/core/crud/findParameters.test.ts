@@ -1,8 +1,9 @@
+import type { FindFilter } from "@/core/services/BaseService";
 import { describe, expect, it } from "vitest";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { buildFindParameters, type FindRequest, initialFindValues, valuesOfConditions } from "./findParameters";
 
-const filters = [
+const filters: FindFilter[] = [
   { name: "main", type: "textbox" },
   { name: "nome", type: "textbox" },
   {
@@ -79,7 +80,7 @@ describe("buildFindParameters", () => {
 });
 
 it("starts from presets, then from what others left", () => {
-  const presets = [
+  const presets: FindFilter[] = [
     { name: "caixa", type: "lookup", value: "Loja 1", lookupValueId: "9" },
     { name: "status", type: "combobox", default: "OPEN" },
     { name: "tipo", type: "combobox", value: "A" },
@@ -105,7 +106,7 @@ it("finds the named values in the conditions of the filter bar", () => {
     { fieldName: "preco", operator: "GTE", value: "3" },
     { fieldName: "outro", value: "x" },
   ];
-  const all = [
+  const all: FindFilter[] = [
     ...filters,
     { name: "caixa", type: "lookup", campoFiltro: "caixaId" },
     { name: "precoGte", type: "currency" },

@@ -45,7 +45,7 @@ function fieldParameters(filter: FindFilter, values: FindValues): ListParams {
 }
 
 /** Values that services read by name though the search has no form of its own for them. */
-function plainParameters({ name, type = "" }: FindFilter, values: FindValues): ListParams {
+function plainParameters({ name, type = "textbox" }: FindFilter, values: FindValues): ListParams {
   if (type === "lookup" && name.endsWith("Id")) return { [name]: values[lookupIdKey(name)] };
   const isPlain = ["number", "currency", "checkbox"].includes(type) && !isEmpty(values[name]);
   return isPlain ? { [name]: values[name] } : {};

@@ -1,8 +1,9 @@
+import type { FindFilter } from "@/core/services/BaseService";
 import { expect, it } from "vitest";
 import { calendarDay } from "@/core/filters/datePresets";
 import { hiddenValues, joinCatalogs, readyFields, startConditions } from "./listCatalog";
 
-const filters = [
+const filters: FindFilter[] = [
   { name: "main" },
   { name: "status", label: "Situação", type: "combobox", options: [{ text: "Aberto", value: "OPEN" }] },
   { name: "caixa", label: "Caixa", type: "lookup", tela: "Caixa", campoFiltro: "caixaId", lookupFieldName: "nome" },
