@@ -1,7 +1,9 @@
 import { nextTick, ref, shallowRef } from "vue";
 import type {
   CurvaAbcItemJson,
+  DashboardGrupoResponseJson,
   DashboardMesJson,
+  DashboardOrcamentosPeriodoJson,
   DashboardTotalJson,
   DashboardVendasResponseJson,
 } from "#schema/pedido/tools_pb.js";
@@ -13,6 +15,16 @@ import { documentsOf, type DocumentOption } from "./salesChart";
 export class DashboardVendasService extends BaseService {
   resumo(mes = "", documento = ""): Promise<DashboardVendasResponseJson> {
     return this.call(tools.dashboardVendas, { mes, documento }, { skipDedup: true });
+  }
+
+  /** Of the last twelve months, the oldest first. */
+  async orcamentos(vendedorId?: string): Promise<DashboardOrcamentosPeriodoJson[]> {
+    return (await this.call(tools.dashboardOrcamentos, { vendedorId })).periodos ?? [];
+  }
+
+  /** One month of all companies of the user. */
+  grupo(mes: string): Promise<DashboardGrupoResponseJson> {
+    return this.call(tools.dashboardGrupo, { mes });
   }
 }
 
