@@ -1,7 +1,7 @@
 /** A supplier's offer or confirmation, read by an AI, as the draft of an order. */
 import { PurchaseOrderService } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
-import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { lineTotal, toCents, fromCents } from "../../../src/core/money/money.ts";
+import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { rule } from "../../core/rules.ts";
 import {
   knownPerson,
@@ -16,7 +16,6 @@ rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
   const { pessoa, itens, observacoes, frete, desconto, condicaoPagamento } = await readDocument(context, request);
   if (!itens.length) return { avisos: [] };
   const vendor = knownPerson(context, pessoa);
-  const party = vendor && partyOf(vendor);
   const unknown: string[] = [];
   const items = itens.map(({ nome, codigo, unidade, quantidade, valor }) => {
     const product = knownProduct(context, { nome, codigo });
@@ -45,13 +44,14 @@ rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
   ].filter((text): text is string => Boolean(text));
   return {
     purchaseOrder: {
-      vendorId: party?.id ?? "",
-      vendorName: party?.nome ?? pessoa.nome,
-      vendorTaxId: party?.cpfCnpj ?? pessoa.cpfCnpj,
-      vendorPhone: party?.telefone ?? pessoa.telefone,
-      vendorEmail: party?.email ?? pessoa.email,
-      vendorCity: party?.endCidade,
-      vendorState: party?.endUf,
+      ...(vendor
+        ? vendorFields(vendor)
+        : {
+            vendorName: pessoa.nome,
+            vendorTaxId: pessoa.cpfCnpj,
+            vendorPhone: pessoa.telefone,
+            vendorEmail: pessoa.email,
+          }),
       paymentTerms: condicaoPagamento,
       freightAmount: frete,
       discountAmount: desconto,

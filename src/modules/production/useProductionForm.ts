@@ -29,7 +29,8 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
   }
 
   /** The inputs as the recipe has them now; losses that were typed stay with their product. */
-  async function refreshInputs(): Promise<void> {
+  /** What was typed as the loss of an input stays with it, also in another product's recipe. */
+  async function refreshInputs(before = order.value.inputs ?? []): Promise<void> {
     const own = ++turn;
     const record = order.value;
     const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
@@ -45,7 +46,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
       if (own !== turn || order.value !== record) return;
       if (inputs) {
         const losses = new Map(
-          (record.inputs ?? [])
+          before
             .filter(({ lossPercent = 0 }) => lossPercent > 0)
             .map(({ productId: id, lossPercent }) => [id, lossPercent]),
         );
@@ -115,6 +116,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     turn++;
     const { id, nome, un, codigoProduto, composto, composicaoFixa } = product ?? {};
     if (id && id === order.value.productId) return;
+    const before = order.value.inputs;
     Object.assign(order.value, {
       productId: id ?? null,
       productName: nome ?? null,
@@ -131,7 +133,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
         type: "warning",
       });
     if (!order.value.id) await joinStandardCosts(product!);
-    if (Number(order.value.plannedQuantity) > 0 && order.value.productId === id) await refreshInputs();
+    if (Number(order.value.plannedQuantity) > 0 && order.value.productId === id) await refreshInputs(before);
   }
 
   /** Costs that nobody has touched since they joined follow the quantity of a new order. */
