@@ -61,6 +61,28 @@ const addressesOf = (plan: ReportPlanJson, { emails, telefones }: Recipient) =>
     return address ? [{ channel, address }] : [];
   });
 
+interface Letter {
+  recipient: Recipient;
+  message: NonNullable<ReturnType<PlanReport["build"]>>;
+}
+
+/** Those for whom the report has something to say: the others get none, and are nowhere counted. */
+function lettersOf(context: Context, plan: ReportPlanJson, period: Period): { letters: Letter[]; failed: number } {
+  const report = demandReport(plan);
+  let failed = 0;
+  const letters = recipientsOf(context, plan).flatMap((recipient): Letter[] => {
+    try {
+      const message = report.build(context, recipient.person, period);
+      return message ? [{ recipient, message }] : [];
+    } catch (error) {
+      if (!(error instanceof Refusal)) console.error(error);
+      failed++;
+      return [];
+    }
+  });
+  return { letters, failed };
+}
+
 function demandReport({ relatorio }: ReportPlanJson): PlanReport {
   const report = findPlanReport(relatorio);
   if (!report) throw invalid("Escolha um relatório que os planos possam enviar.", "reportPlan.relatorio");
@@ -76,28 +98,25 @@ function mark(context: Context, id: string, marks: ReportPlanJson): void {
 
 function sendPlan(context: Context, id: string, period: Period, again = false) {
   const plan = context.records(ReportPlanSchema).get(id);
-  const report = demandReport(plan);
-  const recipients = recipientsOf(context, plan);
+  const { letters, failed } = lettersOf(context, plan, period);
   const periodo = periodText(period);
-  if (recipients.length > MOST) {
+  if (letters.length > MOST) {
     throw invalid(
-      `O plano alcança ${recipients.length.toLocaleString("pt-BR")} clientes, e um envio aceita ${MOST}. Restrinja o filtro ou divida em mais de um plano.`,
+      `O plano alcança ${letters.length.toLocaleString("pt-BR")} clientes, e um envio aceita ${MOST}. Restrinja o filtro ou divida em mais de um plano.`,
     );
   }
   if (plan.ultimoPeriodo === period.from && !again)
     throw new Refusal(409, "ALREADY_SENT", `O período ${periodo} já foi enviado por este plano`);
   // Before the first message goes: whoever asks meanwhile, or after a stop in between, does not send it all again.
   mark(context, id, { ultimoPeriodo: period.from, ultimoEnvio: new Date().toISOString(), ultimosEnviados: 0 });
-  let [enviados, falhas, semContato] = [0, 0, 0];
-  for (const recipient of recipients) {
+  let [enviados, falhas, semContato] = [0, failed, 0];
+  for (const { recipient, message } of letters) {
     const addresses = addressesOf(plan, recipient);
     if (!addresses.length) {
       semContato++;
       continue;
     }
     try {
-      const message = report.build(context, recipient.person, period);
-      if (!message) continue;
       const messages = addresses.map(({ channel, address }): MessageJson => {
         const isMail = channel === "CANAL_EMAIL";
         return {
@@ -149,23 +168,26 @@ rule(ReportPlanService.method.relatorios, () => ({
 }));
 
 rule(ReportPlanService.method.simulaReportPlan, ({ reportPlan: plan = {} }, context) => {
-  const report = demandReport(plan);
   const now = new Date();
   const period = closedPeriod(plan, now);
-  const recipients = recipientsOf(context, plan);
-  const reached = recipients.filter((recipient) => addressesOf(plan, recipient).length);
-  let first;
-  for (const { person } of reached) if ((first = report.build(context, person, period))) break;
+  const { letters } = lettersOf(context, plan, period);
+  const reached = letters.filter(({ recipient }) => addressesOf(plan, recipient).length);
   return {
     periodo: periodText(period),
     proximoEnvio: plan.situacao === "SITUACAO_INATIVO" ? undefined : nextSend(plan, now).toISOString(),
-    totalDestinatarios: recipients.length,
-    semContato: recipients.length - reached.length,
-    limiteExcedido: recipients.length > MOST,
-    destinatarios: recipients
+    totalDestinatarios: letters.length,
+    semContato: letters.length - reached.length,
+    limiteExcedido: letters.length > MOST,
+    // The message that is shown is that of the first one.
+    destinatarios: [...reached, ...letters.filter((letter) => !reached.includes(letter))]
       .slice(0, NAMED)
-      .map(({ person, emails, telefones }) => ({ pessoaId: person.id, nome: person.name, emails, telefones })),
-    ...first,
+      .map(({ recipient: { person, emails, telefones } }) => ({
+        pessoaId: person.id,
+        nome: person.name,
+        emails,
+        telefones,
+      })),
+    ...reached[0]?.message,
   };
 });
 

@@ -39,6 +39,10 @@ const refusal = ({ number, status }: LegalDocumentJson, rest: string) =>
     `O contrato nº ${number} está ${states[status!] ?? "em outra situação"}${rest}`,
   );
 
+/** What somebody writes who may not approve it waits for those who may. It can be edited all the same. */
+const draftOf = (context: Context): DocumentStatusJson =>
+  context.can("juridico.documento.aprova") ? "DOCUMENT_STATUS_DRAFT" : "DOCUMENT_STATUS_PENDING_APPROVAL";
+
 rule(method.create, ({ legalDocument = {} }, context, generic) =>
   context.transaction(() => {
     const { legalDocument: made = {} } = generic({ legalDocument });
@@ -46,7 +50,7 @@ rule(method.create, ({ legalDocument = {} }, context, generic) =>
       legalDocument: documents(context).update(made.id!, {
         ...made,
         number: documents(context).nextNumber("number", {}),
-        status: "DOCUMENT_STATUS_DRAFT",
+        status: draftOf(context),
         createdAt: new Date().toISOString(),
       }),
     };
@@ -60,7 +64,11 @@ rule(method.update, (request, context, generic) => {
   const paths = request.updateMask?.paths ?? [];
   if (!isDraft(stored) && !(paths.length && paths.every((path) => free.has(path.split(".")[0]!))))
     throw refusal(stored, ": o texto, as partes, o valor e a vigência não mudam mais.");
-  return generic(request);
+  if (!isDraft(stored) || draftOf(context) === "DOCUMENT_STATUS_DRAFT") return generic(request);
+  return context.transaction(() => {
+    const { legalDocument = {} } = generic(request);
+    return { legalDocument: inStatus(context, legalDocument, draftOf(context)) };
+  });
 });
 rule(method.delete, ({ id = "", hard }, context, generic) => {
   const stored = documents(context).get(id);
@@ -114,6 +122,7 @@ rule(method.cancel, ({ id = "", reason }, context) =>
   context.transaction(() => {
     const stored = documents(context).get(id);
     if (stored.status === "DOCUMENT_STATUS_CANCELED") return { legalDocument: stored };
+    if (stored.status === "DOCUMENT_STATUS_TERMINATED") throw refusal(stored, " e não muda mais.");
     if (stored.status === "DOCUMENT_STATUS_SIGNED")
       throw refusal(stored, ". Um contrato assinado termina por um distrato.");
     const why = demandReason(reason);
@@ -125,7 +134,8 @@ rule(method.reopen, ({ id = "", reason }, context) =>
   context.transaction(() => {
     const stored = documents(context).get(id);
     if (isDraft(stored)) return { legalDocument: stored };
-    if (stored.status === "DOCUMENT_STATUS_SIGNED") throw refusal(stored, " e não pode ser reaberto.");
+    if (stored.status === "DOCUMENT_STATUS_SIGNED" || stored.status === "DOCUMENT_STATUS_TERMINATED")
+      throw refusal(stored, " e não pode ser reaberto.");
     const why = demandReason(reason);
     // Whoever has a link would sign a text that no longer holds.
     cancelEnvelopesOf(context, id, why);

@@ -146,6 +146,14 @@ export function tellOrigin(
         envelopeId: id,
         ...(completedAt && { status: "DOCUMENT_STATUS_SIGNED" as const, verificationCode, signedAt: completedAt }),
       });
+    const ended =
+      completedAt && document?.kind === "DOCUMENT_KIND_TERMINATION" && documents.find(document.terminatesId ?? "");
+    if (ended && ended.status === "DOCUMENT_STATUS_SIGNED")
+      documents.update(ended.id!, {
+        ...ended,
+        status: "DOCUMENT_STATUS_TERMINATED",
+        statusReason: `Distrato nº ${document.number}`,
+      });
   } else
     changeOrder(
       context,

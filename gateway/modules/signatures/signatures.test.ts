@@ -12,7 +12,7 @@ import type {
   SignResponseJson,
   VerifyResponseJson,
 } from "#schema/esign/esign_pb.js";
-import type { LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
+import { LegalDocumentSchema, type LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
 import type { ImportTextResponseJson, PreviewResponseJson } from "#schema/legaldocs/text_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -21,6 +21,7 @@ import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { workOfDay } from "../titles/shared/daily.ts";
+import { tellOrigin } from "./origins.ts";
 import { resolve } from "./texts.ts";
 
 let shop: TestCompanies;
@@ -165,6 +166,20 @@ it("reminds who has not signed, at the company's interval, and nobody else", asy
   }
   // The link that he has goes on.
   expect(mails()[0]).toMatchObject({ action: { path: first }, subject: expect.stringContaining("Lembrete") });
+});
+
+it("ends the signed contract that a termination names, once all have signed that", () => {
+  const documents = ana.records(LegalDocumentSchema);
+  const contract = documents.create({ number: 90, status: "DOCUMENT_STATUS_SIGNED" });
+  const end = documents.create({ number: 91, kind: "DOCUMENT_KIND_TERMINATION", terminatesId: contract.id });
+  const envelope: EnvelopeJson = { id: "e", module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: end.id };
+  tellOrigin(ana, envelope);
+  expect(documents.get(contract.id!).status).toBe("DOCUMENT_STATUS_SIGNED");
+  tellOrigin(ana, { ...envelope, completedAt: new Date().toISOString() });
+  expect(documents.get(contract.id!)).toMatchObject({
+    status: "DOCUMENT_STATUS_TERMINATED",
+    statusReason: "Distrato nº 91",
+  });
 });
 
 it("takes real PDFs only", async () => {

@@ -8,12 +8,15 @@ import {
   type InventarioJson,
 } from "#schema/inventario/inventario_pb.js";
 import type { ReportFormatJson } from "#schema/report/report_pb.js";
+import { isEmail } from "../../../src/core/format/text.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { answerOf, beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { send } from "../messages/shared/sending.ts";
 import { makeReportFile, mailReport, reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { isSameList, linesOf, makeList, storeList } from "./inventoryLines.ts";
@@ -115,19 +118,34 @@ const fileOf = beside("inventory file", (context, { id, format }: { id: string; 
 
 rule(
   InventarioService.method.enviaPorEmail,
-  async ({ id = "", email = "", format, subject, recipientName }, context) => {
+  async ({ id = "", email = "", format, subject, recipientName, integrationId }, context) => {
     const file = await fileOf(context, {
       id,
       format: format && format !== "REPORT_FORMAT_UNSPECIFIED" ? format : "REPORT_FORMAT_PDF",
     });
     const inventory = inventories(context).get(id);
     const day = dayText(dayOf(inventory.data!));
-    mailReport(context, {
-      to: email,
-      subject: subject || `Inventário de ${day}`,
-      text: `${recipientName ? `${recipientName}, segue` : "Segue"} o inventário de estoque de ${day}.`,
-      file,
-    });
-    return { inventario: inventory };
+    const title = subject || `Inventário de ${day}`;
+    const text = `${recipientName ? `${recipientName}, segue` : "Segue"} o inventário de estoque de ${day}.`;
+    if (!integrationId) mailReport(context, { to: email, subject: title, text, file });
+    else {
+      if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+      send(
+        context,
+        [
+          {
+            channel: "CHANNEL_EMAIL",
+            type: "MESSAGE_TYPE_NOTICE",
+            participantIds: [email],
+            title,
+            content: escapeHtml(text),
+            integrationId,
+          },
+        ],
+        undefined,
+        [file],
+      );
+    }
+    return answerOf(InventarioService.method.get, { id }, context);
   },
 );

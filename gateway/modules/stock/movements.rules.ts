@@ -92,6 +92,7 @@ function itemOf(context: Context, item: ItemJson): ItemJson {
     produtoNome: item.produtoNome || product.nome,
     un: item.un || product.un,
     codigo: ownCode(product),
+    hasSerialControl: product.hasSerialControl,
   };
 }
 

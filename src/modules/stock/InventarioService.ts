@@ -138,10 +138,16 @@ export class InventarioService extends BaseCrudService<InventarioJson> {
     return (await this.call(calls.imprimir, { id }, { timeout: LONG_TIMEOUT })).response ?? {};
   }
 
-  async enviaPorEmail(email: string, format: ReportFormatJson, subject = "", recipientName = ""): Promise<void> {
+  async enviaPorEmail(
+    email: string,
+    format: ReportFormatJson,
+    subject = "",
+    recipientName = "",
+    integrationId = "",
+  ): Promise<void> {
     await this.call(
       calls.enviaPorEmail,
-      { id: this.record.id, email, format, subject, recipientName },
+      { id: this.record.id, email, format, subject, recipientName, integrationId },
       { timeout: LONG_TIMEOUT },
     );
   }

@@ -5,7 +5,7 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
-import { quantityText } from "@/core/format/numbers";
+import { countText, quantityText } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import {
   type AnyRecord,
@@ -123,6 +123,17 @@ export class StockMovementItemService extends BaseService<ItemJson> {
     return true;
   }
 }
+
+/** Each of its pieces has a number of its own. Items of older documents tell by the numbers that they have. */
+export const isNumbered = ({ hasSerialControl, serial }: ItemJson): boolean =>
+  Boolean(hasSerialControl || serial?.serialNumbers?.length);
+
+/** "1 número de série de Balança": pieces that would come in without their numbers. */
+export const missingSerials = ({ produtos = [] }: StockMovementJson): string[] =>
+  produtos.filter(isNumbered).flatMap(({ quantidade, serial, produtoNome }) => {
+    const missing = Math.round(Number(quantidade ?? 0)) - (serial?.serialNumbers?.length ?? 0);
+    return missing > 0 ? `${countText(missing, "número", "números")} de série de ${produtoNome}` : [];
+  });
 
 /** Entries or exits: goods that come from a supplier or leave to somebody, without a note and without a sale. */
 export class StockMovement extends BaseCrudService<StockMovementJson> {
