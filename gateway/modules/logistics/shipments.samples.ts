@@ -42,7 +42,10 @@ const trips: {
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
   const people = context.records(PersonSchema).list();
-  const withRole = (role: string) => people.filter(({ tags = [] }) => tags.some(({ value }) => value === role));
+  const withRole = (role: string) =>
+    people.filter(
+      ({ status, tags = [] }) => status === "PERSON_STATUS_ACTIVE" && tags.some(({ value }) => value === role),
+    );
   const [drivers, carriers] = [withRole("driver"), withRole("transporter")];
   // The one whose truck is on the road signs in on his phone.
   const account = context.users.list().find(({ name }) => name === DRIVER);

@@ -172,10 +172,30 @@ function isOffered({ catalogFilter: filter = {} }: EcommerceJson, entry: Entry):
   );
 }
 
+/** What visitors read: with the rules of today, and of several variations the lowest. */
+function priceShown(
+  context: Context,
+  tables: readonly TabelaPrecoJson[],
+  product: ProdutoJson,
+  withRule: typeof withRules,
+): Price {
+  const variations = Object.values(product.variations ?? {}).flatMap(({ id, active }) => {
+    const own = active === false || !id ? undefined : context.records(ProdutoSchema).find(id);
+    return own && own.situacao !== "INATIVO" ? priceOfProduct(context, tables, own, product) : [];
+  });
+  return (variations.length ? variations : [priceOfProduct(context, tables, product, undefined)])
+    .map((price) => withRule(context, price, { produtoId: product.id }))
+    .reduce((low, one) => (one.price < low.price ? one : low));
+}
+
 function build(context: Context, record: EcommerceJson): Catalogue {
   const categories = context.records(CategoriaSchema).list();
   const pathOf = categoryPaths(categories);
   const tables = storeTables(context);
+  // Thousands of goods are looked at here: most companies have no rules to ask for.
+  const withRule: typeof withRules = context.records(DescontoSchema).exists({})
+    ? withRules
+    : (_context, price) => price;
   const online = {
     match: { situacao: "ATIVO" },
     conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }],
@@ -189,7 +209,7 @@ function build(context: Context, record: EcommerceJson): Catalogue {
   if (shows(record, "product")) {
     for (const product of context.records(ProdutoSchema).iterate(online)) {
       if (product.variation?.isVariationChild || product.insumo) continue;
-      const { price, original } = priceOfProduct(context, tables, product, undefined);
+      const { price, original } = priceShown(context, tables, product, withRule);
       const {
         id = "",
         nome = "",
@@ -224,7 +244,7 @@ function build(context: Context, record: EcommerceJson): Catalogue {
   if (shows(record, "service")) {
     for (const service of context.records(ServicoSchema).iterate(online)) {
       const { id = "", nome = "", codigo, categoriaId, categoriaNome, ecommerce = {}, createdAt = "" } = service;
-      const { price, original } = priceOfService(service);
+      const { price, original } = withRule(context, priceOfService(service), { servicoId: id });
       add({
         id,
         type: "service",

@@ -15,14 +15,19 @@ interface Searched {
   firstFilters?: AnyRecord;
 }
 
+/** A register whose lookup leaves out what is no longer in use can still say that it is there. */
+type Finder = AnyService & { findInactive?: (params: AnyRecord) => Promise<AnyRecord[]> };
+
 /** Finds records of a register by a typed text, through the service that its screen brings. */
 export function useLookupSearch(searched: Searched) {
   const found = shallowRef<AnyRecord[]>([]);
-  const service = shallowRef<AnyService>();
+  const service = shallowRef<Finder>();
   const loading = ref(false);
   const failure = ref("");
   /** The screen brings no service: the register is searched in its own window only. */
   const onlyInWindow = ref(false);
+  /** Nothing is offered, but this one is called so and no longer in use. */
+  const inactive = shallowRef<AnyRecord>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let answered: { text: string; filters: string; query: Promise<AnyRecord[]> } | undefined;
 
@@ -33,7 +38,7 @@ export function useLookupSearch(searched: Searched) {
 
   async function query(text: string): Promise<AnyRecord[]> {
     const { component } = searched;
-    const finder = service.value ?? (await serviceOf(component));
+    const finder: Finder | undefined = service.value ?? (await serviceOf(component));
     // Another register was asked for meanwhile.
     if (component !== searched.component) return [];
     service.value = finder;
@@ -41,7 +46,12 @@ export function useLookupSearch(searched: Searched) {
     if (!finder) return [];
     const { filters, firstFilters } = searched;
     const find = (more?: AnyRecord) => finder.find({ main: text, limit: LIMIT, ...filters, ...more });
-    if (!text || !firstFilters) return find(firstFilters);
+    inactive.value = undefined;
+    if (!text || !firstFilters) {
+      const records = await find(firstFilters);
+      if (text && !records.length) [inactive.value] = (await finder.findInactive?.({ main: text, limit: 1 })) ?? [];
+      return records;
+    }
     const [first, all] = await Promise.all([find(firstFilters), find()]);
     const ids = new Set(first.map(idOf));
     return [...first, ...all.filter((record) => !ids.has(idOf(record)))].slice(0, LIMIT);
@@ -95,5 +105,5 @@ export function useLookupSearch(searched: Searched) {
     { flush: "sync" },
   );
   onBeforeUnmount(() => clearTimeout(timer));
-  return { found, service, loading, failure, onlyInWindow, search, searchSoon, forget };
+  return { found, service, loading, failure, onlyInWindow, inactive, search, searchSoon, forget };
 }

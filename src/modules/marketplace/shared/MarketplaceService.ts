@@ -81,9 +81,13 @@ export default class MarketplaceService extends BaseCrudService<ListingJson> {
     return this.call(calls.suggestCategory, { channel, query, integrationId });
   }
 
+  browseCategories(channel: string, parentId = "", integrationId = "") {
+    return this.call(calls.browseCategories, { channel, integrationId, parentId });
+  }
+
   /** What the channel calls one of its categories; empty for one that it does not know. */
   async categoryName(channel: string, categoryId: string, integrationId = ""): Promise<string> {
-    const { path = [] } = await this.call(calls.browseCategories, { channel, integrationId, parentId: categoryId });
+    const { path = [] } = await this.browseCategories(channel, categoryId, integrationId);
     return path.map(({ name }) => name).join(" > ");
   }
 

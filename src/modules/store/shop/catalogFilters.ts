@@ -40,6 +40,24 @@ const partsOf = (value: unknown) =>
 export const categoryIdOf = (name: string, categories: readonly StoreCategoryJson[]): string =>
   categories.find(({ slug, id }) => slug === name || id === name)?.id ?? name;
 
+/** The category under those above it. */
+export function categoryPath(id: string, categories: readonly StoreCategoryJson[]): StoreCategoryJson[] {
+  const path: StoreCategoryJson[] = [];
+  for (let next = categories.find((one) => one.id === id); next && !path.includes(next);) {
+    path.unshift(next);
+    const { parentId } = next;
+    next = categories.find((one) => one.id === parentId);
+  }
+  return path;
+}
+
+/** A category's page. What else the address says, such as the campaign that brought the visitor, goes along. */
+export const categoryLink = ({ slug, id }: StoreCategoryJson, query: LocationQuery) => ({
+  name: "StoreCategory",
+  params: { categoria: slug || id! },
+  query: Object.fromEntries(Object.entries(query).filter(([name]) => ![...own, "q"].includes(name))),
+});
+
 export function readState(
   query: LocationQuery,
   categories: readonly StoreCategoryJson[],

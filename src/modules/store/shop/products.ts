@@ -28,6 +28,19 @@ export const itemId = (item: StoreItemJson | { Id?: string }): string =>
   String(("id" in item ? item.id : undefined) ?? (item as { Id?: string }).Id ?? "");
 
 type Kind = "product" | "service";
+/** Prices and stock move: after this long a list is read anew. */
+const HELD_FOR = 10 * 60_000;
+export const noFilters = (): Filters => ({
+  categoryIds: [],
+  categoryId: "",
+  brandId: null,
+  minPrice: null,
+  maxPrice: null,
+  onlyInStock: false,
+  onlyFeatured: false,
+  onSale: false,
+  minRating: null,
+});
 
 export const useProductsStore = defineStore("storeProducts", () => {
   const storeSlug = ref("");
@@ -36,19 +49,21 @@ export const useProductsStore = defineStore("storeProducts", () => {
   const searchQuery = ref("");
   const sortBy = ref("relevance");
   const error = ref<string | null>(null);
-  const filters = reactive<Filters>({
-    categoryIds: [],
-    categoryId: "",
-    brandId: null,
-    minPrice: null,
-    maxPrice: null,
-    onlyInStock: false,
-    onlyFeatured: false,
-    onSale: false,
-    minRating: null,
-  });
+  const filters = reactive(noFilters());
 
-  const makeList = () => reactive({ items: [] as StoreItemJson[], loading: false, hasMore: false, page: 1, turn: 0 });
+  const makeList = () =>
+    reactive({
+      items: [] as StoreItemJson[],
+      loading: false,
+      hasMore: false,
+      page: 1,
+      turn: 0,
+      /** What it was asked for, and when. */
+      asked: "",
+      at: 0,
+    });
+  /** How many more of "Todos os produtos" were asked for on the home page. */
+  const homeMore = ref(0);
   const lists = { product: makeList(), service: makeList() };
 
   const queryOf = (kind: Kind, page: number): ItemsRequestJson =>
@@ -67,6 +82,10 @@ export const useProductsStore = defineStore("storeProducts", () => {
       onSale: filters.onSale,
       minRating: filters.minRating ?? 0,
     });
+
+  /** Whoever comes back from a product finds the list as long as he left it. */
+  const holds = (kind: Kind): boolean =>
+    lists[kind].asked === JSON.stringify(queryOf(kind, 1)) && Date.now() - lists[kind].at < HELD_FOR;
 
   const askFor = async (kind: Kind, query: ItemsRequestJson): Promise<{ items: StoreItemJson[]; hasMore: boolean }> => {
     const request = { ...query, slug: storeSlug.value };
@@ -92,16 +111,18 @@ export const useProductsStore = defineStore("storeProducts", () => {
     list.loading = true;
     error.value = null;
     const page = append ? list.page + 1 : 1;
+    const asked = JSON.stringify(queryOf(kind, 1));
     try {
       const { items, hasMore } = await askFor(kind, queryOf(kind, page));
       if (turn !== list.turn) return;
       const known = new Set(list.items.map(itemId));
       list.items = append ? [...list.items, ...items.filter((item) => item.id && !known.has(item.id))] : items;
       list.page = page;
+      if (!append) [list.asked, list.at] = [asked, Date.now()];
       list.hasMore = hasMore;
     } catch (failure) {
       console.error("A lista da loja não veio:", failure);
-      if (turn === list.turn) error.value = failureText(failure);
+      if (turn === list.turn) [error.value, list.asked] = [failureText(failure), ""];
     } finally {
       if (turn === list.turn) list.loading = false;
     }
@@ -239,6 +260,8 @@ export const useProductsStore = defineStore("storeProducts", () => {
     setFilters: (values: Partial<Filters>) => void Object.assign(filters, values),
     setSortBy: (key: string) => void (sortBy.value = key),
     setSearchQuery: (text: string) => void (searchQuery.value = text),
+    holds,
+    homeMore,
     fetchProducts: (append = false) => fetchList("product", append),
     fetchServices: (append = false) => fetchList("service", append),
     fetchFeaturedProducts: (count = 6) => fetchFeatured("product", count),
