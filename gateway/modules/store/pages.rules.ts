@@ -46,14 +46,18 @@ defineStartPage({
     ];
     return tags.filter(Boolean).join("");
   },
-  allows(request, _path, store) {
+  allows(request, path, store) {
+    const { catalogDisplayConfig, embedSites = [] } = placeOf(request, path, store)?.record ?? {};
+    const isEmbedded = catalogDisplayConfig?.layoutMode === "CATALOG_LAYOUT_MODE_EMBEDDED";
+    const frames = { "frame-ancestors": isEmbedded ? embedSites.join(" ") : "" };
     // Chat and analytics are other people's scripts: they run on an address that serves the store alone.
     const slug = ownStore(store, request);
     const record = slug ? findStoreBySlug(store, slug)?.record : undefined;
-    if (!record?.enableChat && !record?.googleAnalyticsId && !record?.facebookPixelId) return {};
+    if (!record?.enableChat && !record?.googleAnalyticsId && !record?.facebookPixelId) return frames;
     // Our own chat comes from the address of the system.
     const chat = siteChatOrigin();
     return {
+      ...frames,
       "script-src": `https: 'unsafe-inline' ${chat}`,
       "connect-src": "https: wss:",
       "style-src": "https:",

@@ -550,6 +550,21 @@ it("shows a customer's data to his own browser alone, and never stores what it s
   ]);
 });
 
+it("narrows and sorts the list by the price that it shows", async () => {
+  const rule = ana.records(DescontoSchema).create({
+    nome: "Vinhos da semana",
+    tipo: "TIPO_DESCONTO_AUTOMATICO",
+    descontoPercentual: 50,
+    itens: [{ itemId: "vinho", tipoItem: "TIPO_ITEM_PRODUTO" }],
+  });
+  const names = async (request: object) =>
+    (await call<ProductsResponseJson>("/products", request)).products!.map(({ nome }) => nome);
+  expect(await names({ onSale: true, orderBy: "price_asc" })).toEqual(["Mel", "Vinho"]);
+  expect(await names({ minPrice: 28, maxPrice: 30 })).toEqual(["Vinho"]);
+  ana.records(DescontoSchema).remove(rule.id!);
+  expect(await names({ onSale: true })).toEqual(["Mel"]);
+});
+
 it("offers only what is online, and names a closed store in words that the page understands", async () => {
   const { products } = await call<ProductsResponseJson>("/products", { orderBy: "price_asc" });
   expect(
@@ -590,6 +605,16 @@ it("keeps addresses apart, and lets no link of a banner run anything", async () 
       }),
     ),
   ).toMatch("comece com https://");
+  // Whoever may frame a store decides what its buyers see around it.
+  const framed = (embedSites: string[]) =>
+    staff<{ ecommerce: EcommerceJson }>("PUT", `/ecommerce/${store.id}`, {
+      id: store.id,
+      ecommerce: { embedSites },
+      updateMask: { paths: ["embed_sites"] },
+    });
+  for (const site of ["javascript:alert(1)", "http://loja.example", "*", "https://a.example; script-src *"])
+    expect(await outcome(framed([site]))).toMatch("não é o endereço de um site");
+  expect((await framed(["www.a.example/loja", " "])).ecommerce.embedSites).toEqual(["https://www.a.example"]);
   const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", {
     ecommerce: {
       ...record,

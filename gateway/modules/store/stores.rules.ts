@@ -48,6 +48,21 @@ const linksOf = ({ banners = [], heroConfig, footerConfig, sections = [] }: Ecom
 ];
 const isPicture = (address = "") => !address || /^(https?:\/\/|\/)/i.test(address);
 
+/** Sites as the browser compares them: who may frame the store decides what buyers are led to. */
+function siteOrigins(sites: readonly string[]): string[] {
+  const origins = sites
+    .map((site) => site.trim())
+    .filter(Boolean)
+    .map((site) => {
+      const address = URL.parse(/^[a-z]+:\/\//i.test(site) ? site : `https://${site}`);
+      const isOwn = address?.hostname === "localhost" || Boolean(address?.hostname.endsWith(".localhost"));
+      if (!address || !/^[a-z\d.-]+$/.test(address.hostname) || (address.protocol !== "https:" && !isOwn))
+        throw invalid(`"${site}" não é o endereço de um site: comece com https://.`, "ecommerce.embedSites");
+      return address.origin;
+    });
+  return [...new Set(origins)];
+}
+
 /** The record as it may be kept: what visitors' browsers will show or follow is looked at here. */
 function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson): EcommerceJson {
   const storeSlug = normalizeSlug(record.storeSlug);
@@ -91,6 +106,7 @@ function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson)
     domainId: String(record.domainId ?? "").trim(),
     catalogDisplayConfig: displayConfigOf(record.catalogDisplayConfig),
     storeInfo: { ...record.storeInfo, storeName: name },
+    embedSites: siteOrigins(record.embedSites ?? []),
     ...(isNewSecret && {
       delivery: { ...record.delivery, correios: { ...record.delivery!.correios, senha: seal(context.store, senha) } },
     }),

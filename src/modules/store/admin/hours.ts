@@ -41,3 +41,14 @@ export function hoursOf({ days = [] }: ScheduleJson): DayHours[] {
     return { isOpen: true, from, to: rest?.closeTime ?? last };
   });
 }
+
+const zonesOfStates: Record<string, string> = {
+  AC: "America/Rio_Branco",
+  AM: "America/Manaus",
+  RO: "America/Manaus",
+  RR: "America/Manaus",
+  MT: "America/Cuiaba",
+  MS: "America/Cuiaba",
+};
+export const zoneOfState = (uf = ""): string => zonesOfStates[uf] ?? "America/Sao_Paulo";
+export const storeZones = ["America/Sao_Paulo", ...new Set(Object.values(zonesOfStates)), "America/Noronha"];

@@ -86,8 +86,10 @@ export const useCartStore = defineStore("storeCart", () => {
     const found = document.cookie.split("; ").find((part) => part.startsWith(`${cookieName()}=`));
     return found ? decodeURIComponent(found.slice(cookieName().length + 1)) || null : null;
   };
+  /** Within another site, browsers keep a cookie only when it belongs to this site there. */
+  const scope = () => (window.self === window.top ? "SameSite=Lax" : "SameSite=None; Secure; Partitioned");
   const write = (value: string, seconds: number) =>
-    void (document.cookie = `${cookieName()}=${encodeURIComponent(value)}; path=/; max-age=${seconds}; SameSite=Lax`);
+    void (document.cookie = `${cookieName()}=${encodeURIComponent(value)}; path=/; max-age=${seconds}; ${scope()}`);
   const setCartCookie = (id: string) => write(id, DAYS * 86_400);
   const clearCartCookie = () => write("", 0);
   function forget(): void {

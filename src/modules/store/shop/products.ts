@@ -104,13 +104,13 @@ export const useProductsStore = defineStore("storeProducts", () => {
   };
 
   /** Of several lists that are asked for in a row, only the last one counts. */
-  async function fetchList(kind: Kind, append: boolean): Promise<void> {
+  async function fetchList(kind: Kind, append: boolean, wanted = 1): Promise<void> {
     const list = lists[kind];
     if (!isReady() || (append && list.loading)) return;
     const turn = ++list.turn;
     list.loading = true;
     error.value = null;
-    const page = append ? list.page + 1 : 1;
+    const page = append ? list.page + 1 : wanted;
     const asked = JSON.stringify(queryOf(kind, 1));
     try {
       const { items, hasMore } = await askFor(kind, queryOf(kind, page));
@@ -264,6 +264,8 @@ export const useProductsStore = defineStore("storeProducts", () => {
     homeMore,
     fetchProducts: (append = false) => fetchList("product", append),
     fetchServices: (append = false) => fetchList("service", append),
+    page: computed(() => Math.max(lists.product.page, lists.service.page)),
+    turnTo: (kind: Kind, page: number) => fetchList(kind, false, page),
     fetchFeaturedProducts: (count = 6) => fetchFeatured("product", count),
     fetchFeaturedServices: (count = 4) => fetchFeatured("service", count),
     fetchCategories: (force = false) =>
