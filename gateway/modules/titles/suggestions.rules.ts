@@ -1,12 +1,17 @@
-/** Which account of the chart a title belongs to, as the company has classified others: no outside service is asked. */
+/** Which account of the chart a title belongs to: as the company has classified others, else as an AI proposes. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import type { SugestaoPlanoContaJson } from "#schema/contas/summaries_pb.js";
 import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import { plainWord } from "../../../src/core/fields/table.ts";
 import type { TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { askAi, defineAi } from "../ai/shared/askAi.ts";
+import { closest } from "../ai/shared/words.ts";
+import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { kindOf } from "./rights.ts";
 import { titles } from "./shared/titles.ts";
@@ -25,6 +30,8 @@ const wordsOf = (text = ""): Set<string> =>
   );
 
 interface Known {
+  /** The title itself tells nothing of its own place. */
+  title?: string;
   account: string;
   person: string;
   words: Set<string>;
@@ -60,7 +67,8 @@ function openAccounts(context: Context, kind: TitleKind): PlanoContaJson[] {
 function suggest(title: ContasJson, known: readonly Known[], usual: ReadonlyMap<string, string>): string | undefined {
   const words = wordsOf(title.descricao);
   let best = { account: "", shared: 0 };
-  for (const { account, words: others } of known) {
+  for (const { title: own, account, words: others } of known) {
+    if (own && own === title.id) continue;
     const shared = [...words].filter((word) => others.has(word)).length;
     // All words of the shorter text.
     if (shared > best.shared && shared === Math.min(words.size, others.size)) best = { account, shared };
@@ -68,33 +76,102 @@ function suggest(title: ContasJson, known: readonly Known[], usual: ReadonlyMap<
   return best.account || usual.get(title.pessoaId ?? "");
 }
 
-rule(ContasService.method.sugerePlanoContaIa, ({ listContasRequest: wanted = {} }, context) => {
-  const tipo = kindOf(wanted.tipo);
-  const query = titleFilter(context, { ...wanted, semPlanoConta: true });
-  const open = titles(context)
-    .list({ ...query, limit: MOST.answered + 1, page: 0, skip: 0 })
-    .filter(({ planoContaId }) => !planoContaId);
-  if (!open.length) return { sugestoes: [], haMais: false };
-  const accounts = new Map(openAccounts(context, tipo).map((account) => [account.id!, account.nome ?? ""]));
-  const earlier = titles(context).list({
-    match: { tipo },
-    conditions: [{ fieldName: "planoContaId", operator: "NOT_NULL" }],
-    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-    limit: MOST.known,
-  });
-  const known = [
-    ...earlier.flatMap(({ planoContaId = "", pessoaId = "", descricao }): Known[] =>
-      accounts.has(planoContaId) ? [{ account: planoContaId, person: pessoaId, words: wordsOf(descricao) }] : [],
-    ),
-    // An account's own name tells what belongs there, too.
-    ...[...accounts].map(([account, nome]): Known => ({ account, person: "", words: wordsOf(nome) })),
-  ];
-  const usual = usualAccounts(known);
-  // Titles that nothing speaks for come as well: the user chooses their account.
-  const sugestoes = open.slice(0, MOST.answered).map((title): SugestaoPlanoContaJson => {
-    const planoContaId = suggest(title, known, usual) ?? "";
-    const { id: contaId, descricao, pessoaNome, valor } = title;
-    return { contaId, descricao, pessoaNome, valor, planoContaId, planoContaNome: accounts.get(planoContaId) ?? "" };
-  });
-  return { sugestoes, haMais: open.length > MOST.answered };
+/** What words alone don't tell. */
+const choosing = defineAi({
+  id: "contas.plano",
+  title: "Plano de contas das contas",
+  type: "text",
+  instruction:
+    "Classifique contas a pagar ou a receber de uma empresa no plano de contas dela. Em contas, o que classificar; em planos, os únicos que você pode escolher. Responda com o id da conta e o id do plano. Deixe de fora o que nenhum plano descreve.",
+  shape: { sugestoes: [{ contaId: "", planoId: "" }] },
+  play: ({ contas, planos }: Question) => ({
+    sugestoes: contas.flatMap(({ id, descricao, pessoa }) => {
+      const found = closest(`${descricao} ${pessoa}`, planos, ({ nome }) => nome);
+      return found ? [{ contaId: id, planoId: found.id }] : [];
+    }),
+  }),
 });
+
+interface Question {
+  contas: { id: string; descricao: string; pessoa: string }[];
+  planos: { id: string; nome: string }[];
+}
+
+/** Its choice by title. Whoever has chosen no AI gets on without one. */
+async function askForAccounts(
+  context: Context,
+  titles: readonly ContasJson[],
+  accounts: ReadonlyMap<string, string>,
+  integrationId: string,
+): Promise<{ chosen: Map<string, string>; aviso?: string }> {
+  if (!titles.length || !accounts.size) return { chosen: new Map() };
+  const question: Question = {
+    contas: titles.map(({ id = "", descricao = "", pessoaNome = "" }) => ({ id, descricao, pessoa: pessoaNome })),
+    planos: [...accounts].map(([id, nome]) => ({ id, nome })),
+  };
+  try {
+    const { sugestoes } = await askAi(context, choosing, question, { integrationId });
+    const known = sugestoes.filter(({ planoId }) => accounts.has(planoId));
+    return { chosen: new Map(known.map(({ contaId, planoId }) => [contaId, planoId])) };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { chosen: new Map(), ...(error.code !== "AI_NOT_CONFIGURED" && { aviso: error.message }) };
+  }
+}
+
+rule(
+  ContasService.method.sugerePlanoContaIa,
+  async ({ listContasRequest: wanted = {}, aiIntegrationId = "" }, context) => {
+    const tipo = kindOf(wanted.tipo);
+    const usualId = usualPlaces(context, tipo === "rec").planoContaId ?? "";
+    /** Whoever chose no account got the usual one. */
+    const isOpen = ({ planoContaId }: ContasJson) => !planoContaId || planoContaId === usualId;
+    const list = (request: ListContasRequestJson) =>
+      titles(context).list({ ...titleFilter(context, request), limit: MOST.answered + 1, page: 0, skip: 0 });
+    // Chosen ones are looked at whatever account they have.
+    const isChosen = Boolean(wanted.ids?.length || wanted.filter?.ids?.length);
+    const rest = { ...wanted, semPlanoConta: false };
+    const open = isChosen
+      ? list(rest)
+      : [...list({ ...wanted, semPlanoConta: true }), ...(usualId ? list({ ...rest, planoContaId: usualId }) : [])];
+    if (!open.length) return { sugestoes: [], haMais: false };
+    const accounts = new Map(openAccounts(context, tipo).map((account) => [account.id!, account.nome ?? ""]));
+    const earlier = titles(context).list({
+      match: { tipo },
+      conditions: [
+        { fieldName: "planoContaId", operator: "NOT_NULL" },
+        ...(usualId ? [{ fieldName: "planoContaId", value: usualId, not: true }] : []),
+      ],
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+      limit: MOST.known,
+    });
+    const known = [
+      ...earlier.flatMap(({ id, planoContaId = "", pessoaId = "", descricao }): Known[] =>
+        accounts.has(planoContaId)
+          ? [{ title: id, account: planoContaId, person: pessoaId, words: wordsOf(descricao) }]
+          : [],
+      ),
+      // An account's own name tells what belongs there, too.
+      ...[...accounts].map(([account, nome]): Known => ({ account, person: "", words: wordsOf(nome) })),
+    ];
+    const usual = usualAccounts(known);
+    const shown = open.slice(0, MOST.answered);
+    const byWords = new Map(shown.map((title) => [title.id, suggest(title, known, usual)]));
+    const { chosen, aviso } = await askForAccounts(
+      context,
+      shown.filter((title) => isOpen(title) && !byWords.get(title.id)),
+      accounts,
+      aiIntegrationId,
+    );
+    const sugestoes = shown.flatMap((title): SugestaoPlanoContaJson[] => {
+      const planoContaId = byWords.get(title.id) ?? chosen.get(title.id!) ?? "";
+      // Titles that nothing speaks for come as well: the user chooses their account. Others stay as somebody has put them.
+      if (!isOpen(title) && (!planoContaId || planoContaId === title.planoContaId)) return [];
+      const { id: contaId, descricao, pessoaNome, valor } = title;
+      return [
+        { contaId, descricao, pessoaNome, valor, planoContaId, planoContaNome: accounts.get(planoContaId) ?? "" },
+      ];
+    });
+    return { sugestoes, haMais: open.length > MOST.answered, aviso };
+  },
+);

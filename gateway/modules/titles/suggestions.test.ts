@@ -1,13 +1,16 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { SugerePlanoContaIaResponseJson } from "#schema/contas/summaries_pb.js";
 import type { SendPaymentLinkResponseJson } from "#schema/contas/operations_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { playedKey } from "../integrations/shared/playedProviders.ts";
 import { makeTitles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -44,6 +47,44 @@ it("suggests accounts by what was classified before, and never one that groups o
   const found = new Map((await ask()).sugestoes!.map(({ contaId, planoContaNome }) => [contaId, planoContaNome]));
   expect(open.map(({ id }) => found.get(id))).toEqual(["Energia", "Aluguel", "", ""]);
   expect((await ask([open[1]!.id!])).sugestoes).toHaveLength(1);
+});
+
+it("takes the usual account for none, looks at chosen titles in any case, and asks an AI for what words don't tell", async () => {
+  const chart = ana.records(PlanoContaSchema);
+  const [other, phone] = ["Outros gastos", "Telefone"].map((nome) => chart.create({ nome, tipo: "D" }).id!);
+  const configs = ana.records(ConfigSchema);
+  const config = configs.find("loja") ?? configs.create({ ...newConfig(), nome: "Loja" }, "loja");
+  configs.update("loja", { ...config, vendas: { ...config.vendas, planoContaSaidaId: other } });
+  const power = chart.first({ match: { nome: "Energia" } })!;
+  const [mobile, rent, right] = [
+    title("pag", "Telefonia celular"),
+    title("pag", "Aluguel do depósito", { planoContaId: phone }),
+    title("pag", "Energia do depósito", { planoContaId: power.id }),
+  ];
+  expect(mobile.planoContaId).toBe(other);
+  const ask = async () => {
+    const { sugestoes = [] } = await shop.call<SugerePlanoContaIaResponseJson>(
+      ana,
+      "POST",
+      "/contas/sugere-plano-conta-ia",
+      { listContasRequest: { tipo: "pag", ids: [mobile, rent, right].map(({ id }) => id!), semPlanoConta: true } },
+    );
+    return sugestoes.map(({ descricao, planoContaNome }) => [descricao, planoContaNome]).toSorted();
+  };
+  expect(await ask()).toEqual([
+    ["Aluguel do depósito", "Aluguel"],
+    ["Telefonia celular", ""],
+  ]);
+  const integration = {
+    service: "openai",
+    authenticationType: "AUTHENTICATION_TYPE_BEARER",
+    clientId: playedKey(ana.store, "openai"),
+  };
+  await shop.call(ana, "POST", "/integrations", { integration });
+  expect(await ask()).toEqual([
+    ["Aluguel do depósito", "Aluguel"],
+    ["Telefonia celular", "Telefone"],
+  ]);
 });
 
 it("charges through the official WhatsApp with approved templates only, found by the name that Meta knows", async () => {

@@ -8,6 +8,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { exchange, isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
@@ -352,6 +353,12 @@ const isOwedByAcquirer = (
   isCard(method?.tipoPagamento) &&
   !isCard(tipoPagamento);
 
+/** What the acquirer keeps of an instalment, as the title tells it. */
+export const feesOf = ({ valor, taxaAdmValor, taxaValorFixo }: PagamentoParcelaJson): ContasJson => ({
+  taxaAdm: toCents(valor) ? Math.round((toCents(taxaAdmValor) / toCents(valor)) * 10_000) / 100 : 0,
+  taxaValorFixo,
+});
+
 /** As in a sale that is paid by card: what was paid, less the fee. */
 function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJson, method: PaymentMethodJson): void {
   const { numero, pessoaId, pessoaNome, pessoaCpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome } =
@@ -366,6 +373,7 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
       descricao: `Conta nº ${numero} ${method.nome}`,
       valor: fromCents(valor),
       valorVendido: part.valor,
+      ...feesOf(part),
       vencimento: part.vencimento,
       parcelas: 1,
       tipoPagamento: method.tipoPagamento,

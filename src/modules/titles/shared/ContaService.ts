@@ -564,7 +564,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
   }
 
   /** Accounts of the chart for titles that have none: of these, or of all. */
-  sugerePlanoConta(ids: string[], aiIntegrationId = "") {
+  sugerePlanoConta(ids: string[], aiIntegrationId = getSelectedAiIntegrationId()) {
     return this.call(
       calls.sugerePlanoContaIa,
       { listContasRequest: { tipo: this.tipo, ids, semPlanoConta: true }, aiIntegrationId },
