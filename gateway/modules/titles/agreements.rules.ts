@@ -175,7 +175,11 @@ rule(ConvenioService.method.create, ({ convenio = {} }, context, generic) => {
 rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", dataInicial, dataFinal }, context) => {
   const found = faturaId ? titles(context).get(faturaId) : undefined;
   if (found && found.origem !== INVOICE) throw invalid("Esta conta não é uma fatura de convênio.", "faturaId");
-  const convenio = context.records(ConvenioSchema).get(convenioId || found?.origemId || "");
+  // Sellers have invoices as well, without an agreement.
+  const agreements = context.records(ConvenioSchema);
+  const convenio: ConvenioJson = convenioId
+    ? agreements.get(convenioId)
+    : (agreements.find(found?.origemId ?? "") ?? { pessoaId: found?.pessoaId, pessoaNome: found?.pessoaNome });
   const bounds = [
     ...(dataInicial
       ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: dayOf(dataInicial) } as const]
