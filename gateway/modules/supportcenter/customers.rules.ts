@@ -10,7 +10,7 @@ import {
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { Context } from "../../core/context.ts";
-import { forbidden, notFound } from "../../core/errors.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { clientSettings, definePage } from "../../core/pages.ts";
 import type { Json, JsonObject } from "../../core/protoJson.ts";
 import { path } from "../../core/rules.ts";
@@ -29,7 +29,7 @@ import {
   type PlayedCustomer,
 } from "./customers.ts";
 import { tellTeam } from "./events.ts";
-import { receive } from "./inbound.ts";
+import { receive, receiveFromDevice } from "./inbound.ts";
 import { customerMessages } from "./shared/customerView.ts";
 import { movement, setMovement } from "./movement.ts";
 import { BY_ITSELF } from "./ownWords.ts";
@@ -191,6 +191,18 @@ played("write", ({ customer, channel, text = "", files = [], replyTo = "", facts
     replyToInteractionId: String(replyTo),
     facts: facts as Record<string, string>,
   });
+  return {};
+});
+
+/** The company's people answer on the phone itself. */
+played("device", ({ customer, channel, text = "" }, context) => {
+  const { id = "", type } = context.records(SupportChannelSchema).get(String(channel));
+  const answer = receiveFromDevice(context, {
+    channelId: id,
+    address: addressOn(customerOf(customer), type!),
+    content: String(text),
+  });
+  if (!answer) throw invalid("Este cliente não tem uma conversa em andamento neste número.");
   return {};
 });
 

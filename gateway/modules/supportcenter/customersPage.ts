@@ -51,6 +51,7 @@ const body = `
         <button type="button" id="contact" title="Mandar um contato">Contato</button>
         <textarea id="text" placeholder="Escreva como o cliente" aria-label="Mensagem do cliente"></textarea>
         <button class="main">Enviar</button>
+        <button type="button" id="device" title="Como quem responde no próprio celular da empresa, fora do sistema">Responder pela empresa</button>
       </form>
     </div>
   </div>`;
@@ -128,6 +129,7 @@ const script = `
   }
   $("write").onsubmit = async (event) => { event.preventDefault(); const text = $("text").value; if (!text.trim()) return; await send({ text }); $("text").value = ""; };
   $("text").onkeydown = (event) => { if (event.key === "Enter" && !event.shiftKey) { event.preventDefault(); $("write").requestSubmit(); } };
+  $("device").onclick = async () => { const text = $("text").value; if (!text.trim()) return; await ask("device", { text }); $("text").value = ""; await draw(); };
   let typed = 0;
   $("text").oninput = () => { if (Date.now() - typed > 3000) { typed = Date.now(); ask("typing", { text: $("text").value }); } };
   $("attach").onclick = () => $("file").click();

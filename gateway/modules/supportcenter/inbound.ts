@@ -12,7 +12,7 @@ import { today } from "../../../src/core/money/days.ts";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { noteWord } from "../messages/shared/lastWord.ts";
 import {
   addLine,
@@ -26,12 +26,13 @@ import {
   now,
   storeFiles,
 } from "./cases.ts";
-import { copiesOf, kindOf, visitorFor } from "./contacts.ts";
+import { copiesOf, findVisitor, kindOf, visitorFor } from "./contacts.ts";
 import { consoles } from "./presence.ts";
 import { BY_ITSELF } from "./ownWords.ts";
 import { answerTriage, begin } from "./routing.ts";
 import { accountOf } from "./sending.ts";
 import { VISITOR } from "./shared/customerView.ts";
+import { isOfficial } from "./templates.ts";
 
 const DAY = 24 * 3_600_000;
 
@@ -150,6 +151,53 @@ export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageR
     if (visitor.blocked) return {};
     noteWord(context, accountOf(channel), address);
     return putInto(context, { visitor, channel, content, files, facts, at, externalId, replyToInteractionId });
+  });
+}
+
+/**
+ * An answer that somebody has written on the company's own phone. He does not take the conversation: it goes on ringing for
+ * the team. What is said there outside of conversations is none of the support's business.
+ */
+export function receiveFromDevice(
+  context: Context,
+  { channelId, address, content = "", files = [], externalId, at }: Inbound,
+): CaseInteractionJson | undefined {
+  const channel = context.records(SupportChannelSchema).find(channelId);
+  if (
+    !channel ||
+    !isActive(channel) ||
+    channel.type !== "CHANNEL_WHATSAPP" ||
+    isOfficial(context, channel.integrationId)
+  )
+    throw invalid("Este canal não é de um celular da empresa.", "channelId");
+  if (!content.trim() && !files.length) throw invalid("A mensagem está vazia.", "content");
+  return context.transaction(() => {
+    const known = externalId && messagesOf(context).first({ match: { externalId, channelId } });
+    if (known) return known;
+    const visitor = findVisitor(context, channel.type!, address);
+    const item = visitor && caseFor(context, visitor.id!, channelId);
+    if (!item) return undefined;
+    const writer = members(context).find(({ id }) => id === channel.deviceReplyUserId);
+    const { message } = addMessage(context, item, {
+      content: content.trim(),
+      authorType: "CASE_AUTHOR_TYPE_OPERATOR",
+      authorId: writer?.id,
+      authorName: writer?.name ?? "Celular da empresa",
+      authorAvatar: writer?.avatarLink,
+      channel: "CHANNEL_WHATSAPP",
+      channelId,
+      channelName: channel.name,
+      attachments: storeFiles(context, item.id!, files),
+      channelMetadata: {
+        delivery_status: "DELIVERED",
+        ...(item.visitorId !== visitor.id && { [VISITOR]: visitor.id! }),
+      },
+      externalId,
+      createdAt: at,
+    });
+    // Beside a person no assistant goes on.
+    if (item.botActive) changeCase(context, item.id!, { botActive: false });
+    return message;
   });
 }
 

@@ -80,15 +80,7 @@ rule(channels.update, (request, context, generic) => {
   checked(context, request.supportChannel, request.id);
   return { supportChannel: named(context, generic(request).supportChannel!) };
 });
-rule(channels.delete, (request, context, generic) => {
-  const open = casesOf(context).count({ match: { channelId: request.id, status: OPEN, mergedIntoCaseId: "" } });
-  if (open)
-    throw invalid(
-      `Há ${open === 1 ? "um atendimento aberto" : `${open} atendimentos abertos`} neste canal. Desligue o canal e encerre-os antes de excluir.`,
-      "id",
-    );
-  return generic(request);
-});
+// Its cases stay as they are; they go on through the other ways that the customer has.
 
 // Departments: one of them takes whoever chose no other.
 

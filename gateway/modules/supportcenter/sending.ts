@@ -112,9 +112,11 @@ function waysOf(context: Context, item: CaseJson): Way[] {
       ? 0
       : way.channelId === item.channelId
         ? 1
-        : way.channel === item.channelOrigin
-          ? 2
-          : 3;
+        : way.sentMessageLocked
+          ? 4
+          : way.channel === item.channelOrigin
+            ? 2
+            : 3;
   const each = new Map(found.reverse().map((way) => [`${way.channelId} ${way.recipient}`, way]));
   return [...each.values()].reverse().sort((a, b) => place(a) - place(b));
 }

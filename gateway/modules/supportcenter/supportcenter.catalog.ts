@@ -21,6 +21,6 @@ const catalog: Catalog = {
     resolvedAt: {},
   }),
   ownFields: (context) => customFilterFields(context, "case"),
-  where: (_, filter) => ({ ...filter, conditions: [...(filter.conditions ?? []), listed] }),
+  where: () => ({ conditions: [listed] }),
 };
 export default catalog;

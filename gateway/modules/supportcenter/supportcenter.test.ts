@@ -24,7 +24,7 @@ import { runAlarms } from "./alarms.ts";
 import { casesOf } from "./cases.ts";
 import { findVisitor, visitorsOf } from "./contacts.ts";
 import { setHabits } from "./customers.ts";
-import { receive, type Inbound } from "./inbound.ts";
+import { receive, receiveFromDevice, type Inbound } from "./inbound.ts";
 import { BY_ITSELF } from "./ownWords.ts";
 import { consoles } from "./presence.ts";
 import { customerCases, customerMessages } from "./shared/customerView.ts";
@@ -351,6 +351,45 @@ it("lets nobody who waits vanish into a case that is over, and rings for none th
   later(6 * 60 * SECOND);
   expect(casesOf(system).get(asked.id!)).toMatchObject({ triageMode: true, mergedIntoCaseId: waiting.id });
   expect(casesOf(system).list({ match: { ringOperatorId: "bruno" } })).toEqual([]);
+});
+
+it("takes in what is answered on the company's own phone, and keeps the cases of a deleted channel", async () => {
+  await present(bruno);
+  const phone = system.records(SupportChannelSchema).get("zap");
+  system.records(SupportChannelSchema).update("zap", { ...phone, deviceReplyUserId: "camila" });
+  const answer = { channelId: "zap", address: "31991110001", content: "Já chegou!", externalId: "w1" };
+  expect(receiveFromDevice(system, answer)).toBeUndefined();
+  const { id = "" } = rita("O queijo chegou?").case!;
+  for (let time = 0; time < 2; time++) receiveFromDevice(system, answer);
+  const own = (await messages(id)).filter(({ authorId }) => authorId === "camila");
+  expect(own).toMatchObject([{ content: "Já chegou!", authorName: "Camila Nogueira" }]);
+  expect(casesOf(system).get(id)).toMatchObject({ ringOperatorId: "bruno", status: "CASE_STATUS_WAITING" });
+  expect(() => receiveFromDevice(system, { ...answer, channelId: "oficial" })).toThrow("celular da empresa");
+
+  const rest = { email: "rita@x.example" };
+  await companies.call(camila, "PUT", `/supportcenter/visitors/${casesOf(system).get(id).visitorId}`, {
+    visitor: rest,
+    updateMask: { paths: ["email"] },
+  });
+  await companies.call(camila, "DELETE", "/supportcenter/channels/zap");
+  expect((await list(camila)).caseList).toMatchObject([{ id }]);
+  expect(await send(camila, id, "Seguimos por aqui")).toMatchObject({ channelId: "mail" });
+});
+
+it("counts all conversations by a field, however many are listed", async () => {
+  for (const [index, channelId] of ["zap", "mail", "mail"].entries())
+    receive(system, {
+      channelId,
+      address: channelId === "mail" ? `c${index}@x.example` : "31991110001",
+      content: "Oi",
+    });
+  const { fields } = await companies.call<{ fields: { values: { value: string; count: number }[] }[] }>(
+    camila,
+    "POST",
+    "/filters/facets",
+    { module: "supportcenter.case", filter: {}, facetFields: ["channelOrigin"] },
+  );
+  expect(fields[0]!.values.map(({ count }) => Number(count))).toEqual([2, 1]);
 });
 
 it("closes as spam, and blocks the contact, also what a colleague has just closed", async () => {

@@ -1,4 +1,3 @@
-import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import {
   WidgetConfigSchema,
   WidgetConfigService,
@@ -7,7 +6,6 @@ import {
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { casesOf, OPEN } from "./cases.ts";
 import { defaultWidget, widgetCode } from "./shared/widgets.ts";
 
 const { method } = WidgetConfigService;
@@ -44,20 +42,4 @@ rule(method.saveDefault, ({ widgetConfig = {} }, context) => {
   const known = defaultWidget(context);
   const record = { ...known, ...widgetConfig, isDefault: true };
   return withCode(context, known ? widgets.update(known.id!, record) : widgets.create({ ...record, id: "" }));
-});
-
-rule(method.delete, (request, context, generic) => {
-  const channels = context
-    .records(SupportChannelSchema)
-    .list({ match: { type: "CHANNEL_WEB" } })
-    .filter(({ widgetConfigId }) => widgetConfigId === request.id);
-  const open = casesOf(context).count({
-    match: { channelId: channels.map(({ id = "" }) => id), status: OPEN, mergedIntoCaseId: "" },
-  });
-  if (channels.length && open)
-    throw invalid(
-      `Há ${open === 1 ? "um atendimento aberto" : `${open} atendimentos abertos`} neste chat. Encerre-os antes de excluir.`,
-      "id",
-    );
-  return generic(request);
 });
