@@ -134,10 +134,15 @@ const payments: Block = {
 };
 
 const delivery: Block = {
-  when: "entregaPrometida",
-  space: 3,
-  label: "Previsão de entrega",
-  text: "{entregaPrometida|data}{entregaHora}",
+  content: [
+    {
+      when: "entregaPrometida",
+      space: 3,
+      label: "Previsão de entrega",
+      text: "{entregaPrometida|data}{entregaHora}",
+    },
+    { when: "prazoCombinado", space: 3, label: "Prazo combinado", text: "{prazoCombinado}" },
+  ],
 };
 
 const notes: Block = { when: "obs", space: 3, label: "Observações", text: "{obs}" };
@@ -308,6 +313,7 @@ const roll: ReportDefinition["template"] = {
     },
     rollAmount("FALTA PAGAR", "faltaPagar", true),
     { when: "entregaPrometida", text: "Previsão de entrega: {entregaPrometida|data}{entregaHora}", space: 1 },
+    { when: "prazoCombinado", text: "Prazo combinado: {prazoCombinado}", space: 1 },
     {
       each: "vencimentos",
       content: [

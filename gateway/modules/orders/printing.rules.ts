@@ -121,6 +121,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     // After a down payment.
     faltaPagar: received.length ? order.divida : undefined,
     entregaPrometida: order.dataHoraEntrega ? undefined : order.previsaoEntrega,
+    prazoCombinado: order.dataHoraEntrega ? undefined : order.previsaoEntregaDescricao,
     entregaHora: hourOf(order.previsaoEntrega),
     // What the customer still has to pay, and when; a card's instalments are on its own bill.
     vencimentos: received

@@ -56,3 +56,20 @@ it("says on every paper and in every mail that a document is cancelled", async (
     content: expect.stringMatching("<h1>CANCELADO</h1>"),
   });
 });
+
+it("tells the customer the term that was agreed, until a day is named and the goods are there", async () => {
+  const previsaoEntregaDescricao = "até 5 dias úteis depois do sinal";
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", previsaoEntregaDescricao },
+  });
+  const printed = (more: PedidoJson = {}) =>
+    printData(ana, { ...pedido, ...more }, { composition: false, images: false }).prazoCombinado;
+  expect([printed(), printed({ dataHoraEntrega: new Date().toISOString() })]).toEqual([
+    previsaoEntregaDescricao,
+    undefined,
+  ]);
+  await shop.call(ana, "POST", `/pedidos/${pedido.id}/send-by-email`, { id: pedido.id, destEmail: "rita@exemplo.com" });
+  expect(ana.records(MessageSchema).first({ match: { documentId: pedido.id } })!.content).toContain(
+    `Previsão de entrega: ${previsaoEntregaDescricao}`,
+  );
+});

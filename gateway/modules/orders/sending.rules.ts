@@ -40,7 +40,10 @@ export function variablesOf(
   link = documentLink(context, order),
 ): Record<string, string> {
   const org = context.orgs.find(context.orgId);
-  const delivery = order.previsaoEntrega ? formatDatetime(order.previsaoEntrega, "DD/MM/YYYY") : "a combinar";
+  // A day binds more than what was said of it.
+  const delivery = order.previsaoEntrega
+    ? formatDatetime(order.previsaoEntrega, "DD/MM/YYYY")
+    : order.previsaoEntregaDescricao || "a combinar";
   return {
     "cliente.nome": order.pessoa?.nome ?? "",
     "empresa.nome": org?.orgCodinome || org?.name || "",
