@@ -58,7 +58,7 @@ describe("CRM", () => {
 
   it("drags a rule to another stage, attaches a file to a deal, and opens the models from the list of funnels", async () => {
     const page = await system.signIn({ ...desktop, path: "/automacoes-funil" });
-    await page.getByText("Ativa", { exact: true }).first().click();
+    await page.getByText("Primeiro contato no mesmo dia").click();
     const stage = (place: number) => page.locator(".rule-board > section").nth(place);
     await page.locator(".rule-card").first().waitFor();
     const cards = await page

@@ -146,7 +146,18 @@ export function loadHtml(editor: Editor, text: string): void {
 }
 
 /** The e-mail with its styles at each element: mail programs drop style sheets. */
-export const contentOf = (editor: Editor): string => String(editor.runCommand("gjs-get-inlined-html") ?? "");
+export const contentOf = (editor: Editor): string =>
+  String(editor.runCommand("gjs-get-inlined-html") ?? "")
+    // Older ones know colours by their signs alone.
+    .replace(
+      /\brgb\((\d+), (\d+), (\d+)\)/g,
+      (_, ...parts: string[]) =>
+        `#${parts
+          .slice(0, 3)
+          .map((part) => Number(part).toString(16).padStart(2, "0"))
+          .join("")}`,
+    )
+    .replaceAll(' bgcolor="initial"', "");
 
 /** Words that are being typed belong to no block until the typing ends. */
 export async function endTyping(editor: Editor): Promise<void> {

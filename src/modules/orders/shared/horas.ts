@@ -60,7 +60,7 @@ export function falhaNasHoras(texto?: string | null, limite?: number): string {
   const minutes = minutosDigitados(texto);
   if (Number.isNaN(minutes)) return "Escreva assim: 0:45, 45 min ou 1h30.";
   if (limite !== undefined && minutes > 0 && minutes >= limite)
-    return `${minutosParaHHMM(minutes)} horas não cabem entre a entrada e a saída.`;
+    return `${minutosParaHHMM(minutes)} horas não cabem entre a entrada e a saída.${/^\s*\d+\s*$/.test(texto ?? "") ? ` Para minutos, escreva ${texto!.trim()} min.` : ""}`;
   return "";
 }
 
