@@ -26,6 +26,7 @@ import {
   connectionsOf,
   event,
   makeUsual,
+  tellChange,
   underBothNames,
   withEvent,
 } from "./shared/connections.ts";
@@ -286,6 +287,7 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     const stored = records.update(id, check ? checked(context, told, check) : told);
     if (isNewKey) keepCredentials(context, id, credentials);
     if (stored.isDefault && !before.isDefault) makeUsual(context, stored);
+    tellChange(context, before, stored);
     return { integration: stored };
   });
 });

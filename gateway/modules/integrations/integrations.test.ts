@@ -8,9 +8,11 @@ import {
   type IntegrationJson,
   type StartOAuthResponseJson,
 } from "#schema/integrations/integrations_pb.js";
+import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { accountAlias, hasOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
 import { Context } from "../../core/context.ts";
+import "../store/analytics.rules.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
@@ -175,12 +177,14 @@ it("keeps one id under both of its names", async () => {
     clientId: "G-SERRA501",
     connectionFieldValues: ids,
   });
+  const shop = ana.records(EcommerceSchema).create({ googleAnalyticsId: "G-SERRA501" });
   // The form writes one of them.
   const typed = { ...one, connectionFieldValues: { ...one.connectionFieldValues, measurement_id: "G-NOVA12345" } };
   expect(await change(one.id!, typed)).toMatchObject({
     clientId: "G-NOVA12345",
     connectionFieldValues: { measurement_id: "G-NOVA12345", measurementId: "G-NOVA12345" },
   });
+  expect(ana.records(EcommerceSchema).get(shop.id!).googleAnalyticsId).toBe("G-NOVA12345");
   const other = { service: "whatsapp", name: "Balcão", connectionFieldValues: { phone_number_id: "77" } };
   expect(await make(other)).toMatchObject({
     connectionFieldValues: { phoneNumberId: "77" },

@@ -117,6 +117,13 @@ export function workingConnection(context: Context, service: string, id = ""): I
   return id ? working.find((one) => one.id === id) : (working.find(({ isDefault }) => isDefault) ?? working[0]);
 }
 
+type Follower = (context: Context, before: IntegrationJson, after: IntegrationJson) => void;
+const followers: Follower[] = [];
+/** Runs within the transaction that changes a connection. */
+export const followConnections = (follower: Follower): void => void followers.push(follower);
+export const tellChange: Follower = (context, before, after) =>
+  followers.forEach((follow) => follow(context, before, after));
+
 /** The provider's own facts, where the caller leaves them out. */
 const camel = (name: string) => name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
 
