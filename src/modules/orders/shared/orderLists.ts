@@ -23,12 +23,15 @@ export const situationBadge = (situacao = ""): string =>
       )
     : "";
 
-/** Three items and how many more there are, one below the other, in a list of services or of products first. */
-export function heightOfItems({ tipo, produtos, servicos }: PedidoJson): number {
-  const lines = Math.min(4, (documentType(tipo).sellsServices ? servicos : produtos)?.length ?? 0);
-  return lines > 1 ? 8 + 15 * lines : 0;
+const lists = ["produtos", "servicos", "pagamentos"] as const;
+/** Rows that have room for the lists in these columns: three lines and how many more there are, one below the other. */
+export function heightByLists(columns: readonly GridColumn[] = []): (order: PedidoJson) => number {
+  const shown = lists.filter((list) => columns.some(({ name, visible }) => name === list && visible !== false));
+  return (order) => {
+    const lines = Math.min(4, Math.max(0, ...shown.map((list) => order[list]?.length ?? 0)));
+    return lines > 1 ? 8 + 15 * lines : 0;
+  };
 }
-
 const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({
   cellTemplate: (_cell, { data }) => html(data),
 });
