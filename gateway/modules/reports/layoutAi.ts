@@ -31,6 +31,33 @@ function firstLayout(data: Record<string, unknown>) {
   return { page: { size: "A4" }, content: content.slice(0, 30) };
 }
 
+/** The same as a page: each value by its name, each list as a table. */
+const pageOf = (data: Record<string, unknown>): string =>
+  Object.entries(data)
+    .map(([name, value]) => {
+      if (typeof value === "string" || typeof value === "number") return `<p><b>${title(name)}:</b> {${name}}</p>`;
+      const [first] = Array.isArray(value) ? (value as unknown[]) : [];
+      if (!first || typeof first !== "object") return "";
+      const cells = Object.entries(first).flatMap(([cell, content]) => (typeof content === "object" ? [] : cell));
+      const head = cells.slice(0, 6).map((cell) => `<th>${title(cell)}</th>`);
+      const row = cells.slice(0, 6).map((cell) => `<td>{${cell}}</td>`);
+      return `<table><thead><tr>${head.join("")}</tr></thead><tbody>{#${name}}<tr>${row.join("")}</tr>{/${name}}</tbody></table>`;
+    })
+    .join("");
+
+/** Records alone stand under "data", as layouts name them. */
+function membersOf(text: string): Record<string, unknown> {
+  const data = JSON.parse(text || "{}") as unknown;
+  return Array.isArray(data) ? { data } : ((data ?? {}) as Record<string, unknown>);
+}
+
+/** Whether a page shows anything of its data. */
+export function namesData(template: string, text: string): boolean {
+  const named = new Set([...template.matchAll(/\{#?([\p{L}\d_]+)[^{}]*\}/gu)].map(([, name]) => name));
+  const names = Object.keys(membersOf(text));
+  return !names.length || names.some((name) => named.has(name));
+}
+
 const sizes: [RegExp, number][] = [
   [/letra(s)? (maior|grande)|aument/i, 2],
   [/letra(s)? (menor|pequena)|diminu/i, -2],
@@ -42,16 +69,13 @@ export const editLayout = defineAi({
   type: "image_with_text",
   seconds: 110,
   instruction:
-    'Altere o layout de impressão conforme a instrução e a imagem de exemplo, usando somente campos que existem nos dados. Tecnologia BLOCKS: JSON com page, header, content e footer, de blocos text, columns, table (rows, columns com title e value "{campo}"), each, image, qrcode, barcode, line, card e chart. Tecnologia HTML: uma página completa sem scripts. Em template, o layout inteiro como texto; em resumo, o que mudou.',
+    'Altere o layout de impressão conforme a instrução e a imagem de exemplo, usando somente campos que existem nos dados. Tecnologia BLOCKS: JSON com page, header, content e footer, de blocos text, columns, table (rows, columns com title e value "{campo}"), each, image, qrcode, barcode, line, card e chart. Tecnologia HTML: uma página completa sem scripts, em que {campo} mostra um valor e {#lista}…{/lista} repete o que está dentro para cada registro da lista, com os campos dele, como em {#data}<tr><td>{nome}</td></tr>{/data}. Em template, o layout inteiro como texto; em resumo, o que mudou.',
   shape: { template: "", resumo: "" },
   play: ({ template, tecnologia, instrucao, dados }: Wish) => {
-    const data = JSON.parse(dados || "{}") as Record<string, unknown>;
+    const data = membersOf(dados);
     if (tecnologia === "HTML") {
-      const rows = Object.keys(data)
-        .filter((name) => typeof data[name] !== "object")
-        .map((name) => `<p><b>${title(name)}:</b> {{${name}}}</p>`);
       return {
-        template: template || `<!doctype html><html lang="pt-BR"><body>${rows.join("")}</body></html>`,
+        template: template || `<!doctype html><html lang="pt-BR"><body>${pageOf(data)}</body></html>`,
         resumo: "Página simples com os campos dos dados.",
       };
     }

@@ -10,7 +10,7 @@ import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { askAi } from "../ai/shared/askAi.ts";
-import { editLayout } from "./layoutAi.ts";
+import { editLayout, namesData } from "./layoutAi.ts";
 import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, mayRead, readSource, reportOrg } from "./shared/sources.ts";
 import { allReports, chooseDefault, findReport } from "./shared/store.ts";
@@ -200,6 +200,8 @@ rule(
       integrationId: aiIntegrationId,
       ...(image && { image: { data: image, mimeType } }),
     });
+    if (isHtml && !namesData(answer.template, data))
+      throw invalid("A IA propôs uma página que não mostra nenhum dado do relatório. Tente com outras palavras.");
     if (!isHtml) {
       try {
         readLayout(answer.template);

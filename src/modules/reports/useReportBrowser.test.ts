@@ -83,6 +83,19 @@ describe("data", () => {
     expect(browser.shownData.value).toBe("");
   });
 
+  it("are asked for with the conditions alone that their own source knows", async () => {
+    const goals = report("Metas", { datasource: "metas" });
+    const browser = useReportBrowser({}, answers([a, goals], { getReportData }), async () => ["vendedor"]);
+    await browser.start();
+    await browser.open(a);
+    await browser.applyFilter({ conditions: [...month("jan").conditions, { fieldName: "vendedor", value: "Rita" }] });
+    await browser.open(goals);
+    expect([browser.shownData.value, browser.filter.value]).toEqual([
+      "Metas:Rita",
+      { conditions: [{ fieldName: "vendedor", value: "Rita" }] },
+    ]);
+  });
+
   it("that come late stay with their own report", async () => {
     let arrive = (_: string) => {};
     const slow = vi.fn((_s: string, _f: unknown, entry: ReportJson) =>

@@ -1,8 +1,9 @@
 import { computed, nextTick, ref, shallowRef } from "vue";
-import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { ListReportRequestJson, ReportJson } from "#schema/report/report_pb.js";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { dashboardKeyOf } from "@/core/crud/reports";
+import { loadFilterFields } from "@/core/filters/catalog";
 import { ReportService } from "./shared/ReportService";
 import type { ReportEmail } from "./shared/SendReportEmailDialog.vue";
 
@@ -33,8 +34,12 @@ export interface ReportBrowserOptions {
 const textOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
 const asText = (data: unknown) => (typeof data === "string" ? data : data == null ? "" : JSON.stringify(data));
 
+/** Names of the fields by which a source can be filtered. */
+const fieldsOf = async (datasource: string): Promise<string[]> =>
+  ((await loadFilterFields(datasource).catch(() => undefined))?.conditions ?? []).map(({ fieldName }) => fieldName);
+
 /** The list of reports, the open one, its data, and what is done to them. */
-export function useReportBrowser(options: ReportBrowserOptions, service = new ReportService()) {
+export function useReportBrowser(options: ReportBrowserOptions, service = new ReportService(), loadFields = fieldsOf) {
   const reports = ref<ReportJson[]>([]);
   const report = shallowRef<ReportJson>();
   const mode = ref<"reports" | "dashboards">("reports");
@@ -42,14 +47,27 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   const data = ref("");
   const running = ref(0);
   const listFault = ref("");
-  const filter = shallowRef<{ category: string; values: FilterJson }>();
+  const filter = shallowRef<{ category: string; datasource: string; values: FilterJson }>();
   const given = asText(options.reportData);
   const isDashboard = options.type === "dashboard";
 
   /** Under name and filter: January's figures never stand under February. */
   const memory = new Map<string, string>();
-  const filterOf = ({ categoria = "" }: ReportJson) =>
-    filter.value && filter.value.category === categoria ? filter.value.values : undefined;
+  /** By source, the fields that it can be filtered by. */
+  const sourceFields = new Map<string, Set<string>>();
+  /** Reports of one category share what was chosen, as far as their own sources know it. */
+  function filterOf({ categoria = "", datasource = "" }: ReportJson): FilterJson | undefined {
+    if (!filter.value || filter.value.category !== categoria) return undefined;
+    const { values } = filter.value;
+    if (filter.value.datasource === datasource) return values;
+    const fits = ({ fieldName = "" }: FilterConditionJson) => Boolean(sourceFields.get(datasource)?.has(fieldName));
+    const [conditions, orConditions] = [values.conditions, values.orConditions].map((list) => list?.filter(fits) ?? []);
+    return conditions!.length || orConditions!.length
+      ? { ...(conditions!.length && { conditions }), ...(orConditions!.length && { orConditions }) }
+      : undefined;
+  }
+  const isUnknown = ({ categoria = "", datasource = "" }: ReportJson): boolean =>
+    filter.value?.category === categoria && filter.value.datasource !== datasource && !sourceFields.has(datasource);
   const keyOf = (entry: ReportJson) => JSON.stringify([entry.nome, filterOf(entry) ?? null]);
 
   /** Clicks that share one call get the same copy, which stands in the list once. */
@@ -148,12 +166,21 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   /** The filter panel's button: the figures are fetched anew, even under the same filter. */
   async function applyFilter(values: FilterJson): Promise<void> {
     if (!report.value) return;
-    filter.value = { category: report.value.categoria ?? "", values };
+    const { categoria: category = "", datasource = "" } = report.value;
+    filter.value = { category, datasource, values };
     await fetchData(report.value);
   }
 
+  let opened = 0;
   async function open(entry: ReportJson): Promise<void> {
     if (entry.id === report.value?.id) return;
+    const own = ++opened;
+    if (isUnknown(entry)) {
+      const { datasource = "" } = entry;
+      sourceFields.set(datasource, new Set(datasource ? await loadFields(datasource) : []));
+      // Meanwhile another one was clicked.
+      if (own !== opened) return;
+    }
     show(entry);
     if (options.reportMode && options.reportDataProvider) return provide(entry);
     // The caller's own data are shown anew under the other layout.

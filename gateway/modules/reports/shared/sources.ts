@@ -145,8 +145,13 @@ export function filterInWords(
 ): string {
   const catalog = catalogs.get(datasource);
   const fields = catalog ? [...catalog.fields, ...(catalog.ownFields?.(context) ?? [])] : [];
+  const outside = catalog || sources.has(datasource) ? undefined : context.records(DataSourceSchema).find(datasource);
+  const isDatabase = outside?.type === "DATA_SOURCE_TYPE_DATABASE";
+  // A query goes by the parameters that it names, and by no others.
+  const isApplied = (name: string) =>
+    !isDatabase || (outside?.query ?? "").match(/:[\p{L}\d_.]+/gu)?.includes(`:${name}`);
   const words = [...conditions, ...orConditions]
-    .filter(({ fieldName }) => fieldName)
+    .filter(({ fieldName }) => fieldName && isApplied(fieldName))
     .map((condition) => conditionInWords(condition, fields));
   return [...(main ? [`"${main}"`] : []), ...words].join("; ");
 }
