@@ -1,7 +1,7 @@
 import { CaseMergeAuditSchema, CaseMergeService } from "#schema/supportcenter/case/merge_pb.js";
 import { VisitorMergeAuditSchema, VisitorMergeService } from "#schema/supportcenter/visitor/merge_pb.js";
 import { rule } from "../../core/rules.ts";
-import { mergeCases, mergeVisitorsOf, revertCaseMerge, revertVisitorMerge } from "./merging.ts";
+import { mergeCases, mergeVisitorsOf, revertCaseMerge, revertVisitorMerge, tellVisitorMerge } from "./merging.ts";
 import { suggestions } from "./sameVisitor.ts";
 
 const given = (match: Record<string, string | undefined>) =>
@@ -28,15 +28,14 @@ rule(CaseMergeService.method.get, ({ id = "" }, context) => ({
 rule(VisitorMergeService.method.suggest, ({ visitorId = "", maxResults }, context) => ({
   suggestions: suggestions(context, visitorId, maxResults),
 }));
-rule(VisitorMergeService.method.merge, ({ targetId = "", sourceId = "", acknowledgedSignals }, context) => {
-  const { id, casesMigratedCount, revertWindowUntil } = mergeVisitorsOf(
-    context,
-    targetId,
-    sourceId,
-    acknowledgedSignals,
-  );
-  return { auditId: id, casesMigratedCount, revertWindowUntil };
-});
+rule(VisitorMergeService.method.merge, ({ targetId = "", sourceId = "", acknowledgedSignals }, context) =>
+  context.transaction(() => {
+    const audit = mergeVisitorsOf(context, targetId, sourceId, acknowledgedSignals);
+    tellVisitorMerge(context, audit);
+    const { id, casesMigratedCount, revertWindowUntil } = audit;
+    return { auditId: id, casesMigratedCount, revertWindowUntil };
+  }),
+);
 rule(VisitorMergeService.method.revert, ({ auditId = "", reason }, context) => {
   revertVisitorMerge(context, auditId, reason);
   return { success: true };

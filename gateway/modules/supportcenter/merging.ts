@@ -16,6 +16,7 @@ import {
   casesOf,
   changeCase,
   changeMessage,
+  conversationsOf,
   isOpen,
   lastOf,
   messagesOf,
@@ -250,6 +251,28 @@ export function mergeVisitorsOf(
   });
 }
 
+/** His conversations that go on tell of it, and offer the way back. */
+export function tellVisitorMerge(context: Context, audit: VisitorMergeAuditJson): void {
+  const { id = "", sourceName, targetVisitorId: visitorId, revertWindowUntil = "" } = audit;
+  const all = conversationsOf(context, { visitorId });
+  const open = all.filter(isOpen);
+  for (const item of open.length ? open : all.slice(0, 1))
+    addLine(context, item, `${context.user.name} mesclou o contato ${sourceName || "sem nome"} neste`, {
+      visitor_merge_audit_id: id,
+      merge_until: revertWindowUntil as string,
+    });
+}
+
+/** Its lines no longer offer the way back. */
+function closeWayBack(context: Context, auditId: string, visitorIds: string[]): void {
+  for (const item of casesOf(context).list({ match: { visitorId: visitorIds } }))
+    for (const line of messagesOf(context).list({ match: { caseId: item.id, isSystem: true } })) {
+      if (line.channelMetadata?.visitor_merge_audit_id !== auditId) continue;
+      changeMessage(context, line, { channelMetadata: { ...line.channelMetadata, merge_until: "" } });
+      addLine(context, item, `${context.user.name} separou de novo os dois contatos`);
+    }
+}
+
 export function revertVisitorMerge(context: Context, auditId: string, reason = ""): void {
   const audits = context.records(VisitorMergeAuditSchema);
   const audit = audits.get(auditId);
@@ -304,6 +327,7 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
     for (const identity of source.channelIdentities ?? []) knowAs(context, sourceVisitorId, identity);
     for (const id of caseIds) if (casesOf(context).find(id)) changeCase(context, id, copiesOf(source));
     copyToCases(context, stored);
+    closeWayBack(context, auditId, [sourceVisitorId, targetVisitorId]);
     audits.update(auditId, { ...audit, revertedAt: now(), revertReason: reason });
   });
 }

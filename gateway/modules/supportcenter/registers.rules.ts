@@ -126,11 +126,16 @@ const shown = (context: Context, operator: OperatorJson): OperatorJson => {
 const operators = OperatorService.method;
 rule(operators.list, ({ onlyActive, ...request }, context, generic) => {
   const { operatorList = [] } = generic(request);
+  const openCases = casesOf(context).countValues(
+    { fieldName: "operatorId" },
+    { match: { status: OPEN, mergedIntoCaseId: "" } },
+  );
   return {
     operatorList: operatorList
       .filter((operator) => !onlyActive || isActive(operator))
       .map((operator) => shown(context, operator)),
     onlineUserIds: connectedUsers(context),
+    openCases: Object.fromEntries(operatorList.map(({ userId = "" }) => [userId, openCases.get(userId) ?? 0])),
   };
 });
 rule(operators.create, (request, context, generic) => {

@@ -277,6 +277,25 @@ it("goes on in the case into which a conversation went, and answers each contact
   expect(write("insta", "lucio_a", "Outra coisa").id).not.toBe(target);
 });
 
+it("joins two contacts, tells it in their conversation, and parts them again from there", async () => {
+  const [a, b] = ["mail", "insta"].map(
+    (channelId) =>
+      receive(system, { channelId, address: `rita@${channelId}.example`, name: channelId, content: "Oi" }).case!,
+  );
+  await companies.call(camila, "POST", "/supportcenter/visitor-merges", {
+    targetId: a!.visitorId,
+    sourceId: b!.visitorId,
+  });
+  const ways = () =>
+    messages(a!.id!).then((list) =>
+      list.flatMap(({ channelMetadata: facts }) => (facts?.merge_until ? [facts.visitor_merge_audit_id] : [])),
+    );
+  const [auditId] = await ways();
+  expect(casesOf(system).get(b!.id!).visitorId).toBe(a!.visitorId);
+  await companies.call(camila, "POST", `/supportcenter/visitor-merges/${auditId}/revert`);
+  expect([casesOf(system).get(b!.id!).visitorId, await ways()]).toEqual([b!.visitorId, []]);
+});
+
 it("parts a conversation from another with all that had gone into it before", async () => {
   const ids = ["a", "b", "c"].map(
     (name) =>

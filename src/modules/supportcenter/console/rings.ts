@@ -35,6 +35,18 @@ export function ringFromEvent(data: any, now: number): Ring | undefined {
   };
 }
 
+/** A customer without an answer, as his case tells it. */
+export const rescueOf = (item: CaseRow): Ring => ({
+  caseId: item.id,
+  title: item.title ?? "",
+  visitorName: item.visitorName || visitorDisplayName(item),
+  preview: item.lastMessagePreview ?? "",
+  rescue: true,
+  operatorName: item.operatorName ?? "",
+  transferidoPor: "",
+  expiresAt: Infinity,
+});
+
 /** One for each case: the newest counts. */
 export const addRing = (rings: readonly Ring[], ring: Ring): Ring[] => [
   ...rings.filter(({ caseId }) => caseId !== ring.caseId),

@@ -296,6 +296,11 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     if (selected.value?.visitorId === visitor.id) desk.visitor.value = { ...desk.visitor.value, ...visitor };
   }
 
+  /** A contact with another address can be reached in another way. */
+  function renewWays(visitorId: string) {
+    if (selected.value?.visitorId === visitorId) void conversation.loadReplyChannels(selected.value);
+  }
+
   async function saveTitle(item: CaseRow, title: string): Promise<boolean> {
     try {
       const stored = await service.updateCaseTitle(item.id, title);
@@ -330,7 +335,10 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
           ),
           item.status,
         );
-      if (Object.keys(contact).length) applyVisitor(await visitors.updateVisitor({ id: item.visitorId, ...contact }));
+      if (Object.keys(contact).length) {
+        applyVisitor(await visitors.updateVisitor({ id: item.visitorId, ...contact }));
+        renewWays(item.visitorId);
+      }
       return true;
     } catch (error) {
       console.warn("[SupportCenter Chat] Falha ao salvar detalhes:", error);
@@ -476,6 +484,21 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     }
   }
 
+  async function undoVisitorMerge(auditId: string) {
+    const id = state.selectedId;
+    const question = "Separar de novo os dois contatos? Cada um volta a ter os seus dados e as suas conversas.";
+    if (!(await yes($confirm(question, "Desfazer mesclagem")))) return;
+    try {
+      await visitors.revertMerge(auditId);
+      await list.reload();
+      await reloadMessages(id);
+      const visitorId = selected.value?.visitorId;
+      if (visitorId) applyVisitor(await visitors.crudGet(visitorId).catch(() => undefined));
+    } catch (error) {
+      tell("Desfazer mesclagem", error, "Não foi possível separar os contatos.");
+    }
+  }
+
   async function mergeVisitor(targetId: string, sourceId: string, signals: string[]): Promise<boolean> {
     if (busy.mergeVisitor) return false;
     busy.mergeVisitor = true;
@@ -485,6 +508,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
       once.renew();
       // They are one by now, whatever becomes of the next answer.
       applyVisitor(await visitors.crudGet(targetId).catch(() => undefined));
+      await reloadMessages(state.selectedId);
       void list.reload();
       return true;
     } catch (error) {
@@ -563,6 +587,7 @@ export function useCaseActions(desk: Console, list: CaseList, conversation: Conv
     unlink,
     merge,
     undoMerge,
+    undoVisitorMerge,
     mergeVisitor,
     dismiss,
     dismissSuspect,

@@ -139,7 +139,8 @@ export function useCaseList(desk: Console, hooks: Hooks) {
   async function updateAddress(isByOperator: boolean) {
     if (!state.isActive || route.name !== "SupportCenterChat") return;
     const number = Number(selected.value?.number) ? String(BigInt(selected.value!.number!)) : "";
-    const { caseId, conversationId, org, ...query } = route.query;
+    // The details of a contact belong to the conversation beside which they were opened.
+    const { caseId, conversationId, org, detalhes, ...query } = route.query;
     if ((route.params.number ?? "") === number && !caseId && !conversationId && !org) return;
     const target = { name: "SupportCenterChat", params: number ? { number } : {}, query };
     const failure = await (isByOperator && number ? router.push(target) : router.replace(target)).catch(
@@ -310,7 +311,15 @@ export function useCaseList(desk: Console, hooks: Hooks) {
       if (cases.value.length || !state.isLoading) void openByNumber(number, true);
     }
   }
-  watch(() => [route.params.number, route.query.caseId], followAddress);
+  watch(
+    () => [route.params.number, route.query.caseId],
+    ([number, id]) => {
+      const isList = state.isActive && route.name === "SupportCenterChat" && !number && !id;
+      // Back from a conversation is the list. One without a number has no address of its own.
+      if (isList && Number(selected.value?.number)) unselect();
+      else followAddress();
+    },
+  );
 
   const clock = setInterval(() => (now.value = Date.now()), 30_000);
   const stop = () => {

@@ -10,10 +10,11 @@ import { closeDesktopNotice, notifyDesktop, prepareNotices } from "@/modules/not
 import { toRow } from "../shared/caseRow";
 import { channelNumber } from "../shared/channelKinds";
 import { fromEvent, fromInteraction } from "../shared/chatMessage";
+import { ChatService } from "../shared/ChatService";
 import { listPreview, previewText } from "../shared/preview";
 import { playTone } from "../shared/tones";
 import { usaPresencaOperadores } from "../shared/visitorPresence";
-import { addRing, type Ring, ringFromEvent } from "./rings";
+import { addRing, rescueOf, type Ring, ringFromEvent, takesPart } from "./rings";
 import { shouldSound } from "./soundRule";
 import type { CaseActions } from "./useCaseActions";
 import { type CaseList, noticeTag } from "./useCaseList";
@@ -155,7 +156,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     } else if (!desk.isFiltered.value && desk.belongs(row)) cases.value = [row, ...cases.value];
     if (row.operatorId || row.ringOperatorId !== user.id)
       dropRings(({ caseId, rescue }) => caseId === item.id && !rescue && !(row.ringOperatorId === user.id));
-    if (!row.rescuing) dropRings(({ caseId, rescue }) => caseId === item.id && rescue);
+    if (!row.rescuing || takesPart(row, user.id)) dropRings(({ caseId, rescue }) => caseId === item.id && rescue);
     list.reloadSoon();
   }
 
@@ -186,6 +187,19 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       backgroundActions: ["reject-ring"],
       requireInteraction: true,
     });
+  }
+
+  /** Whoever opens the console later hears of the customers, too, who still wait for anybody. */
+  async function loadRescues() {
+    try {
+      const isWaiting = { fieldName: "rescuing", fieldType: "BOOLEAN", value: "true" };
+      const rows = await new ChatService().crudList({ queue: "all", advanced: { conditions: [isWaiting] }, limit: 50 });
+      for (const row of rows)
+        if (row.status <= 2 && !takesPart(row, user.id) && !rings.value.some(({ caseId }) => caseId === row.id))
+          rings.value = addRing(rings.value, rescueOf(row));
+    } catch (error) {
+      console.warn("[SupportCenter Chat] Falha ao ler quem está sem resposta:", error);
+    }
   }
 
   async function accept(caseId: string) {
@@ -274,6 +288,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
   /** Whatever came while nobody listened is loaded again. */
   function catchUp() {
     void list.reload();
+    void loadRescues();
     if (selected.value) void conversation.load(selected.value);
     // Conversations that were held are only as good as their last message.
     for (const { id } of cases.value) if (id !== state.selectedId) messages.forget(id);
@@ -313,5 +328,5 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     clearInterval(clock);
   }
 
-  return { accept, reject, onNotice, askForNotices, operators, stop, catchUp };
+  return { accept, reject, loadRescues, onNotice, askForNotices, operators, stop, catchUp };
 }

@@ -83,6 +83,10 @@ export class VisitorService extends BaseService<VisitorJson> {
     return (await this.call(merges.suggest, { visitorId, maxResults })).suggestions ?? [];
   }
 
+  async revertMerge(auditId: string) {
+    return (await this.call(merges.revert, { auditId })).success ?? false;
+  }
+
   async mergeVisitor(targetId: string, sourceId: string, acknowledgedSignals: string[] = [], once?: OnceKey) {
     return this.call(merges.merge, { targetId, sourceId, acknowledgedSignals }, { once });
   }

@@ -71,6 +71,8 @@ export interface ChatMessage {
   call?: CallRecord;
   /** Of a line that tells of a merge: with it the merge can be undone, until then. */
   mergeAuditId?: string;
+  /** The same of two contacts. */
+  visitorMergeAuditId?: string;
   mergeUntil?: string;
   mencoes?: { texto: string; id: string }[];
 }
@@ -169,6 +171,7 @@ export function fromInteraction(message: CaseInteractionJson, reader: Reader): C
     aiSuggestion: facts.ai_suggestion ?? "",
     call: callFromMetadata(facts, message.id ?? "") ?? undefined,
     mergeAuditId: facts.merge_audit_id,
+    visitorMergeAuditId: facts.visitor_merge_audit_id,
     mergeUntil: facts.merge_until,
   };
 }

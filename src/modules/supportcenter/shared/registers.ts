@@ -117,18 +117,21 @@ export class OperatorService extends BaseService<OperatorJson> {
   override filterModule = "supportcenter.operator";
   /** Users whose console is open. */
   onlineUserIds: string[] = [];
+  /** How many conversations each user has. */
+  openCases: Record<string, number> = {};
 
   override getModel(): OperatorJson {
     return { id: "", userId: "", name: "", email: "", active: true, maxConcurrentChats: 0, departmentIds: [] };
   }
 
   override async crudList({ onlyActive = false }: { onlyActive?: boolean } = {}): Promise<OperatorJson[]> {
-    const { operatorList = [], onlineUserIds = [] } = await this.call(
-      operators.list,
-      { filter: {}, ...(onlyActive && { onlyActive }) },
-      { skipDedup: true },
-    );
+    const {
+      operatorList = [],
+      onlineUserIds = [],
+      openCases = {},
+    } = await this.call(operators.list, { filter: {}, ...(onlyActive && { onlyActive }) }, { skipDedup: true });
     this.onlineUserIds = onlineUserIds;
+    this.openCases = openCases;
     return operatorList;
   }
 
