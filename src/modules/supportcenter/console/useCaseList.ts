@@ -140,7 +140,7 @@ export function useCaseList(desk: Console, hooks: Hooks) {
     if (!state.isActive || route.name !== "SupportCenterChat") return;
     const number = Number(selected.value?.number) ? String(BigInt(selected.value!.number!)) : "";
     // The details of a contact belong to the conversation beside which they were opened.
-    const { caseId, conversationId, org, detalhes, ...query } = route.query;
+    const { caseId, conversationId, org, detalhes: _, ...query } = route.query;
     if ((route.params.number ?? "") === number && !caseId && !conversationId && !org) return;
     const target = { name: "SupportCenterChat", params: number ? { number } : {}, query };
     const failure = await (isByOperator && number ? router.push(target) : router.replace(target)).catch(
