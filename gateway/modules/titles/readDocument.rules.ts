@@ -2,6 +2,7 @@
 import { ContasService } from "#schema/contas/service_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import { rule } from "../../core/rules.ts";
+import { describe } from "./shared/titles.ts";
 import { knownPerson, readDocument, seesPeople, unknownPerson } from "../ai/shared/documents.ts";
 
 rule(ContasService.method.leDocumentoIa, async (request, context) => {
@@ -10,7 +11,7 @@ rule(ContasService.method.leDocumentoIa, async (request, context) => {
   const titles = contas
     .filter(({ valor }) => valor > 0)
     .map(({ descricao, vencimento, valor, documento }) => ({
-      descricao: descricao.slice(0, 120),
+      descricao: describe(descricao),
       ...(/^\d{4}-\d{2}-\d{2}$/.test(vencimento) && { vencimento: startOf(vencimento) }),
       valor,
       numDocumento: documento.slice(0, 60),

@@ -86,7 +86,8 @@ const choosing = defineAi({
   shape: { sugestoes: [{ contaId: "", planoId: "" }] },
   play: ({ contas, planos }: Question) => ({
     sugestoes: contas.flatMap(({ id, descricao, pessoa }) => {
-      const found = closest(`${descricao} ${pessoa}`, planos, ({ nome }) => nome);
+      const text = `${descricao} ${pessoa}`.split(/\s+/).filter((word) => !empty.has(plainWord(word)));
+      const found = closest(text.join(" "), planos, ({ nome }) => nome);
       return found ? [{ contaId: id, planoId: found.id }] : [];
     }),
   }),
