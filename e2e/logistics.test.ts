@@ -77,6 +77,8 @@ describe("shipments", () => {
     const load = async (quantity?: string) => {
       await page.getByRole("button", { name: "Carregar pedidos" }).click();
       const picker = page.getByRole("dialog", { name: "Carregar pedidos" });
+      // Those that wait longest come first, so a new one is searched for.
+      await picker.getByLabel("Buscar na lista").fill(String(order.numero));
       await picker
         .getByRole("row")
         .filter({ hasText: String(order.numero) })
@@ -114,6 +116,7 @@ describe("shipments", () => {
     await page.getByRole("button", { name: "Salvar" }).click();
     await page.getByText("Configurações salvas.").waitFor();
     await page.reload();
+    await page.getByRole("checkbox", { name: "Avisar o cliente sobre a entrega", checked: true }).waitFor();
     assert.equal(await page.getByLabel("E-mail: entregue").inputValue(), "Pote entregue: {{pedido.numero}}");
 
     const [good, bad] = [await sell(page, "Elza", 2), await sell(page, "Ivone", 4)];

@@ -77,7 +77,7 @@ describe("service worker", () => {
   it("shows a push, and a click on it brings its page", async () => {
     const page = await openWithWorker("/notificacoes");
     await page.context().grantPermissions(["notifications"], { origin: system.url });
-    await push(page, { title: "Tarde demais", expiresAt: Date.now() - 1000 });
+    await push(page, { title: "Tarde demais", expiresAt: 1000 });
     await push(page, { title: "Já à vista", actionUrl: "/notificacoes" });
     await push(page, { title: "Nova tag", body: "ATACADO", actionUrl: "/tags" });
     assert.deepEqual(await shown(page, 1), ["Nova tag"]);
