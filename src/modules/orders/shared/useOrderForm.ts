@@ -262,6 +262,10 @@ export function useOrderForm({
   const aplicaFrete = (value: number) =>
     applyAmounts({ valorFrete: fromCents(toCents(value)) }, "Erro ao aplicar frete");
 
+  /** The code that the customer brings; an empty one takes the coupon away. */
+  const aplicaCupom = (code: string) =>
+    applyAmounts({ cupomCodigo: code.trim().toUpperCase() }, "Erro ao aplicar cupom");
+
   // --- Cancelling
 
   /** Card transactions that the terminal has undone: a second try must not ask it again. */
@@ -452,6 +456,7 @@ export function useOrderForm({
     aplicaDesconto,
     aplicaAcrescimo,
     aplicaFrete,
+    aplicaCupom,
     cancelarPedido,
     cancelarPagamentoItem,
     clonaPedido,
