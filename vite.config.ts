@@ -1,7 +1,7 @@
 import { fileURLToPath } from "node:url";
 import vue from "@vitejs/plugin-vue";
 import components from "unplugin-vue-components/vite";
-import { defineConfig } from "vitest/config";
+import { defineConfig } from "vite";
 import { icons } from "./scripts/icons.js";
 import { kitControls, root } from "./scripts/kit.js";
 import { startChunk } from "./scripts/startChunk.js";
@@ -97,14 +97,5 @@ export default defineConfig({
         },
       },
     },
-  },
-  test: {
-    include: ["src/**/*.test.ts", "gateway/**/*.test.ts", "scripts/**/*.test.ts"],
-    environment: "node",
-    // Users work in São Paulo time; dates in tests are read there on every machine.
-    env: { TZ: "America/Sao_Paulo" },
-    // Checking passwords is slow by design, and slower still beside the other checks.
-    testTimeout: 60_000,
-    hookTimeout: 120_000,
   },
 });

@@ -1,4 +1,5 @@
 /** Starts the embedded gateway with the settings of the environment: `node gateway/main.ts`. */
+import { once } from "node:events";
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { today } from "../src/core/money/days.ts";
@@ -18,6 +19,9 @@ const {
   ORBIVA_DEV,
 } = process.env;
 
+/** The script that starts this builds the client meanwhile, and tells when it is there. */
+const clientBuilt = process.channel && once(process, "message");
+
 try {
   const port = Number(PORT || 3000);
   if (!Number.isInteger(port) || port < 1 || port > 65535)
@@ -35,13 +39,20 @@ try {
     password: ORBIVA_PASSWORD,
     develop: Boolean(ORBIVA_DEV),
   });
-  console.log(`Orbiva is ready at ${address}`);
+  // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
+  let end: Promise<void> | undefined;
+  for (const signal of ["SIGINT", "SIGTERM"] as const)
+    process.on(signal, () => void (end ??= close().then(() => process.exit(0))));
+  // Before all waiting: the password can't be shown a second time.
   if (signIn) {
     const password = signIn.password
       ? `the password ${signIn.password} (shown only this once)`
       : "the password in ORBIVA_PASSWORD";
     console.log(`Sign in with ${signIn.email} and ${password}.`);
   }
+  await clientBuilt;
+  if (process.connected) process.disconnect();
+  console.log(`Orbiva is ready at ${address}`);
   console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
   const withoutCbs = firstDayWithoutCbs(today());
   if (withoutCbs)
@@ -49,10 +60,6 @@ try {
       `From ${withoutCbs} on, companies of the normal regime issue no fiscal notes: add the year's CBS rate in percent to ORBIVA_CBS, as in ${withoutCbs.slice(0, 4)}=8.8.`,
     );
   giveBackAtRest(5000);
-  // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
-  let end: Promise<void> | undefined;
-  for (const signal of ["SIGINT", "SIGTERM"] as const)
-    process.on(signal, () => void (end ??= close().then(() => process.exit(0))));
 } catch (error) {
   console.error(error instanceof StartFailure ? error.message : error);
   process.exit(1);

@@ -9,7 +9,7 @@ import { build, gatewayEnvironment, install, main, node, root, run } from "./pro
 
 main(async () => {
   install();
-  build();
+  await build();
   run(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/store.ts"], {
     env: gatewayEnvironment,
     what: "The figures of the store",

@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { chromium } from "./chromium.js";
 import { build, install, main, node, run } from "./project.js";
 
-main(() => {
+main(async () => {
   install();
-  build();
+  await build();
   const data = mkdtempSync(join(tmpdir(), "orbiva-lessons-"));
   try {
     run(node, ["--disable-warning=ExperimentalWarning", "e2e/lessons/run.ts", ...process.argv.slice(2)], {

@@ -57,20 +57,28 @@ export function runAside(program, args, { env, isShown = false } = {}) {
 
 const readPackages = (file) => JSON.parse(readFileSync(join(root, file), "utf8")).packages;
 
-function isInstalled() {
+function isInstalled(withTests) {
   if (!existsSync(join(root, "node_modules/.package-lock.json")) || !existsSync(node)) return false;
   const wanted = readPackages("package-lock.json");
   const present = readPackages("node_modules/.package-lock.json");
   return Object.entries(wanted).every(
-    ([path, entry]) => path === "" || entry.optional || entry.peer || present[path]?.version === entry.version,
+    ([path, entry]) =>
+      path === "" ||
+      entry.optional ||
+      entry.peer ||
+      (entry.dev && !withTests) ||
+      present[path]?.version === entry.version,
   );
 }
 
-export function install() {
-  if (isInstalled()) return;
+/** Whoever only runs the system needs none of the packages that serve the tests, which are a third of all. */
+export function install({ withTests = true } = {}) {
+  if (isInstalled(withTests)) return;
   console.log("Installing what the project needs …");
+  const quietly = ["--no-audit", "--no-fund", "--loglevel", "error"];
   // `ci` keeps to the lock file; it starts from an empty folder, so an interrupted installation mends itself.
-  run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel", "error"], { what: "Installing the packages" });
+  const how = isInstalled(false) ? ["install", "--no-save"] : ["ci", ...(withTests ? [] : ["--omit=dev"])];
+  run("npm", [...how, ...quietly], { what: "Installing the packages" });
   if (!existsSync(node))
     throw new Failure(
       'The packages are installed, but Node itself is missing: allow install scripts for the package "node".',
@@ -90,7 +98,7 @@ function fingerprint(paths) {
 }
 
 /** Runs a step again only when one of its sources changed or what it makes is gone. */
-function step(name, { sources, makes, run: work }) {
+async function step(name, { sources, makes, run: work }) {
   const stampFile = join(root, "node_modules/.cache/orbiva", name);
   const stamp = fingerprint(sources);
   const done =
@@ -98,13 +106,13 @@ function step(name, { sources, makes, run: work }) {
     readFileSync(stampFile, "utf8") === stamp &&
     makes.every((path) => existsSync(join(root, path)));
   if (done) return;
-  work();
+  await work();
   mkdirSync(join(stampFile, ".."), { recursive: true });
   writeFileSync(stampFile, stamp);
 }
 
-export function generate() {
-  step("generate", {
+export async function generate() {
+  await step("generate", {
     sources: [
       "schema/call.ts",
       ...protoFolders(),
@@ -117,12 +125,12 @@ export function generate() {
     makes: ["schema/gen", "src/kit.d.ts"],
     run: () => run(node, ["scripts/generate.js"], { what: "Generating the schema's code" }),
   });
-  step("captions", {
+  await step("captions", {
     sources: ["src", "scripts"],
     makes: ["schema/gen/captions.ts", "schema/gen/lengths.ts"],
     run: () => run(node, ["scripts/captions.js"], { what: "Reading the captions of fields" }),
   });
-  step("permissions", {
+  await step("permissions", {
     sources: ["gateway/modules", "scripts"],
     makes: ["schema/gen/permissions.ts"],
     run: () => run(node, ["scripts/permissions.js"], { what: "Reading the keys of permissions" }),
@@ -134,9 +142,21 @@ const protoFolders = () =>
     .filter((entry) => entry.isDirectory() && entry.name !== "gen")
     .map((entry) => `schema/${entry.name}`);
 
-export function build() {
-  generate();
-  step("build", {
+const viteBuild = async (what, ...args) => {
+  const { status, output } = await runAside(node, [
+    "node_modules/vite/bin/vite.js",
+    "build",
+    ...args,
+    "--logLevel",
+    "warn",
+  ]);
+  process.stdout.write(output);
+  if (status !== 0) throw new Failure(`${what} failed.`);
+};
+
+export async function build() {
+  await generate();
+  await step("build", {
     sources: [
       "src",
       ...protoFolders(),
@@ -150,13 +170,13 @@ export function build() {
       "scripts",
     ],
     makes: ["dist/index.html", "dist/loja.html", "dist/chat.html"],
-    run: () => {
+    run: async () => {
       console.log("Building the client …");
-      run(node, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"], { what: "Building the client" });
-      // Apart: who comes to buy on a slow phone loads nothing that the staff works with.
-      run(node, ["node_modules/vite/bin/vite.js", "build", "--config", "vite.shop.config.ts", "--logLevel", "warn"], {
-        what: "Building the online store and the chat",
-      });
+      await Promise.all([
+        viteBuild("Building the client"),
+        // Apart: who comes to buy on a slow phone loads nothing that the staff works with.
+        viteBuild("Building the online store and the chat", "--config", "vite.shop.config.ts"),
+      ]);
     },
   });
 }

@@ -6,14 +6,14 @@ import { build, gatewayEnvironment, generate, install, main, node, root, whenNpm
 /** A gateway that is asked to end does so within seconds. One that computes too long to hear it loses nothing either. */
 const PATIENCE = 10_000;
 
-main(() => {
+main(async () => {
   const dev = process.argv.includes("--dev");
-  install();
-  if (dev) generate();
-  else build();
+  install({ withTests: false });
+  await generate();
+  // The gateway makes its first data while the client is built.
   const gateway = spawn(node, ["--disable-warning=ExperimentalWarning", "gateway/main.ts"], {
     cwd: root,
-    stdio: "inherit",
+    stdio: ["inherit", "inherit", "inherit", "ipc"],
     env: { ...gatewayEnvironment, ...process.env, ORBIVA_DEV: dev ? "1" : "" },
   });
   const end = (signal) => {
@@ -23,4 +23,10 @@ main(() => {
   for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, end);
   whenNpmEnds(() => end("SIGTERM"));
   gateway.on("exit", (code, signal) => process.exit(code ?? (signal ? 0 : 1)));
+  if (!dev)
+    await build().catch((failure) => {
+      gateway.kill();
+      throw failure;
+    });
+  gateway.send("client built");
 });

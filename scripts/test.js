@@ -20,7 +20,7 @@ const checks = [
 const MEMORY_FOR_BOTH = 2.5e9;
 
 const preparations = [
-  ["The built client", "--input-type=module", "--eval", 'import { build } from "./scripts/project.js"; build();'],
+  ["The built client", "--input-type=module", "--eval", 'import { build } from "./scripts/project.js"; await build();'],
   [
     "The data of the journeys",
     "--disable-warning=ExperimentalWarning",
@@ -54,7 +54,7 @@ async function journeysWork(browser, shell = "") {
 
 main(async () => {
   install();
-  generate();
+  await generate();
   const [browser, shell] = [chromium(), headlessShell()];
   const checking = work(checks);
   if (totalmem() / availableParallelism() < MEMORY_FOR_BOTH) await checking;

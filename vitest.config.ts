@@ -1,0 +1,17 @@
+import { defineConfig, mergeConfig } from "vitest/config";
+import client from "./vite.config.ts";
+
+export default mergeConfig(
+  client,
+  defineConfig({
+    test: {
+      include: ["src/**/*.test.ts", "gateway/**/*.test.ts", "scripts/**/*.test.ts"],
+      environment: "node",
+      // Users work in São Paulo time; dates in tests are read there on every machine.
+      env: { TZ: "America/Sao_Paulo" },
+      // Checking passwords is slow by design, and slower still beside the other checks.
+      testTimeout: 60_000,
+      hookTimeout: 120_000,
+    },
+  }),
+);
