@@ -84,7 +84,8 @@ export const makeReportFile = beside(
   async (context, { report, data, format, name }: FileRequest): Promise<ReportFile> => {
     const write = async (): Promise<[ReportFormatJson, string | Uint8Array]> => {
       const title = report?.descricao ?? "";
-      const { systemName, siteUrl = "" } = brandOf(context, context.orgs.get(context.orgId)) ?? {};
+      const org = context.orgs.find(context.orgId);
+      const { systemName, siteUrl = "" } = (org && brandOf(context, org)) ?? {};
       const print = openPrint({
         template: report?.template,
         data,
