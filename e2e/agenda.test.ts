@@ -20,6 +20,8 @@ describe("agenda", () => {
       await dialog.getByRole("button", { name: "Salvar" }).click();
     };
     await book("Primeira prova");
+    await page.getByText("Fora do horário de atendimento. Salvar assim mesmo?").waitFor();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Salvar" }).click();
     await dialog.waitFor({ state: "hidden" });
     await book("Segunda prova");
     await conflict.getByText("Primeira prova").waitFor();
