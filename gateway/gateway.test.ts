@@ -59,6 +59,17 @@ const create = async (tag: TagJson) => (await admin<CreateResponseJson>("POST", 
 const list = async (request: object, session = admin) =>
   (await session<ListResponseJson>("POST", "/tags/list", request)).body.tagList!;
 
+it("tells of an export at its own address until the file is there", async () => {
+  const { token } = (await signIn(user)).body;
+  const headers = { Token: token!, "Grpc-Metadata-tenant": "serra-azul" };
+  const { body } = await admin<{ sseUrl: string }>("POST", "/contas/export", { type: "pag", format: "csv" });
+  const events = await fetch(gateway.address + body.sseUrl, { headers });
+  expect(events.headers.get("Content-Type")).toBe("text/event-stream");
+  const [, told = "{}"] = /event: done\ndata: (.*)\n/.exec(await events.text()) ?? [];
+  const file = await fetch(`${gateway.address}/api${(JSON.parse(told) as { url: string }).url}`, { headers });
+  expect(await file.text()).toContain("Vencimento");
+});
+
 describe("sign-in", () => {
   it("answers the session with the user's companies and no secret", async () => {
     const { body } = await signIn(` ${user.toUpperCase()} `);

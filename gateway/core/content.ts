@@ -45,3 +45,22 @@ export function sendContent(response: ServerResponse, { bytes, type, name, isPri
   });
   response.end(bytes);
 }
+
+/** An answer that goes on until its work is done: events as they come, for programs that follow it by HTTP. */
+export class EventStream {
+  /** Sends what has happened and what will; answers the call that stops it, when nobody listens any more. */
+  readonly follow: (send: (event: string, data: object) => void, end: () => void) => () => void;
+
+  constructor(follow: EventStream["follow"]) {
+    this.follow = follow;
+  }
+}
+
+export function sendEvents(response: ServerResponse, { follow }: EventStream): void {
+  response.writeHead(200, { "Content-Type": "text/event-stream", "Cache-Control": "no-store" });
+  const stop = follow(
+    (event, data) => void response.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`),
+    () => void response.end(),
+  );
+  response.on("close", stop);
+}

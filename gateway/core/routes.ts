@@ -1,6 +1,6 @@
 /** From verb and path to the operation: routes of the schema, and the hand-written paths beside them. */
 import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobuf";
-import type { Content } from "./content.ts";
+import type { Content, EventStream } from "./content.ts";
 import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
 import { answerOpenTo, checkGlimpse, glimpseFor, shortened } from "./guards.ts";
@@ -16,7 +16,7 @@ import { actionOf, answersOthers, registers, routeOf, services, type Access, typ
 
 export interface Route extends Access {
   /** `texts` are the values of path and query. */
-  run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content | Uint8Array>;
+  run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content | EventStream | Uint8Array>;
   /** For calls that only read. */
   reading?: (body: JsonObject, store: Store) => Reading | undefined;
 }

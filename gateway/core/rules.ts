@@ -1,6 +1,6 @@
 /** Where modules put their operations: one function for each method of the schema that has rules of its own. */
 import type { DescMessage, DescMethod, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
-import type { Content } from "./content.ts";
+import type { Content, EventStream } from "./content.ts";
 import type { Context } from "./context.ts";
 import type { Json, JsonObject } from "./protoJson.ts";
 import type { Access, Verb } from "./schema.ts";
@@ -61,7 +61,7 @@ export function callRuleNow<I extends DescMessage, O extends DescMessage>(
 export interface PathRule extends Access {
   verb: Verb;
   path: string;
-  run: (body: JsonObject, context: Context) => Json | Content | Promise<Json | Content>;
+  run: (body: JsonObject, context: Context) => Json | Content | EventStream | Promise<Json | Content>;
 }
 
 export const pathRules: PathRule[] = [];

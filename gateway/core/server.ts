@@ -2,7 +2,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setImmediate as breath } from "node:timers/promises";
-import { Content, sendContent } from "./content.ts";
+import { Content, EventStream, sendContent, sendEvents } from "./content.ts";
 import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
@@ -107,6 +107,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const reading = found.route.reading?.(content, backend.store);
   const result = reading ? await backend.readers.answer(question, run, reading) : await run();
   if (result instanceof Content) sendContent(response, result);
+  else if (result instanceof EventStream) sendEvents(response, result);
   else sendJson(response, 200, result);
 }
 

@@ -22,7 +22,7 @@ import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/k
 import { readDocument } from "../../../src/modules/people/shared/columns.ts";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
-import { Content } from "../../core/content.ts";
+import { Content, EventStream } from "../../core/content.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
@@ -274,7 +274,11 @@ interface Job {
   orgId: string;
   userId: string;
   file?: Content;
+  /** What was told of it so far, and who follows it by HTTP. */
+  events: [name: string, data: JsonObject][];
+  followers: Set<(name: string, data: JsonObject) => void>;
 }
+const isLast = (event: string): boolean => event === "done" || event === "failed";
 const jobs = new Map<string, Job>();
 const KEPT_JOBS = 20;
 const AT_ONCE = 1000;
@@ -287,8 +291,13 @@ async function runExport(
   withMetadata: boolean,
   filter: FilterJson,
 ): Promise<void> {
-  const tell = (event: string, data: JsonObject) =>
-    publish(channelAddress("job-export", { org: context.orgId }), event, { job_id: id, ...data });
+  const tell = (event: string, data: JsonObject) => {
+    const told = { job_id: id, ...data };
+    publish(channelAddress("job-export", { org: context.orgId }), event, told);
+    const job = jobs.get(id);
+    job?.events.push([event, told]);
+    for (const follower of job?.followers ?? []) follower(event, told);
+  };
   try {
     const { conditions = [], ...rest } = titleFilter(context, {
       tipo: kind,
@@ -325,8 +334,8 @@ async function runExport(
     tell("done", { total: records.length, file_name: fileName, url: `/contas/export/${id}` });
   } catch (error) {
     console.error(error);
-    jobs.delete(id);
     tell("failed", { message: "A exportação parou por uma falha. Tente de novo." });
+    jobs.delete(id);
   }
 }
 
@@ -338,16 +347,31 @@ rule(ContasService.method.export, ({ format = "", type = "", includeMetadata = f
   // A filter that cannot be read is told now, and not by the job.
   titles(context).count(titleFilter(context, { tipo: kind, filter }));
   const id = newId();
-  jobs.set(id, { orgId: context.orgId, userId: context.user.id! });
+  jobs.set(id, { orgId: context.orgId, userId: context.user.id!, events: [], followers: new Set() });
   for (const old of [...jobs.keys()].slice(0, -KEPT_JOBS)) jobs.delete(old);
   setImmediate(() => void runExport(context, id, kind, wanted, includeMetadata, filter));
-  return { status: "RUNNING", sseUrl: `/api/contas/export/${id}` };
+  return { status: "RUNNING", sseUrl: `/api/contas/export/events/${id}` };
 });
 
-/** The file, for the user who asked for it. */
-path("GET", "/contas/export/{job}", ({ job }, context) => {
-  const found = jobs.get(String(job));
-  if (!found || found.orgId !== context.orgId || found.userId !== context.user.id)
+/** For the user who asked for it alone. */
+function ownJob({ orgId, user }: Context, id: unknown): Job {
+  const found = jobs.get(String(id));
+  if (!found || found.orgId !== orgId || found.userId !== user.id)
     throw notFound("Esta exportação não existe mais. Exporte de novo.");
-  return found.file ?? { status: "RUNNING" };
+  return found;
+}
+
+path("GET", "/contas/export/{job}", ({ job }, context) => ownJob(context, job).file ?? { status: "RUNNING" });
+
+path("GET", "/contas/export/events/{job}", ({ job }, context) => {
+  const { events, followers } = ownJob(context, job);
+  return new EventStream((send, end) => {
+    const follower = (name: string, data: JsonObject) => {
+      send(name, data);
+      if (isLast(name)) end();
+    };
+    for (const [name, data] of events) follower(name, data);
+    followers.add(follower);
+    return () => followers.delete(follower);
+  });
 });
