@@ -6,7 +6,8 @@ import { usePage } from "./page";
 export async function askToLeave(question: string, title: string, leave: string): Promise<boolean> {
   // The Escape that brought the question would answer it as well.
   await new Promise((done) => setTimeout(done));
-  return $confirm(question, { title, type: "warning", confirmButtonText: leave, cancelButtonText: "Voltar" }).then(
+  // Grave, so that whoever types on without looking does not press the button that throws the text away.
+  return $confirm(question, { title, type: "error", confirmButtonText: leave, cancelButtonText: "Voltar" }).then(
     () => true,
     () => false,
   );
