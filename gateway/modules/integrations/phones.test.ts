@@ -46,7 +46,7 @@ it("follows a phone from its code to the day on which somebody takes it off", as
   expect(() => linkPhone(shop.store, "loja", id, "31999990000")).toThrow("venceu");
   expect((await code()).qr_code).not.toBe(first.qr_code);
   linkPhone(shop.store, "loja", id, "31999990000");
-  expect(await status()).toMatchObject({ is_connected: true, phone: "31999990000", name: "Balcão" });
+  expect(await status()).toMatchObject({ is_connected: true, phone: "5531999990000", name: "Balcão" });
 
   happen("off");
   expect(await code()).toMatchObject({ status: "connecting" });
