@@ -7,7 +7,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { serverNow } from "@/core/services/serverClock";
 import { useAppStore } from "@/core/stores/app";
 import { closeDesktopNotice, notifyDesktop, prepareNotices } from "@/modules/notifications/shared/desktopNotification";
-import { toRow } from "../shared/caseRow";
+import { type CaseRow, toRow } from "../shared/caseRow";
 import { channelNumber } from "../shared/channelKinds";
 import { fromEvent, fromInteraction } from "../shared/chatMessage";
 import { ChatService } from "../shared/ChatService";
@@ -154,6 +154,9 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       if (!desk.belongs(row) && state.selectedId !== item.id)
         cases.value = cases.value.filter((one) => one.id !== item.id);
     } else if (!desk.isFiltered.value && desk.belongs(row)) cases.value = [row, ...cases.value];
+    // Invited, or with a call accepted: from now on he has read what stands before his eyes.
+    const wasIn = Boolean(known.id) && takesPart(known as CaseRow, user.id);
+    if (state.selectedId === item.id && !wasIn && takesPart(row, user.id)) void conversation.markRead();
     if (row.operatorId || row.ringOperatorId !== user.id)
       dropRings(({ caseId, rescue }) => caseId === item.id && !rescue && !(row.ringOperatorId === user.id));
     if (!row.rescuing || takesPart(row, user.id)) dropRings(({ caseId, rescue }) => caseId === item.id && rescue);
