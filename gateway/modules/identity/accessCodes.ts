@@ -18,14 +18,19 @@ export function saveAccessCode(store: Store, userId: string, credential?: Creden
 }
 
 /** The user behind e-mail and code. What was wrong is not told. */
-export function identify(store: Store, email: string, code: string): Promise<UserJson> {
+export function identify(
+  store: Store,
+  email: string,
+  code: string,
+  wrong = "E-mail ou código de acesso incorretos.",
+): Promise<UserJson> {
   const name = `${ACCESS_CODE} ${fold(email.trim())}`;
   return inTurn(name, async () => {
     demandPatience(name);
     const user = findUser(store, email);
     if (!(await isCredential(find(store, user?.id ?? ""), code)) || !user) {
       noteFailure(name);
-      throw invalid("E-mail ou código de acesso incorretos.");
+      throw invalid(wrong);
     }
     forgetAttempts(name);
     return user;

@@ -149,7 +149,7 @@ rule(AuthService.method.changeOperator, async ({ userId = "", sessionId = "", ac
       throw invalid("A sessão desta pessoa neste caixa terminou. Ela precisa entrar com e-mail e senha.");
   };
   demandSession();
-  const user = await identify(store, context.users.get(userId).email ?? "", accessCode);
+  const user = await identify(store, context.users.get(userId).email ?? "", accessCode, "Código de acesso incorreto.");
   return context.transaction(() => {
     demandSession();
     enterOrg(store, user, orgId, deviceId);

@@ -341,7 +341,7 @@ describe("a shared till", () => {
         "loja",
         own,
       );
-    await expect(change({ accessCode: "x" })).rejects.toThrow("incorretos");
+    await expect(change({ accessCode: "x" })).rejects.toThrow("Código de acesso incorreto.");
     await expect(change({ sessionId: elsewhere })).rejects.toThrow("terminou");
     await expect(change({ userId: "dona" })).rejects.toThrow("terminou");
     const { user, token, defaultOrgId } = await change({});
