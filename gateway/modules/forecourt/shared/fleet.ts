@@ -226,7 +226,6 @@ export function authorise(context: Context, order: PedidoJson): Consumption & { 
     motorista: order.postoMotoristaNome,
   });
   if (faults.length) throw invalid(faults.join(" "), "postoKm");
-  if (vehicle) demandDriver(vehicle, order.postoMotoristaNome);
   if (!vehicle && agreement!.exigeVeiculoCadastrado)
     throw invalid("Este convênio só aceita veículos cadastrados. Informe a placa em Frota.", "postoVeiculoId");
   demandPunctuality(context, agreement!);
@@ -258,5 +257,6 @@ export function authorise(context: Context, order: PedidoJson): Consumption & { 
   }
   demand(consumption.litrosDia, litres, limits.limiteLitrosDia, "por dia");
   demand(consumption.litrosMes, litres, limits.limiteLitrosMes, "por mês");
+  if (vehicle) demandDriver(vehicle, order.postoMotoristaNome);
   return { veiculo: vehicle, ...consumption };
 }
