@@ -98,7 +98,7 @@ test("the freight is asked for again after the line was down, and what is chosen
     Cidade: "Belo Horizonte",
   };
   for (const [name, value] of Object.entries(address)) await page.getByLabel(name, { exact: true }).fill(value);
-  await page.getByLabel("UF", { exact: true }).selectOption("MG");
+  await page.getByRole("combobox", { name: "UF", exact: true }).selectOption("MG");
   await page.getByRole("button", { name: "Tentar de novo" }).waitFor();
   await page.unroute("**/shipping");
   await page.getByRole("button", { name: "Continuar" }).click();
