@@ -351,6 +351,10 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
     (await Promise.all([close(ana, one), close(rosa, other)])).map((result) => result.slice(0, 40)).sort(),
   ).toEqual([expect.stringContaining("INVALID_ARGUMENT"), "done"]);
   expect(await close(ana, await fleetSale(ana, 1, 1400))).toContain("menor que o último km do veículo (1500)");
+  // 500.00 wait for the next invoice.
+  const agreements = ana.records(ConvenioSchema);
+  const agreement = agreements.first({ match: { pessoaId: customer.id } })!;
+  agreements.update(agreement.id!, { ...agreement, limiteLitrosDia: 0, limiteValorFatura: 600 });
   // Whom the customer has taken off the list drives no more.
   const vehicles = ana.records(VeiculoSchema);
   const known = vehicles.get(veiculo.id);
@@ -365,10 +369,6 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
   );
   expect(await driven(" joao  souza ")).not.toContain("motorista");
   vehicles.update(known.id!, known);
-  // 500.00 wait for the next invoice.
-  const agreements = ana.records(ConvenioSchema);
-  const agreement = agreements.first({ match: { pessoaId: customer.id } })!;
-  agreements.update(agreement.id!, { ...agreement, limiteLitrosDia: 0, limiteValorFatura: 600 });
   expect(await close(ana, await fleetSale(ana, 21, 1600))).toMatch(/restam R\$\s100,00, e esta venda tem R\$\s105,00/);
   expect(await close(ana, await fleetSale(ana, 20, 1600))).toBe("done");
   // Without its vehicle the sale would go to the customer's account unseen.
