@@ -49,7 +49,7 @@ const sample: Sample = (context, size) => {
   const [drivers, carriers] = [withRole("driver"), withRole("transporter")];
   // The one whose truck is on the road signs in on his phone.
   const account = context.users.list().find(({ name }) => name === DRIVER);
-  const ON_ROAD = 1;
+  const ON_ROAD = 1 % Math.max(1, drivers.length);
   if (account && drivers[ON_ROAD]) {
     drivers[ON_ROAD] = context
       .records(PersonSchema)
