@@ -27,7 +27,7 @@ const filled = (query: ItemsRequestJson): ItemsRequestJson =>
 export const itemId = (item: StoreItemJson | { Id?: string }): string =>
   String(("id" in item ? item.id : undefined) ?? (item as { Id?: string }).Id ?? "");
 
-type Kind = "product" | "service";
+export type Kind = "product" | "service";
 /** Prices and stock move: after this long a list is read anew. */
 const HELD_FOR = 10 * 60_000;
 export const noFilters = (): Filters => ({
@@ -57,6 +57,8 @@ export const useProductsStore = defineStore("storeProducts", () => {
       loading: false,
       hasMore: false,
       page: 1,
+      /** The first page in it: others were added to it, or took its place. */
+      from: 1,
       turn: 0,
       /** What it was asked for, and when. */
       asked: "",
@@ -84,8 +86,14 @@ export const useProductsStore = defineStore("storeProducts", () => {
     });
 
   /** Whoever comes back from a product finds the list as long as he left it. */
-  const holds = (kind: Kind): boolean =>
-    lists[kind].asked === JSON.stringify(queryOf(kind, 1)) && Date.now() - lists[kind].at < HELD_FOR;
+  const holds = (kind: Kind, isPaged = false): boolean => {
+    const { asked, at, from, page } = lists[kind];
+    return asked === JSON.stringify(queryOf(kind, 1)) && Date.now() - at < HELD_FOR && from === (isPaged ? page : 1);
+  };
+
+  const hold = (kinds: readonly Kind[], isPaged: boolean): boolean =>
+    kinds.every((kind) => holds(kind, isPaged)) &&
+    (!isPaged || new Set(kinds.map((kind) => lists[kind].page)).size === 1);
 
   const askFor = async (kind: Kind, query: ItemsRequestJson): Promise<{ items: StoreItemJson[]; hasMore: boolean }> => {
     const request = { ...query, slug: storeSlug.value };
@@ -118,7 +126,7 @@ export const useProductsStore = defineStore("storeProducts", () => {
       const known = new Set(list.items.map(itemId));
       list.items = append ? [...list.items, ...items.filter((item) => item.id && !known.has(item.id))] : items;
       list.page = page;
-      if (!append) [list.asked, list.at] = [asked, Date.now()];
+      if (!append) [list.asked, list.at, list.from] = [asked, Date.now(), page];
       list.hasMore = hasMore;
     } catch (failure) {
       console.error("A lista da loja não veio:", failure);
@@ -261,6 +269,7 @@ export const useProductsStore = defineStore("storeProducts", () => {
     setSortBy: (key: string) => void (sortBy.value = key),
     setSearchQuery: (text: string) => void (searchQuery.value = text),
     holds,
+    hold,
     homeMore,
     fetchProducts: (append = false) => fetchList("product", append),
     fetchServices: (append = false) => fetchList("service", append),
