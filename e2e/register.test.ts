@@ -11,6 +11,10 @@ const option = async (page: Page, name: string) => {
   await page.getByRole("menu").getByText(name, { exact: true }).click();
 };
 
+/** On a busy machine the form is there before its record. */
+const hasRecord = (page: Page) =>
+  page.waitForFunction(() => [...document.querySelectorAll("input")].some(({ value }) => value === "ATACADO"));
+
 describe("any register", () => {
   it("shows its records over the list, in a window, in a tab or beside the list", async () => {
     const page = await system.signIn({ viewport: { width: 1920, height: 1080 }, path: "/tags" });
@@ -26,6 +30,7 @@ describe("any register", () => {
       await option(page, way);
       await row.dblclick();
       await name.waitFor();
+      await hasRecord(page);
       assert.equal(await name.inputValue(), "ATACADO", way);
       assert.equal(await row.isVisible(), listStays, way);
       await page.keyboard.press("Escape");
@@ -41,6 +46,7 @@ describe("any register", () => {
     const name = page.getByLabel("Nome");
     const back = () => page.evaluate(() => history.back());
     await row.dblclick();
+    await hasRecord(page);
     await name.click();
     await page.keyboard.type(" 3");
     await back();
@@ -131,6 +137,7 @@ describe("any register", () => {
     const page = await system.signIn({ ...desktop, path: "/tags" });
     const row = page.getByRole("row").filter({ hasText: "ATACADO" });
     await row.dblclick();
+    await hasRecord(page);
     await page.getByLabel("Nome").click();
     await page.keyboard.type(" 2");
     await page.route("**/api/tags", (route) => route.abort());
@@ -195,15 +202,16 @@ it("each register to which an address with an id leads opens that record", async
   const page = await system.signIn(desktop);
   const paths = linkedRegisters();
   assert.ok(paths.includes("/pessoas") && paths.includes("/marketplace"));
-  /** A register reads the record that it opens. */
+  /** A register reads the record that it opens; carts also read the address of their store. */
   const readId = (request: Request) =>
+    !request.url().includes("/domains/") &&
     (/"ids":\["([^"]+)"/.exec(request.postData() ?? "") ?? /\/([\da-f]{24})$/.exec(request.url()))?.[1];
   for (const path of paths) {
     await page.goto(system.url + path);
     const row = page.locator(".tab-find [role=row][aria-rowindex='2'], .sortable-kanban__card").first();
     await row.waitFor();
     const [chosen] = await Promise.all([page.waitForRequest((request) => Boolean(readId(request))), row.dblclick()]);
-    const id = readId(chosen)!;
+    const id = readId(chosen);
     const isRead = page.waitForRequest((request) => readId(request) === id);
     await page.goto(`${system.url}${path}?id=${id}`);
     await isRead.catch(() => assert.fail(`${path}?id=… opens no record`));

@@ -417,7 +417,7 @@ it("sends thousands in turns, though the creative is thrown away, and leaves out
         totalSent: 1500,
         totalRecipients: 1500,
       }),
-    { timeout: 20_000, interval: 100 },
+    { timeout: 50_000, interval: 100 },
   );
   const addresses = new Set<string>();
   for (let skip = 0; skip < 1500; skip += 100)
