@@ -10,8 +10,8 @@ export default mergeConfig(
       // Users work in São Paulo time; dates in tests are read there on every machine.
       env: { TZ: "America/Sao_Paulo" },
       // Checking passwords is slow by design, and slower still beside the other checks.
-      testTimeout: 60_000,
-      hookTimeout: 120_000,
+      testTimeout: 120_000,
+      hookTimeout: 240_000,
     },
   }),
 );

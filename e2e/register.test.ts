@@ -210,6 +210,8 @@ it("each register to which an address with an id leads opens that record", async
     await page.goto(system.url + path);
     const row = page.locator(".tab-find [role=row][aria-rowindex='2'], .sortable-kanban__card").first();
     await row.waitFor();
+    // What the list itself reads late has come by then.
+    await page.waitForLoadState("networkidle");
     const [chosen] = await Promise.all([page.waitForRequest((request) => Boolean(readId(request))), row.dblclick()]);
     const id = readId(chosen);
     const isRead = page.waitForRequest((request) => readId(request) === id);

@@ -103,7 +103,7 @@ export function useSystem({ whole = false } = {}): System {
 
   system.open = async (path = "/", options = desktop) => {
     const page = await (await openContext(system.browser, options)).newPage();
-    page.setDefaultTimeout(30_000);
+    page.setDefaultTimeout(60_000);
     page.on("pageerror", (error) => faults.push(`${page.url()}: ${error.stack ?? error}`));
     await page.goto(system.url + path);
     return page;

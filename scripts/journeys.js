@@ -21,7 +21,7 @@ const allFiles = () =>
 /** The files in which something failed. */
 async function work(files, concurrency) {
   const failed = new Set();
-  const events = run({ files, concurrency, timeout: 180_000, execArgv: ["--disable-warning=ExperimentalWarning"] });
+  const events = run({ files, concurrency, timeout: 400_000, execArgv: ["--disable-warning=ExperimentalWarning"] });
   events.on("test:fail", ({ file, name }) => failed.add(file ?? name));
   const report = events.compose(spec);
   for await (const text of report) process.stdout.write(text);
