@@ -158,6 +158,20 @@ async function owedBy(context: Context, tipo: "pag" | "rec", name: string): Prom
     titleRow,
   );
 }
+
+/** Of one person all that is open, else what falls due soon. */
+async function due(context: Context, tipo: "pag" | "rec", name = ""): Promise<Answer> {
+  if (name) return owedBy(context, tipo, name);
+  const verb = tipo === "pag" ? "pagar" : "receber";
+  return listed(
+    `A ${verb} nos próximos 30 dias:`,
+    `Não há contas a ${verb} nos próximos 30 dias.`,
+    await titles(context, tipo, "coming"),
+    titleHeads,
+    titleRow,
+  );
+}
+
 const titleHeads = ["Vencimento", "Pessoa", "Descrição", "Valor"];
 const titleRow = ({ vencimento, pessoaNome, descricao, valorAberto, valor }: ContasJson) => [
   day(vencimento),
@@ -386,16 +400,7 @@ export const tools: readonly Tool[] = [
     description: "O que vence nos próximos 30 dias",
     parameters: { busca: "nome, quando a pergunta é sobre uma pessoa" },
     words: /\b(contas? )?a pagar\b|\bpagamentos?.*\b(semana|m[êe]s)/i,
-    run: async (context, { busca }) =>
-      busca
-        ? owedBy(context, "pag", busca)
-        : listed(
-            "A pagar nos próximos 30 dias:",
-            "Não há contas a pagar nos próximos 30 dias.",
-            await titles(context, "pag", "coming"),
-            titleHeads,
-            titleRow,
-          ),
+    run: (context, { busca }) => due(context, "pag", busca),
   },
   {
     name: "contas_a_receber",
@@ -405,16 +410,7 @@ export const tools: readonly Tool[] = [
     description: "O que entra nos próximos 30 dias",
     parameters: { busca: "nome, quando a pergunta é sobre uma pessoa" },
     words: /\b(contas? )?a receber\b/i,
-    run: async (context, { busca }) =>
-      busca
-        ? owedBy(context, "rec", busca)
-        : listed(
-            "A receber nos próximos 30 dias:",
-            "Não há contas a receber nos próximos 30 dias.",
-            await titles(context, "rec", "coming"),
-            titleHeads,
-            titleRow,
-          ),
+    run: (context, { busca }) => due(context, "rec", busca),
   },
   {
     name: "clientes_devendo",
