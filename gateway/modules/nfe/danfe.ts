@@ -78,6 +78,7 @@ export function danfeData(context: Context, note: NfeJson) {
     subtotal: 0,
     total: 0,
     ...shown,
+    obs: [...(note.informacoesFiscais ?? []), note.obs].filter(Boolean).join("\n"),
     emitente: isIncoming ? other : own,
     destinatario: isIncoming ? own : other,
     aviso: warningOf(note),

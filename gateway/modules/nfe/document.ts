@@ -672,7 +672,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
     },
     cobr: isConsumerNote ? undefined : billing(note),
     pag: payments(note),
-    infAdic: { infCpl: text(note.obs, 5000) },
+    infAdic: { infCpl: text([...(note.informacoesFiscais ?? []), note.obs].join(" "), 5000) },
     compra: compra && { xNEmp: text(compra.notaEmpenho, 22), xPed: text(compra.pedido), xCont: text(compra.contrato) },
   });
 }

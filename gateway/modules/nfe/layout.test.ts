@@ -75,6 +75,9 @@ const taxed = (cst: string, more: ImpostosJson["icms"] = {}): NfeProdutoJson => 
   },
 });
 
+/** What the law wants on notes with goods of the profile. */
+const legal = "Base reduzida, conforme o decreto.";
+
 let companies: TestCompanies;
 const documents: string[] = [];
 const ask = <T = { nfe: NfeJson }>(org: string, verb: string, path: string, body?: object) =>
@@ -126,7 +129,9 @@ beforeAll(async () => {
       nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" },
     };
     context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe }, id);
-    context.records(TributacaoSchema).create({ nome: "Mercadoria", cfopSaida: "5102" }, "p");
+    context
+      .records(TributacaoSchema)
+      .create({ nome: "Mercadoria", cfopSaida: "5102", informacoesComplementares: legal }, "p");
   }
 
   const codes = ["00", "02", "10", "15", "20", "30", "40", "51", "53", "60", "61", "70", "90"];
@@ -254,6 +259,14 @@ it("documents pass the official schemas", async () => {
   });
   expect(result.errors.map(({ message }) => message)).toEqual([]);
   expect(result.valid).toBe(true);
+});
+
+it("say once what the profile of their items wants on an NF-e, whatever somebody typed", () => {
+  const texts = documents.map((xml) => /<mod>(\d+).*?(?:<infCpl>(.*?)<|$)/s.exec(xml)!.slice(1));
+  expect(new Set(texts.map(([model, text = ""]) => `${model}: ${text.split(legal).length - 1}`))).toEqual(
+    new Set(["55: 1", "65: 0"]),
+  );
+  expect(texts).toContainEqual(["55", `${legal} Linha 1 Linha 2`]);
 });
 
 it("totals are the sums of the items", () => {

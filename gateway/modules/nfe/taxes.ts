@@ -65,8 +65,10 @@ export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJ
   const lost = isStockLoss(note) ? creditOf(context, note) : undefined;
   const inward = (cfop: string) =>
     note.tipoOperacao === "e" ? (entryOf[cfop[0]] ?? cfop[0] ?? "") + cfop.slice(1) : cfop;
+  const legal = new Set<string>();
   const produtos = (note.produtos ?? []).map((item): NfeProdutoJson => {
     const { impostos, profile, ...told } = taxes(item);
+    legal.add(profile?.informacoesComplementares?.trim() ?? "");
     const usual = inward(told.cfop);
     const isUsual = !item.cfop || item.cfop === item.cadastro?.cfop;
     const { estornoManual, ...typed } = item.impostos?.ibsCbs ?? {};
@@ -80,7 +82,8 @@ export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJ
         : impostos,
     };
   });
-  return { ...note, produtos };
+  const informacoesFiscais = noteKind(note.tipo).isConsumerNote ? [] : [...legal].filter(Boolean);
+  return { ...note, produtos, informacoesFiscais };
 }
 
 /** Why the tax rules do not let the note go, in words for the user. */

@@ -4,13 +4,16 @@ import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import type { SugestaoFiscalJson } from "#schema/produto/ai_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
-import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { withoutTags } from "../../../src/core/format/markup.ts";
+import { substituting, withheld } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
 import { askAi } from "../ai/shared/askAi.ts";
+import { serviceCodeTable } from "../nfse/shared/codes.ts";
+import type { StandardTable } from "../tax/shared/standard.ts";
 import { ncmTable } from "../tax/shared/tables.ts";
 import { fiscalData, productInPhoto, searchTexts, type FiscalQuestion } from "./productAi.ts";
 import { publicProducts } from "./publicProducts.ts";
@@ -50,22 +53,35 @@ rule(ProdutoService.method.leFotoIa, async ({ imagem = "", mimeType = "image/jpe
 const MOST_PRODUCTS = 20;
 const MOST_CODES = 25;
 
-function ncmsFor(
-  context: Context,
-  { nome = "", categoriaNome = "", ncm = "" }: ProdutoJson,
-): FiscalQuestion["produtos"][number]["ncms"] {
+/** Rows of a table with a word of the product's name or category. The stem also finds the plural of the official text. */
+function rowsLike<Row extends object>(table: StandardTable<Row>, { nome = "", categoriaNome = "" }: ProdutoJson) {
   const words = [...new Set(`${nome} ${categoriaNome}`.match(/[\p{L}]{4,}/gu) ?? [])].slice(0, 6);
+  return words.flatMap((word) => table.list({ main: word.slice(0, Math.max(4, word.length - 1)), limit: MOST_CODES }));
+}
+
+type AskedProduct = FiscalQuestion["produtos"][number];
+
+function ncmsFor(context: Context, product: ProdutoJson): AskedProduct["ncms"] {
   const table = ncmTable(context);
-  const own = ncm ? table.find(ncm) : undefined;
-  // The stem also finds the plural of the official text.
-  const found = [
-    ...(own ? [own] : []),
-    ...words.flatMap((word) => table.list({ main: word.slice(0, Math.max(4, word.length - 1)), limit: MOST_CODES })),
-  ];
+  const own = product.ncm ? table.find(product.ncm) : undefined;
+  const found = [...(own ? [own] : []), ...rowsLike(table, product)];
   return [...new Map(found.filter(({ descontinuado }) => !descontinuado).map((one) => [one.codigo!, one])).values()]
     .slice(0, MOST_CODES)
     .map(({ codigo = "", descricao = "", cests = [] }) => ({ codigo, descricao, cests }));
 }
+
+/** What has an NCM is no service. */
+function servicesFor(context: Context, product: ProdutoJson): AskedProduct["servicos"] {
+  if (product.ncm) return [];
+  const found = rowsLike(serviceCodeTable(context), product);
+  return [...new Map(found.map(({ codigoNacional = "", nome = "" }) => [codigoNacional, nome])).entries()]
+    .slice(0, MOST_CODES)
+    .map(([codigo, nome]) => ({ codigo, nome }));
+}
+
+/** Goods whose ICMS was charged for the whole chain, or is charged so with this sale. */
+const isSubstituted = ({ icmsPorRegime = {} }: TributacaoJson): boolean =>
+  Object.values(icmsPorRegime).some(({ cst = "" }) => substituting.has(cst) || withheld.has(cst));
 
 /** The tax profile that most products of the same category have. */
 function usualProfile(context: Context, { categoriaId }: ProdutoJson): string {
@@ -94,6 +110,7 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
       nome: product.nome ?? "",
       categoria: product.categoriaNome ?? "",
       ncms: ncmsFor(context, product),
+      servicos: servicesFor(context, product),
       tributacaoUsual,
     };
   });
@@ -109,6 +126,7 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
     const code = answer?.ncm.replace(/\D/g, "") ?? "";
     const known = ncmTable(context).find(code);
     const profile = profiles.get(answer?.tributacaoId ?? "");
+    const service = !known && answer?.servico ? serviceCodeTable(context).find(answer.servico) : undefined;
     // A code that the table does not know would have notes refused.
     const aviso = code && !known ? `A IA sugeriu o NCM ${code}, que não está na tabela.` : answer?.aviso;
     return {
@@ -120,10 +138,19 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
         ncm: {
           codigo: known.codigo,
           descricao: known.descricao,
-          cest: known.cests?.includes(answer!.cest) ? answer!.cest : "",
+          cest: [answer!.cest, product.cest ?? ""].find((cest) => known.cests?.includes(cest)) ?? "",
         },
       }),
-      ...(profile && { tributacao: { id: profile.id, nome: profile.nome } }),
+      ...(service && {
+        servicoNfse: {
+          codigoServicoId: service.id,
+          codigoServicoCodigo: service.codigo,
+          codigoServicoNome: service.nome,
+          cnaeCodigo: service.cnaes?.length === 1 ? service.cnaes[0] : "",
+          codigoNbs: service.nbs?.codigo?.replace(/\D/g, ""),
+        },
+      }),
+      ...(profile && { tributacao: { id: profile.id, nome: profile.nome, substituicao: isSubstituted(profile) } }),
     };
   });
   return { sugestoes };

@@ -51,6 +51,8 @@ export interface FiscalQuestion {
     nome: string;
     categoria: string;
     ncms: { codigo: string; descricao: string; cests: string[] }[];
+    /** Codes for the note of services: software and the like have one, and no NCM. */
+    servicos: { codigo: string; nome: string }[];
     tributacaoUsual: string;
   }[];
   tributacoes: Named[];
@@ -60,26 +62,31 @@ export const fiscalData = defineAi({
   id: "produto.fiscal",
   title: "Dados fiscais de produtos",
   instruction:
-    "Classifique cada produto: escolha o NCM entre os candidatos, o CEST dele quando houver, e a tributação entre as da empresa. Explique em uma frase (motivo) e diga em aviso o que um contador deve conferir. Sem candidato certo, deixe ncm vazio.",
-  shape: { itens: [{ id: "", ncm: "", cest: "", tributacaoId: "", motivo: "", aviso: "" }] },
+    "Classifique cada produto: escolha o NCM entre os candidatos, o CEST dele quando houver, e a tributação entre as da empresa. Explique em uma frase (motivo) e diga em aviso o que um contador deve conferir. Sem candidato certo, deixe ncm vazio. O que a lei tem por serviço, como uma licença de software, não tem NCM: escolha o código em servicos.",
+  shape: { itens: [{ id: "", ncm: "", cest: "", servico: "", tributacaoId: "", motivo: "", aviso: "" }] },
   play: ({ produtos }: FiscalQuestion) => ({
-    itens: produtos.map(({ id, nome, categoria, ncms, tributacaoUsual }) => {
+    itens: produtos.map(({ id, nome, categoria, ncms, servicos, tributacaoUsual }) => {
       const ncm =
         closest(nome, ncms, ({ descricao }) => descricao) ??
         closest(`${nome} ${categoria}`, ncms, ({ descricao }) => descricao);
+      const service = ncm ? undefined : closest(nome, servicos, (row) => row.nome);
       if (!ncm)
         return {
           id,
           ncm: "",
           cest: "",
+          servico: service?.codigo ?? "",
           tributacaoId: tributacaoUsual,
-          motivo: "",
-          aviso: "Nenhum NCM da tabela combina com o nome. Escreva nele o que o produto é.",
+          motivo: service ? `O nome combina com o serviço "${service.nome}".` : "",
+          aviso: service
+            ? "Vai para a nota de serviços: confirme o código com a prefeitura."
+            : "Nenhum NCM da tabela combina com o nome. Escreva nele o que o produto é.",
         };
       return {
         id,
         ncm: ncm.codigo,
         cest: ncm.cests[0] ?? "",
+        servico: "",
         tributacaoId: tributacaoUsual,
         motivo: `O nome combina com "${ncm.descricao}"${tributacaoUsual ? ", e produtos parecidos usam esta tributação" : ""}.`,
         aviso: ncm.cests.length ? "Produto com CEST: confirme a substituição tributária no seu estado." : "",

@@ -27,6 +27,8 @@ const during = (
 
 /** Notes of one's own under which goods come in, such as returns: they are no sales, and stand by their purpose. */
 const INWARD = "e";
+/** Nor is a full note in the place of consumer notes, which count themselves. */
+const REPLACEMENT = "reimpressao";
 const groups = {
   autorizadas: ["AUTORIZADA"],
   canceladas: ["CANCELADA"],
@@ -61,16 +63,18 @@ function monthly(context: Context, first: Day, last: Day): DashboardMesJson[] {
       const { count, valor } = tally(context, situacao, start, end);
       Object.assign(row, { [name]: count, [`${name}Valor`]: valor });
     }
-    const inward = {
-      match: { tipo: ownNotes, situacao: groups.autorizadas, tipoOperacao: INWARD },
-      conditions: during(start, end),
-    };
-    const back = notes.count(inward);
-    if (back)
-      Object.assign(row, {
-        autorizadas: Number(row.autorizadas) - back,
-        autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", inward))),
-      });
+    for (const match of [
+      { tipo: ownNotes, tipoOperacao: INWARD },
+      { tipo: "nfe", reimpressao: true },
+    ]) {
+      const noSales = { match: { ...match, situacao: groups.autorizadas }, conditions: during(start, end) };
+      const count = notes.count(noSales);
+      if (count)
+        Object.assign(row, {
+          autorizadas: Number(row.autorizadas) - count,
+          autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", noSales))),
+        });
+    }
     months.push(row as DashboardMesJson);
   }
   return months;
@@ -94,6 +98,7 @@ const purposes: Record<string, string> = {
   dev: "Devolução",
   cred: "Nota de crédito",
   deb: "Nota de débito",
+  [REPLACEMENT]: "No lugar de NFC-e",
 };
 
 /** Counts and cents by a key. */
@@ -125,11 +130,11 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
   const [kinds, cfops, finalities, totals] = [new Sums(), new Sums(), new Sums(), new Sums()];
   for (const note of notes.iterate({ match: { situacao: ["AUTORIZADA", "ACEITA"] }, conditions })) {
     const isOwn = isOwnNote(note.tipo);
-    const isBack = isOwn && note.tipoOperacao === INWARD;
-    if (!isBack) kinds.add(note.tipo!, note.total as Decimal);
+    const isNoSale = isOwn && (note.tipoOperacao === INWARD || note.reimpressao);
+    if (!isNoSale) kinds.add(note.tipo!, note.total as Decimal);
     if (!isOwn) continue;
-    finalities.add(note.finalidadeEmissao || "nor", note.total as Decimal);
-    if (!isBack) for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
+    finalities.add(note.reimpressao ? REPLACEMENT : note.finalidadeEmissao || "nor", note.total as Decimal);
+    if (!isNoSale) for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
     for (const item of note.produtos ?? []) cfops.addCents(item.cfop ?? "", bookValue(item));
   }
   const own = kinds.rows().filter(({ key }) => isOwnNote(key));

@@ -381,7 +381,14 @@ it("sums the documents up", async () => {
   };
   const back = { tipoOperacao: "e", finalidadeEmissao: "dev", produtos: [] };
   notes.create({ tipo: "nfe", situacao: "DIGITADA", total: 7 });
-  for (const more of [withFreight, back, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }])
+  const replacement = { tipo: "nfe", reimpressao: true, produtos: [] };
+  for (const more of [
+    withFreight,
+    back,
+    replacement,
+    { situacao: "CANCELADA" },
+    { dataHoraEmissao: "2026-10-05T12:00:00Z" },
+  ])
     notes.create(sale(1, more));
   const answer = await call<object>("POST", "/dfe/dashboard", { inicio: "2026-11-01", fim: "2026-11-30" });
   expect(answer).toMatchObject({

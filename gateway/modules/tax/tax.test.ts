@@ -3,7 +3,9 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { AnpJson } from "#schema/anp/anp_pb.js";
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
 import type { NcmJson, SincronizaTabelaOficialResponseJson } from "#schema/ncm/ncm_pb.js";
+import { EmitenteSchema } from "#schema/dfe/emitente_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { effort } from "../../../src/core/services/effort.ts";
 import { readReport } from "../../../src/modules/tax/shared/importReport.ts";
@@ -170,12 +172,18 @@ describe("taxation profiles", () => {
     expect(Object.keys(profile.icmsPorRegime!).sort()).toEqual(["INDIVIDUAL", "NORMAL", "SIMPLES"]);
   });
 
-  it("stay while a product points to them", async () => {
+  it("stay while something points to them", async () => {
     const profile = await create({ nome: "Em uso" });
     const context = new Context(shops.store, { orgId: "loja" });
     const product = context.records(ProdutoSchema).create({ nome: "Café", tributacaoId: profile.id });
-    expect(await outcome(call("DELETE", `/tributacoes/${profile.id}`))).toContain('o produto "Café"');
+    const service = context.records(ServicoSchema).create({ nome: "Torra", tributacao: { tributacaoId: profile.id } });
+    const issuer = context.records(EmitenteSchema).create({ razaoSocial: "Filial", tributacaoId: profile.id });
+    expect(await outcome(call("DELETE", `/tributacoes/${profile.id}`))).toContain(
+      'o produto "Café"; o serviço "Torra"; o emitente "Filial"',
+    );
     context.records(ProdutoSchema).hide(product.id!);
+    context.records(ServicoSchema).hide(service.id!);
+    context.records(EmitenteSchema).hide(issuer.id!);
     await call("DELETE", `/tributacoes/${profile.id}`);
   });
 

@@ -1,7 +1,9 @@
 /** Taxation profiles: today's rates when they are read, and no profile goes while something points to it. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { EmitenteSchema } from "#schema/dfe/emitente_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema, TributacaoService, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { classificationsOn, withRatesOf, withRegimes } from "../../../src/modules/tax/shared/profile.ts";
@@ -44,6 +46,8 @@ function usesOf(context: Context, id: string): string[] {
   const product = context.records(ProdutoSchema);
   const categories = context.records(CategoriaSchema);
   const count = product.count({ match: { tributacaoId: id } });
+  const service = context.records(ServicoSchema).first({ match: { "tributacao.tributacaoId": id } });
+  const issuer = context.records(EmitenteSchema).first({ match: { tributacaoId: id } });
   const first = count ? product.first({ match: { tributacaoId: id } })!.nome : "";
   const names = [
     ...categories.list({ match: { tributacaoId: id } }),
@@ -52,6 +56,8 @@ function usesOf(context: Context, id: string): string[] {
   return [
     ...(count === 1 ? [`o produto "${first}"`] : count ? [`${count} produtos, como "${first}"`] : []),
     ...[...new Set(names)].map((name) => `a categoria "${name}"`),
+    ...(service ? [`o serviço "${service.nome}"`] : []),
+    ...(issuer ? [`o emitente "${issuer.razaoSocial}"`] : []),
     ...(context.records(ConfigSchema).find(context.orgId)?.dfe?.tributacaoId === id
       ? ["a configuração da empresa, como tributação padrão"]
       : []),

@@ -51,7 +51,7 @@ export class NcmService extends StandardService<NcmJson> {
   /** Nothing where the server has no data for the code. */
   async consultarIbpt(codigo: string): Promise<ConsultarIbptResponseJson | undefined> {
     const answer = await this.call(calls.consultarIbpt, { codigo });
-    return answer && Object.keys(answer).length && answer.descricao ? answer : undefined;
+    return Object.values(answer ?? {}).some((value) => value != null && value !== "") ? answer : undefined;
   }
 
   sincronizaTabelaOficial(): Promise<SincronizaTabelaOficialResponseJson> {

@@ -38,7 +38,7 @@ export async function fillFromIbpt(service: NcmService): Promise<boolean> {
     return true;
   } catch (error) {
     if (!isOpen()) return false;
-    const message = `Falha ao consultar IBPT: ${getErrorMessage(error)}. Você pode preencher as alíquotas manualmente.`;
+    const message = `Falha ao consultar IBPT: ${getErrorMessage(error).replace(/\.$/, "")}. Você pode preencher as alíquotas manualmente.`;
     alert.show({ title, type: "error", message });
     return false;
   }

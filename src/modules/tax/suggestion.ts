@@ -17,14 +17,23 @@ export interface Proposal {
 /** The proposed values that differ from the product's own. */
 export function proposalsOf(product: ProdutoJson, { ncm, tributacao, servicoNfse }: SugestaoFiscalJson): Proposal[] {
   const code = servicoNfse?.codigoServicoCodigo ?? "";
+  const own = product.servicoNfse;
+  // A CEST belongs to its NCM: that of another one goes.
+  const isForeign = Boolean(ncm?.codigo && ncm.codigo !== product.ncm && !ncm.cest && product.cest);
   const all: Proposal[] = [
     { key: "ncm", caption: "NCM", before: product.ncm ?? "", after: ncm?.codigo ?? "", changes: { ncm: ncm?.codigo } },
-    { key: "cest", caption: "CEST", before: product.cest ?? "", after: ncm?.cest ?? "", changes: { cest: ncm?.cest } },
+    {
+      key: "cest",
+      caption: "CEST",
+      before: product.cest ?? "",
+      after: ncm?.cest ?? "",
+      changes: { cest: ncm?.cest ?? "" },
+    },
     {
       key: "tributacao",
       caption: "Tributação",
       before: product.tributacaoNome ?? "",
-      after: tributacao?.nome ?? "",
+      after: tributacao?.id === product.tributacaoId ? (product.tributacaoNome ?? "") : (tributacao?.nome ?? ""),
       changes: { tributacaoId: tributacao?.id, tributacaoNome: tributacao?.nome },
     },
     {
@@ -32,10 +41,17 @@ export function proposalsOf(product: ProdutoJson, { ncm, tributacao, servicoNfse
       caption: "Código de serviço",
       before: product.servicoNfse?.codigoServicoCodigo ?? "",
       after: code,
-      changes: { servicoNfse },
+      // Another code keeps CNAE and NBS.
+      changes: {
+        servicoNfse: {
+          ...servicoNfse,
+          cnaeCodigo: own?.cnaeCodigo || servicoNfse?.cnaeCodigo,
+          codigoNbs: own?.codigoNbs || servicoNfse?.codigoNbs,
+        },
+      },
     },
   ];
-  return all.filter(({ before, after }) => after && after !== before);
+  return all.filter(({ key, before, after }) => (after ? after !== before : key === "cest" && isForeign));
 }
 
 export const mergeChanges = (proposals: readonly Proposal[]): ProdutoJson =>
