@@ -104,14 +104,21 @@ rule(ComandoService.method.pendentes, (_, caller) => {
 /** The pump has the price: the nozzle takes it, and the fuel with the first of its nozzles. */
 function applyPrice(
   context: Context,
-  { produtoId = "", numeroBico, precoAvista, precoAprazo, trocaId }: ComandoJson,
+  { produtoId = "", numeroBico, precoAvista, precoAprazo, trocaId, enviadoEm = "" }: ComandoJson,
 ): void {
+  // Told late: what was sent to the pumps since then holds.
+  const isOld = (match: Partial<ComandoJson>) =>
+    commands(context).exists({
+      match: { ...match, tipo: "TIPO_PRECO", situacao: "SITUACAO_EXECUTADO" },
+      conditions: [{ fieldName: "enviadoEm", fieldType: "DATE_TIME", operator: "GT", value: enviadoEm }],
+    });
   const bicos = context.records(BicoSchema);
   const nozzle = bicos.first({ match: { numero: numeroBico } });
-  if (nozzle) bicos.update(nozzle.id!, { ...nozzle, precoAvista, precoAprazo } satisfies BicoJson);
+  if (nozzle?.produtoId === produtoId && !isOld({ numeroBico, produtoId }))
+    bicos.update(nozzle.id!, { ...nozzle, precoAvista, precoAprazo } satisfies BicoJson);
   const fuel = context.records(ProdutoSchema).find(produtoId);
   const isFirst = commands(context).count({ match: { trocaId, situacao: "SITUACAO_EXECUTADO" } }) <= 1;
-  if (fuel && isFirst)
+  if (fuel && isFirst && !isOld({ produtoId }))
     changeProduct(context, produtoId, { valorUnitario: precoAvista, precoVendaAprazo: precoAprazo ?? 0 });
 }
 

@@ -2,6 +2,7 @@
 import { ComandoSchema, type ComandoJson } from "#schema/comando/comando_pb.js";
 import type { Context } from "../../core/context.ts";
 import { tellBoards } from "./agent.ts";
+import { nozzles } from "./shared/fuels.ts";
 
 /** How long a command for a pump may wait, and how long its result. */
 export const PUMP_SECONDS = 30;
@@ -35,15 +36,53 @@ export function endLate(context: Context): void {
 }
 
 export function endCommands(context: Context, erro: string): void {
-  for (const command of open(context))
-    changeCommand(context, command, { situacao: "SITUACAO_EXPIRADO", erro, concluidoEm: new Date().toISOString() });
+  for (const command of open(context)) end(context, command, erro);
 }
+
+const end = (context: Context, command: ComandoJson, erro: string) =>
+  changeCommand(context, command, { situacao: "SITUACAO_EXPIRADO", erro, concluidoEm: new Date().toISOString() });
+
+/** A price is one of a fuel: days may have passed since it was asked for, and a nozzle may sell another one by now. */
+function followFuel(context: Context): void {
+  const prices = open(context).filter(({ tipo, aplicarEm }) => tipo === "TIPO_PRECO" && isDue(aplicarEm));
+  if (!prices.length) return;
+  const registered = nozzles(context);
+  for (const command of prices) {
+    const nozzle = registered.find(({ numero }) => numero === command.numeroBico);
+    if (nozzle?.produtoId !== command.produtoId)
+      end(context, command, `O bico ${command.numeroBico} não vende mais ${command.produtoNome}.`);
+  }
+  // Those that sell it only since then change with the others.
+  for (const [trocaId, [first]] of Map.groupBy(prices, (command) => command.trocaId)) {
+    if (!first!.aplicarEm) continue;
+    const named = new Set(
+      commands(context)
+        .list({ match: { trocaId } })
+        .map(({ numeroBico }) => numeroBico),
+    );
+    const { id: _, fields: _fields, enviadoEm: _sent, ...price } = first!;
+    for (const { numero, numBomba, produtoId } of registered)
+      if (produtoId === price.produtoId && !named.has(numero))
+        tellBoards(
+          context,
+          "comando",
+          commands(context).create({
+            ...price,
+            numeroBico: numero,
+            numeroBomba: numBomba,
+            situacao: "SITUACAO_PENDENTE",
+          }),
+        );
+  }
+}
+
+const isDue = (aplicarEm: string | undefined): boolean => !aplicarEm || Date.parse(aplicarEm) <= Date.now();
 
 /** What the program should do now. Of several prices of a nozzle that are due, only the last one is sent. */
 export function due(context: Context): ComandoJson[] {
   endLate(context);
-  const now = Date.now();
-  const ready = open(context).filter(({ aplicarEm }) => !aplicarEm || Date.parse(aplicarEm) <= now);
+  followFuel(context);
+  const ready = open(context).filter(({ aplicarEm }) => isDue(aplicarEm));
   const when = ({ aplicarEm, createdAt = "" }: ComandoJson) => Date.parse(aplicarEm || createdAt);
   const last = new Map<number, ComandoJson>();
   for (const command of ready.filter(({ tipo }) => tipo === "TIPO_PRECO")) {
@@ -52,11 +91,7 @@ export function due(context: Context): ComandoJson[] {
   }
   return ready.flatMap((command) => {
     if (command.tipo === "TIPO_PRECO" && last.get(command.numeroBico!) !== command) {
-      changeCommand(context, command, {
-        situacao: "SITUACAO_EXPIRADO",
-        erro: "Um preço mais novo tomou o lugar deste.",
-        concluidoEm: new Date().toISOString(),
-      });
+      end(context, command, "Um preço mais novo tomou o lugar deste.");
       return [];
     }
     // A pump is not released twice. A price may be set again, and has to be: perhaps the answer was lost.

@@ -274,6 +274,7 @@ rule(AbastecimentoService.method.reserva, ({ id, frentistaId = "" }, context) =>
 
 rule(AbastecimentoService.method.afericao, ({ id }, context) =>
   context.transaction(() => {
+    releaseForgotten(context);
     const fillUp = found(context, id);
     if (fillUp.situacao === "SITUACAO_AFERIDO") return { abastecimento: fillUp };
     if (fillUp.situacao !== "SITUACAO_PENDENTE")

@@ -81,7 +81,7 @@ export function completed(context: Context, fillUp: AbastecimentoJson): Abasteci
     numBomba: fillUp.numBomba?.trim() || nozzle?.numBomba,
     numTanque: tankNumber(fillUp.numTanque) || nozzle?.numTanque,
     produtoId: nozzle?.produtoId ?? "",
-    produtoNome: nozzle?.produtoNome ?? fillUp.produtoNome,
+    produtoNome: fuel?.nome ?? nozzle?.produtoNome ?? fillUp.produtoNome,
     codigoAnp: fuel?.codigoAnp ?? fillUp.codigoAnp,
     bloqueio: nozzle ? "" : `O bico ${fillUp.numBico} não está cadastrado. Cadastre-o para vender este abastecimento.`,
     frentistaId: attendant?.pessoaId ?? "",

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -66,6 +67,10 @@ it("a credential is nobody else's, is never answered, and is not the code that e
   expect(await post("/posto/frentistas/identifica", { credencial: "9041" })).toMatchObject({
     frentista: { codigo: "Z9" },
   });
+  // Whoever comes back finds it taken.
+  await station.call(ana, "DELETE", `/posto/frentistas/${frentista.id}`);
+  await make(people[1], { codigo: "C3D4", credencial: "9041" });
+  expect(() => ana.records(FrentistaSchema).restore(String(frentista.id))).toThrow("é de outro agora");
 });
 
 it("a plate is one vehicle, however it is typed", async () => {

@@ -3,13 +3,14 @@ import { BicoSchema, BicoService, type BicoJson } from "#schema/bico/bico_pb.js"
 import { BombaService, type BombaJson } from "#schema/bomba/bomba_pb.js";
 import { FrentistaSchema, FrentistaService, type FrentistaJson } from "#schema/frentista/frentista_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TanqueService, type TanqueJson } from "#schema/tanque/tanque_pb.js";
 import { VeiculoService, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { plateOf, tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { newId } from "../../core/records.ts";
+import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { credentialDigest } from "./shared/credentials.ts";
 import { withLastKm } from "./shared/fleet.ts";
@@ -18,6 +19,16 @@ import { lastMeasurement } from "./shared/measurements.ts";
 import { completeRegister } from "./shared/register.ts";
 
 const trimmed = (text: unknown) => String(text ?? "").trim();
+
+/** Fuels and people are called what their own registers call them now. */
+const named = <T extends { produtoId?: string; produtoNome?: string }>(context: Context, record: T): T => {
+  const fuel = context.records(ProdutoSchema).find(record.produtoId ?? "");
+  return fuel ? { ...record, produtoNome: fuel.nome } : record;
+};
+const ofPerson = <T extends { pessoaId?: string; pessoaNome?: string }>(context: Context, record: T): T => {
+  const person = context.records(PersonSchema).find(record.pessoaId ?? "");
+  return person ? { ...record, pessoaNome: person.name } : record;
+};
 
 completeRegister<BicoJson>(BicoService, "bico", {
   order: "numero",
@@ -41,7 +52,7 @@ completeRegister<BicoJson>(BicoService, "bico", {
     if (isNew) taken.tipoPreco ||= "avista";
     return taken;
   },
-  show: (_, bico) => withPrice(bico),
+  show: (context, bico) => withPrice(named(context, bico)),
 });
 
 completeRegister<BombaJson>(BombaService, "bomba", {
@@ -56,14 +67,14 @@ completeRegister<BombaJson>(BombaService, "bomba", {
 completeRegister<TanqueJson>(TanqueService, "tanque", {
   order: "numero",
   take: (context, tanque) => ({ ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome }),
-  show: (context, tanque) => ({ ...tanque, ultima: lastMeasurement(context, tanque.numero!) }),
+  show: (context, tanque) => ({ ...named(context, tanque), ultima: lastMeasurement(context, tanque.numero!) }),
 });
 
 // --- Attendants
 
 const attendants = (context: Context) => context.records(FrentistaSchema);
-const shownAttendant = (_: Context, frentista: FrentistaJson): FrentistaJson => ({
-  ...frentista,
+const shownAttendant = (context: Context, frentista: FrentistaJson): FrentistaJson => ({
+  ...ofPerson(context, frentista),
   temCredencial: Boolean(frentista.credencial),
   credencial: "",
 });
@@ -98,6 +109,19 @@ completeRegister<FrentistaJson>(FrentistaService, "frentista", {
   show: shownAttendant,
 });
 
+/** Deleted, his person and credential may have gone to somebody else. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== FrentistaSchema.typeName || action !== "RESTORE") return;
+  const context = new Context(store, { orgId: org });
+  const restored = attendants(context).get(id);
+  for (const other of attendants(context).list()) {
+    if (other.id === id) continue;
+    if (other.pessoaId === restored.pessoaId) throw invalid(`${other.pessoaNome} já é frentista.`, "pessoaId");
+    if (restored.credencial && other.credencial === restored.credencial)
+      throw invalid("A credencial deste frentista é de outro agora. Cadastre-o de novo.", "credencial");
+  }
+});
+
 rule(FrentistaService.method.identifica, ({ credencial = "" }, context) => {
   const guesser = `frentista ${context.orgId} ${context.user.id}`;
   demandPatience(guesser);
@@ -124,5 +148,5 @@ completeRegister<VeiculoJson>(VeiculoService, "veiculo", {
     if (!person) throw invalid("Escolha o cliente dono do veículo.", "pessoaId");
     return { ...veiculo, placa, tag: trimmed(veiculo.tag), pessoaNome: person.name };
   },
-  show: withLastKm,
+  show: (context, veiculo) => withLastKm(context, ofPerson(context, veiculo)),
 });

@@ -169,6 +169,9 @@ it("of two cashiers one gets the fill-up, and it waits again when no sale has ta
   );
   await post(ana, `/pedidos/${again.id}/cancel`, { reason: "Engano no lançamento" });
   expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
+  // Reserved by a till that was closed since.
+  await reserve(rosa, fillUp);
+  vi.setSystemTime(Date.now() + 86_400_000);
   await post(ana, `/posto/abastecimentos/${fillUp.id}/afericao`);
   expect(await outcome(reserve(ana, fillUp))).toContain("aferição");
 });
@@ -316,6 +319,44 @@ it("a price waits for the agent, and a pump command does not", async () => {
     .map(({ numero, precoAvista }) => [numero, precoAvista]);
   expect(Object.fromEntries(prices)).toMatchObject({ [good!.numeroBico!]: 5.999, [bad!.numeroBico!]: 5.799 });
   expect(ana.records(AgenteSchema).list()).toHaveLength(1);
+});
+
+it("a price belongs to its fuel, days later and when an answer comes late", async () => {
+  const [ethanol, biodiesel] = [4, 7].map(
+    (valorUnitario) =>
+      ana
+        .records(ProdutoSchema)
+        .create({ nome: `F${valorUnitario}`, codigoAnp: "810101001", valorUnitario, un: "LT", situacao: "ATIVO" }).id!,
+  );
+  const place = async (numero: number, produtoId?: string) =>
+    (
+      await post<{ bico: BicoJson }>(ana, "/bicos/create", {
+        bico: { numero, numBomba: "5", numTanque: "5", produtoId },
+      })
+    ).bico;
+  const [moved] = [await place(51, ethanol), await place(52, ethanol)];
+  const change = async (precoAvista: number, aplicarEm?: string) =>
+    post(ana, "/posto/comandos/troca-preco", { produtoId: ethanol, precoAvista, ...(aplicarEm && { aplicarEm }) });
+  const fetch = async () => (await post<{ comandos: ComandoJson[] }>(agent, "/posto/comandos/pendentes")).comandos;
+  const tell = async (list: ComandoJson[]) => {
+    for (const { id } of list) await post(agent, "/posto/comandos/resultado", { id, executado: true });
+  };
+  const prices = () =>
+    [51, 52, 53].map((numero) => ana.records(BicoSchema).first({ match: { numero } })?.precoAvista).join();
+  await change(4.5, new Date(Date.now() + 3_600_000).toISOString());
+  await station.call(ana, "PUT", "/bicos/update", { id: moved.id, bico: { ...moved, produtoId: biodiesel } });
+  await place(53, ethanol);
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
+  await tell(await fetch());
+  expect(prices()).toBe("7,4.5,4.5");
+  await change(4.6);
+  const older = await fetch();
+  vi.setSystemTime(Date.now() + 1000);
+  await change(4.7);
+  await tell(await fetch());
+  await tell(older);
+  expect([prices(), ana.records(ProdutoSchema).get(ethanol!).valorUnitario]).toEqual(["7,4.7,4.7", 4.7]);
+  for (const { id, numero } of ana.records(BicoSchema).list()) if (numero! > 50) ana.records(BicoSchema).remove(id!);
 });
 
 it("two tills can't both take what is left of a limit, and a km is that of the last sale that stands", async () => {
