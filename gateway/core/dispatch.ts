@@ -202,6 +202,11 @@ export interface Steps<Document, Step, Request, Answer extends object> {
   silent: string;
   /** How a refusal of the authority is told. */
   refusal?: (objection: Objection) => string;
+  /**
+   * The refusal may tell that the document ended already, by another system: takes that in, and answers with the document
+   * where it is what was asked for.
+   */
+  endedElsewhere?: (context: Context, document: Document, step: Step, objection: Objection) => Document | undefined;
 }
 
 /**
@@ -266,7 +271,11 @@ export function defineSteps<Document extends object, Step extends object, Reques
         },
       );
       if (!refused) return settle(context, id, step, answer);
-      context.store.remove(marks, "", id);
+      const ended = context.transaction(() => {
+        context.store.remove(marks, "", id);
+        return steps.endedElsewhere?.(context, steps.find(context, id), step, refused);
+      });
+      if (ended) return ended;
       throw new Refusal(400, "REJECTED", refusal(refused));
     } catch (error) {
       if (!(error instanceof NoAnswer)) throw error;

@@ -63,6 +63,23 @@ it("loads no more than was ordered, whoever loads it and however often", async (
   expect(await outcome(leave(one.id))).toContain("menos itens do que foi carregado");
 });
 
+it("offers for loading what waits and is not wholly on other trucks", async () => {
+  const [whole, part, delivered] = [await sell(3), await sell(3), await sell(1)];
+  orders(ana).update(delivered.id!, { ...orders(ana).get(delivered.id!), dataHoraEntrega: new Date().toISOString() });
+  const [one, two] = [await truck(), await truck()];
+  await load(one.id, whole, 3);
+  await load(one.id, part, 2);
+  const offered = async (forShipmentId: string | undefined) => {
+    const { pedidoList = [] } = await post<{ pedidoList?: PedidoJson[] }>("/pedidos/list", { forShipmentId });
+    return [whole, part, delivered].map(({ id }) => pedidoList.some((order) => order.id === id));
+  };
+  expect(await offered(two.id)).toEqual([false, true, false]);
+  // Whoever loads the first truck may still change how much goes onto it.
+  expect(await offered(one.id)).toEqual([true, true, false]);
+  await post(`/shipments/${one.id}/cancel`, { reason: "Caminhão quebrou" });
+  expect(await offered(two.id)).toEqual([true, true, false]);
+});
+
 it("loads no more than is finished of what is made for the order", async () => {
   const order = await sell(20);
   const demand = { saleOrderId: order.id, saleOrderItemId: order.produtos![0]!.id, quantity: 20, fulfilledQuantity: 9 };

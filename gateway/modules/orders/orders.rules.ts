@@ -34,6 +34,7 @@ import {
 import { salesSettings } from "./shared/settings.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
+import { loadableFor } from "../logistics/shared/shipped.ts";
 import { returnStock } from "./shared/stock.ts";
 import { ownSeller } from "./seller.ts";
 import { inStage, storedStage } from "./shared/stages.ts";
@@ -117,6 +118,7 @@ export function orderConditions(request: ListPedidoRequestJson, context: Context
   if (request.excludeDataEntrega) conditions.push({ fieldName: "dataHoraEntrega", operator: "NULL" });
   if (request.onlyPrevisaoEntrega) conditions.push({ fieldName: "previsaoEntrega", operator: "NOT_NULL" });
   if (request.sellerOnly) conditions.push({ fieldName: "userId", operator: "EQUALS", value: context.user.id });
+  if (request.forShipmentId) conditions.push(...loadableFor(context, request.forShipmentId));
   return conditions;
 }
 

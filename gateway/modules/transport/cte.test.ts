@@ -95,6 +95,8 @@ describe("a bill of lading", () => {
     expect(
       (await ask("PUT", `/cte/${cte.id}`, { cte: { icmsPRedBc: 20 }, updateMask: { paths: ["icmsPRedBc"] } })).cte,
     ).toMatchObject({ icmsVBc: 720, icmsVIcms: 86.4, valorPrestacao: 900 });
+    const toll = cte.componentesPrestacao![1]!;
+    expect((await ask("DELETE", `/cte/${cte.id}/componentes-prestacao/${toll.id}`)).cte.valorPedagio ?? 0).toBe(0);
     expect(await ready({}, "loja")).toMatchObject({ valorPrestacao: 900, icmsVIcms: 0 });
   });
 

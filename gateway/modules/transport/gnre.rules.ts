@@ -70,6 +70,8 @@ rule(method.delete, ({ id = "", hard }, context) =>
 
 rule(method.emitir, async ({ id = "" }, context) => {
   const gnre = await issueGuide(context, id);
+  // The state may ask for more than it did: the form shows it by the time the guide is mended.
+  if (gnre.situacao === "SITUACAO_REJEITADA") await configOf(context, gnre.ufFavorecida!, true).catch(() => undefined);
   return { gnre, mensagem: messageOf(gnre) };
 });
 rule(method.consultaRecibo, async ({ id = "" }, context) => {
@@ -83,12 +85,14 @@ rule(method.consultaRecibo, async ({ id = "" }, context) => {
   }
 });
 
-/** What a state asks for. It is kept, so that forms are there also while the portal is not. */
+const DAY = 86_400_000;
+
+/** What a state asks for. It is kept for a day, and longer while the portal does not answer, so that forms are there. */
 async function configOf(context: Context, uf: string, isFresh = false): Promise<ConfigUfJson> {
   if (!UtilsMixing.stateBr.some(({ value }) => value === uf)) throw invalid("Escolha a UF favorecida.", "uf");
   const configs = context.records(ConfigUfSchema);
   const known = configs.find(uf);
-  if (known && !isFresh) return known;
+  if (known && !isFresh && Date.now() - Date.parse(known.atualizadoEm ?? "") < DAY) return known;
   try {
     const { answer } = await gnrePortal.ask(context, `configuração ${uf}`, { kind: "config", uf });
     if (!answer?.config)

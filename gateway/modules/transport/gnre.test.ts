@@ -1,6 +1,11 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import type { GeraDeNfeResponseJson, GnreJson } from "#schema/gnre/gnre_pb.js";
+import {
+  ConfigUfSchema,
+  type ConfigUfResponseJson,
+  type GeraDeNfeResponseJson,
+  type GnreJson,
+} from "#schema/gnre/gnre_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { Content } from "../../core/content.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -119,6 +124,27 @@ it("pays for no cancelled note, and on no day that has passed", async () => {
   });
   const { gnre } = await ask("POST", `/gnre/${kept!.gnre!.id}/emitir`);
   expect(Date.now() - Date.parse(gnre.dataPagamento!)).toBeLessThan(86_400_000);
+});
+
+it("learns after a day, or a refusal, what a state has begun to ask for", async () => {
+  const configs = companies.as("frota.admin").records(ConfigUfSchema);
+  const fields = async () =>
+    (await ask<ConfigUfResponseJson>("POST", "/gnre/config-uf", { uf: "SC" })).config!.camposAdicionais?.length ?? 0;
+  const keep = (age: number) => {
+    const atualizadoEm = new Date(Date.now() - age).toISOString();
+    configs.update("SC", { ...configs.get("SC"), camposAdicionais: [], atualizadoEm });
+  };
+  await fields();
+  keep(90_000_000);
+  be("down");
+  expect(await fields()).toBe(0);
+  be("ok");
+  expect(await fields()).toBe(1);
+  keep(0);
+  expect(await fields()).toBe(0);
+  const { gnre } = await guideOf(note("SC"));
+  expect((await ask("POST", `/gnre/${gnre!.id}/emitir`)).gnre.situacao).toBe("SITUACAO_REJEITADA");
+  expect(await fields()).toBe(1);
 });
 
 it("asks a silent portal later, and issues nothing twice", async () => {

@@ -17,6 +17,7 @@ import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { gnrePortal, ESTIMATE, judgeGuide, PROCESSING, type PortalAnswer, type PortalRequest } from "./gnrePortal.ts";
 import { demandNone } from "./ladingEmission.ts";
+import { tellLate } from "./late.ts";
 import { digits, documentOf, fixed, text } from "./layout.ts";
 
 export const guides = (context: Context): Records<typeof GnreSchema> => context.records(GnreSchema);
@@ -313,6 +314,12 @@ const dispatch = defineDispatch<GnreJson, PortalRequest, PortalAnswer>({
   },
   withoutAnswer: (context, guide, isUnseen) =>
     isUnseen ? keepGuide(context, { ...guide, situacao: "SITUACAO_DIGITADA", situacaoProcessamento: "" }) : guide,
+  tellLate: (context, guide, userId) =>
+    tellLate(context, userId, {
+      label: `GNRE: ${labelOf(guide)}`,
+      page: `/gnre?id=${guide.id}`,
+      refusal: guide.situacao === "SITUACAO_REJEITADA" ? messageOf(guide) : "",
+    }),
 });
 
 export const { followUp, settleAll: settleGuides } = dispatch;

@@ -15,6 +15,7 @@ import { ladingAuthority, judgeLading, type LadingRequest } from "./ladingAuthor
 import { ladingFaults } from "./ladingChecks.ts";
 import { CTE, signedLading } from "./ladingDocument.ts";
 import { computed, demandAuthorised, keepLading, labelOf, ladings, outsiderOf, rejection } from "./ladings.ts";
+import { tellLate } from "./late.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { nextNumber } from "./shared/numbers.ts";
 
@@ -81,6 +82,15 @@ const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
   },
   withoutAnswer: (context, cte, isUnseen) =>
     isUnseen ? keepLading(context, { ...cte, situacao: cte.rejeicoes?.length ? STATE.rejected : STATE.typed }) : cte,
+  tellLate(context, cte, userId) {
+    const { cstat, mensagem } = (cte.situacao === STATE.rejected && cte.rejeicoes?.at(-1)) || {};
+    tellLate(context, userId, {
+      label: labelOf(cte),
+      page: `/cte?id=${cte.id}`,
+      sentAt: cte.dataEmissao,
+      refusal: cstat ? `${cstat}: ${mensagem}` : "",
+    });
+  },
 });
 
 export const { followUp, settleAll: settleLadings } = dispatch;
@@ -176,6 +186,11 @@ const steps = defineSteps<CteJson, Step, LadingRequest, Verdict>({
   busy: (cte, { type }) =>
     `${type === CANCEL ? "O cancelamento" : "A correção"} do ${labelOf(cte)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`,
   silent: "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.",
+  endedElsewhere(context, cte, { type }, { code }) {
+    if (code !== "218") return undefined;
+    const ended = keepLading(context, { ...cte, situacao: STATE.cancelled }, { version: true });
+    return type === CANCEL ? ended : undefined;
+  },
 });
 
 export const { settleAll: settleLadingSteps } = steps;

@@ -81,6 +81,7 @@ export const headerOf = (cte: CteJson): CteJson =>
   Object.fromEntries(typed.flatMap((name) => (cte[name] === undefined ? [] : [[name, cte[name]]])));
 
 const TOLL = 3;
+const isToll = ({ tipo }: ComponenteVprestJson): boolean => normalizaTipoComponente(tipo) === TOLL;
 const untaxed = ["40", "41", "51"];
 
 /** A person of the register as a party of a transport. */
@@ -129,7 +130,9 @@ export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, befor
   const valorPrestacao = components.length
     ? sum(components.map(({ valor }) => valor))
     : Number(cte.valorPrestacao ?? 0);
-  const tolls = components.filter(({ tipo }) => normalizaTipoComponente(tipo) === TOLL);
+  const tolls = components.filter(isToll);
+  // With its component a toll is gone too.
+  const hadTolls = before.componentesPrestacao?.some(isToll);
   // Who typed another amount to be received means it.
   const isUsual = !Number(cte.valorReceber) || toCents(cte.valorReceber) === toCents(before.valorPrestacao);
   const isTaxed = regime === "NORMAL" && !untaxed.includes(cte.icmsCst ?? "");
@@ -139,7 +142,7 @@ export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, befor
     valorPrestacao,
     tomador: takerOf(cte),
     valorReceber: isUsual ? valorPrestacao : cte.valorReceber,
-    valorPedagio: tolls.length ? sum(tolls.map(({ valor }) => valor)) : cte.valorPedagio,
+    valorPedagio: tolls.length || hadTolls ? sum(tolls.map(({ valor }) => valor)) : cte.valorPedagio,
     icmsVBc: fromCents(base),
     icmsVIcms: fromCents(percentOf(base, cte.icmsPIcms)),
   };

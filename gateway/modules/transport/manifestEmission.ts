@@ -20,6 +20,7 @@ import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { companyFaults } from "./ladingChecks.ts";
 import { demandNone, isLadingBeingCancelled } from "./ladingEmission.ts";
+import { tellLate } from "./late.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manifestAuthority.ts";
 import { documentsOf, MDFE, signedManifest } from "./manifestDocument.ts";
@@ -135,6 +136,15 @@ const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
     !isUnseen || mdfe.formaEmissao === CONTINGENCY_EMISSION
       ? mdfe
       : keepManifest(context, { ...mdfe, situacao: mdfe.rejeicoes?.length ? "REJEITADO" : "DIGITADO" }),
+  tellLate(context, mdfe, userId) {
+    const { cstat, mensagem } = (mdfe.situacao === "REJEITADO" && mdfe.rejeicoes?.at(-1)) || {};
+    tellLate(context, userId, {
+      label: labelOf(mdfe),
+      page: `/mdfe?id=${mdfe.id}`,
+      sentAt: mdfe.dataHoraEmissao,
+      refusal: cstat ? `${cstat}: ${mensagem}` : "",
+    });
+  },
 });
 
 export const { followUp, settleAll: settleManifests } = dispatch;
@@ -251,6 +261,12 @@ const steps = defineSteps<MdfeJson, Step, ManifestRequest, Verdict>({
   busy: (mdfe, { type }) =>
     `O ${type === CANCEL ? "cancelamento" : "encerramento"} do ${labelOf(mdfe)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`,
   silent: SILENT,
+  endedElsewhere(context, mdfe, { type }, { code }) {
+    const situacao = { "218": "CANCELADO", "609": "ENCERRADO" }[code];
+    if (!situacao) return undefined;
+    const ended = keepManifest(context, { ...mdfe, situacao });
+    return situacao === (type === CANCEL ? "CANCELADO" : "ENCERRADO") ? ended : undefined;
+  },
 });
 
 export const { settleAll: settleManifestSteps } = steps;

@@ -9,6 +9,8 @@ import { switchCounterpart } from "../../core/counterparts.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { readXml, textAt } from "../../core/xml.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { knownManifest, rememberManifest } from "./manifestAuthority.ts";
 import { settleManifestSteps, settleManifests } from "./manifestEmission.ts";
 import { keyFor, makeCarriers } from "./testing.ts";
 
@@ -152,6 +154,29 @@ describe("a manifest", () => {
     be("ok");
     await settleManifests(companies.store);
     expect((await ask("GET", `/mdfe/${mdfe.id}`)).mdfe).toMatchObject({ situacao: "AUTORIZADO", chave: out.chave });
+  });
+
+  it("tells who sent it when the authority refuses it after the vehicle has left", async () => {
+    await sent(await made("TAR1A23"));
+    const mdfe = await made("TAR1A23", { formaEmissao: "2" });
+    be("down");
+    await sent({ id: mdfe.id });
+    be("ok");
+    await settleManifests(companies.store);
+    expect(inboxOf(companies.as("frota.admin"), "frota.admin").at(-1)).toMatchObject({
+      title: expect.stringMatching(/^MDF-e \d+: recusa/),
+      body: expect.stringContaining("611"),
+      actionUrl: `/mdfe?id=${mdfe.id}`,
+    });
+  });
+
+  it("takes in that another system has closed it", async () => {
+    const { mdfe } = await sent(await made("FOR1A23"));
+    rememberManifest(companies.store, { ...knownManifest(companies.store, mdfe.chave!)!, state: "closed" });
+    expect(
+      await outcome(ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A viagem foi desmarcada" })),
+    ).toMatch(/609/);
+    expect((await ask("POST", "/mdfe/encerrar", { id: mdfe.id })).mdfe).toMatchObject({ situacao: "ENCERRADO" });
   });
 
   it("is cancelled or closed once, also when the answer is lost", async () => {

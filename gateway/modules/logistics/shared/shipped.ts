@@ -1,7 +1,10 @@
 /** What has left the house with a truck, for those who wait to send it. */
-import { itemKey, shippedElsewhere } from "../../../../src/modules/logistics/shared/quantities.ts";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { itemKey, loadRows, shippedElsewhere } from "../../../../src/modules/logistics/shared/quantities.ts";
 import type { Context } from "../../../core/context.ts";
-import { shipmentsOf } from "../shipments.ts";
+import { orders } from "../../orders/shared/orders.ts";
+import { productionFor } from "../../production/shared/madeFor.ts";
+import { shipments, shipmentsOf } from "../shipments.ts";
 
 /** How much of an order's item is on the road or was delivered; what came back does not count. */
 export function shippedItems(
@@ -13,4 +16,29 @@ export function shippedItems(
   );
   const shipped = shippedElsewhere(left);
   return (orderId, orderItemId) => shipped.get(itemKey(orderId, orderItemId)) ?? 0;
+}
+
+const waiting: FilterConditionJson[] = [
+  { fieldName: "situacao", operator: "IN", value: "PENDENTE,FECHADO" },
+  { fieldName: "dataHoraEntrega", operator: "NULL" },
+];
+
+/** What an order has to be to go onto this shipment: it waits, and other trucks have left something of it. */
+export function loadableFor(context: Context, shipmentId: string): FilterConditionJson[] {
+  const underWay = shipments(context).list({
+    conditions: [{ fieldName: "dispatchStatus", operator: "IN", value: "COMPLETED,CANCELLED", not: true }],
+  });
+  const ids = [
+    ...new Set(
+      underWay
+        .filter(({ id }) => id !== shipmentId)
+        .flatMap(({ orders: loaded = [] }) => loaded.map(({ orderId = "" }) => orderId)),
+    ),
+  ];
+  if (!ids.length) return waiting;
+  const found = orders(context).list({ ids, conditions: waiting });
+  const rows = loadRows(found, shipmentsOf(context, ids), productionFor(context, ids), shipmentId);
+  const free = new Set(rows.filter(({ disponivel }) => disponivel > 0).map(({ orderId }) => orderId));
+  const taken = found.flatMap(({ id = "" }) => (free.has(id) ? [] : [id]));
+  return taken.length ? [...waiting, { fieldName: "id", operator: "IN", value: taken.join(","), not: true }] : waiting;
 }

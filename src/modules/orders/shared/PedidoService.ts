@@ -278,12 +278,9 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
         operator: "EQUALS",
         value: String(params.profissionalId),
       });
-    // Those that can go onto a truck, the ones that wait longest first.
+    // Those that can go onto this truck, the ones that wait longest first.
     if (params.paraCarregar) {
-      conditions.push(
-        { fieldName: "situacao", operator: "IN", value: "PENDENTE,FECHADO" },
-        { fieldName: "dataHoraEntrega", operator: "NULL" },
-      );
+      request.forShipmentId = String(params.paraCarregar);
       params = { ...params, orderBy: params.orderBy ?? [{ fieldName: "createdAt", direction: "ASC" }] };
     }
     const tag = String(params.tags ?? "")

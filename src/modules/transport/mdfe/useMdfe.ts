@@ -79,11 +79,30 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
   /** As the last manifest was; asked for before somebody starts a new one. */
   const loadDefaults = async () => void (defaults = await service.getDefaultValues().catch(() => defaults));
 
+  /** Counts the manifests that were opened. */
+  const opening = ref(0);
+  let openId = "";
+
+  /** What was being typed, or went wrong, belongs to the manifest that was open before. */
+  function begin() {
+    opening.value++;
+    openId = service.record.id ?? "";
+    errosEnvio.value = [];
+    Object.assign(novoCondutor, { nome: "", cpf: "" });
+    Object.assign(novoCarregamento, { uf: service.record.ufCarregamento ?? "", municipio: "", municipioCodigo: "" });
+    Object.assign(novoComponente, { tipo: "", valor: 0, descricaoOutros: "" });
+  }
+
+  /** The open one is also read again, while somebody types in it. */
+  const onLoad = ({ id }: MdfeJson) => id !== openId && begin();
+  const onSave = ({ id = "" }: MdfeJson) => {
+    openId = id;
+    void loadDefaults();
+  };
+
   function newRecord() {
     const { mdfeConfig } = useConfigStore().config?.dfe ?? {};
     const { formaEmissao, tipoEmitente, modalidade, ufCarregamento, codigoUnidade, tipoTransportador } = defaults;
-    abaAtual.value = 0;
-    errosEnvio.value = [];
     Object.assign(service.record, {
       numero: 0,
       serie: mdfeConfig?.seriePadrao || 1,
@@ -96,6 +115,8 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       tipoTransportador: tipoTransportador || 0,
     });
     service.record.produtoPredominante!.tipoCarga = "05";
+    abaAtual.value = 0;
+    begin();
   }
 
   // --- Lists inside
@@ -250,6 +271,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       await service.cancelar(motivo);
     } catch (failure) {
       notice(title, "error", textOf(failure));
+      await refresh();
       throw failure;
     }
     notice(title, "success", "MDF-e cancelado com sucesso");
@@ -323,7 +345,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       service.cloneRecord();
       limpaDadosDoClone();
       abaAtual.value = 0;
-      errosEnvio.value = [];
+      begin();
       notice("MDF-e clonado", "success", "Informe a carga e o descarregamento desta viagem e salve.", { time: 6000 });
     } catch (failure) {
       notice(
@@ -378,6 +400,9 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     conteudoUploadXml,
     busy,
     loadDefaults,
+    opening,
+    onLoad,
+    onSave,
     newRecord,
     adicionaCondutor,
     adicionaCarregamento,
