@@ -2,21 +2,15 @@
 import { createHash, randomInt } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { EnvelopeSchema, type EnvelopeJson, type SignerJson, type SignerViewJson } from "#schema/esign/esign_pb.js";
+import { EnvelopeSchema, type SignerJson, type SignerViewJson } from "#schema/esign/esign_pb.js";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
+import { current, isOpen } from "./shared/signing.ts";
+
+export { current, isOpen };
 
 export const envelopes = (context: Context) => context.records(EnvelopeSchema);
-
-export const isOpen = ({ status }: EnvelopeJson): boolean =>
-  status === "ENVELOPE_STATUS_SENT" || status === "ENVELOPE_STATUS_PARTIAL";
-
-/** Its days may have passed since it was stored. */
-export const current = (envelope: EnvelopeJson): EnvelopeJson =>
-  isOpen(envelope) && envelope.expiresAt && envelope.expiresAt < new Date().toISOString()
-    ? { ...envelope, status: "ENVELOPE_STATUS_EXPIRED" }
-    : envelope;
 
 export const digest = (content: Uint8Array | string): string => createHash("sha256").update(content).digest("hex");
 

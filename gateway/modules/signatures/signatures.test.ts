@@ -16,6 +16,7 @@ import { LegalDocumentSchema, type LegalDocumentJson } from "#schema/legaldocs/d
 import type { ImportTextResponseJson, PreviewResponseJson } from "#schema/legaldocs/text_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -180,6 +181,23 @@ it("ends the signed contract that a termination names, once all have signed that
     status: "DOCUMENT_STATUS_TERMINATED",
     statusReason: "Distrato nº 91",
   });
+});
+
+it("keeps a receipt as it is while people sign it", async () => {
+  const { recibo = {} } = await post<{ recibo: ReciboJson }>("/recibo/create", {
+    recibo: { tipo: "r", pessoaId: "rita", pessoaNome: "Rita Prado", valor: 80.5, referente: "Aulas" },
+  });
+  const path = `/recibo/${recibo.id}`;
+  const [sent] = await send([
+    { module: "ORIGIN_MODULE_RECEIPT", recordId: recibo.id, signers: [signer("recibo@x.example")] },
+  ]);
+  const change = () =>
+    shop.call(ana, "PUT", path, { id: recibo.id, recibo: { valor: 805 }, updateMask: { paths: ["valor"] } });
+  expect(await outcome(change())).toMatch("foi enviado para assinatura");
+  expect(await outcome(shop.call(ana, "DELETE", path, { id: recibo.id }))).toMatch("foi enviado para assinatura");
+  await post(`/esign/${sent!.envelopeId}/cancel`, { id: sent!.envelopeId, reason: "Valor errado" });
+  expect((await get<{ recibo: ReciboJson }>(path)).recibo.assinatura).toBeUndefined();
+  expect(await outcome(change())).toBe("done");
 });
 
 it("takes real PDFs only", async () => {

@@ -12,6 +12,7 @@ import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { isInSigning } from "../signatures/shared/signing.ts";
 import { receiptData } from "./receipts.ts";
 
 function check(recibo: ReciboJson): ReciboJson {
@@ -35,22 +36,41 @@ const create = (context: Context, recibo: ReciboJson): ReciboJson =>
     return records.create({ ...check(own(recibo)), numero: records.nextNumber("numero"), userId, userName });
   });
 
-function demandUnsigned({ numero, assinatura }: ReciboJson): void {
+function demandUnsigned(context: Context, { numero, assinatura }: ReciboJson): void {
   if (assinatura?.concluidoEm)
     throw invalid(`O recibo nº ${numero} está assinado e não muda mais. Clone o recibo para fazer outro.`);
+  if (isInSigning(context, assinatura?.envelopeId))
+    throw invalid(
+      `O recibo nº ${numero} foi enviado para assinatura. Cancele o envio em Assinaturas para mudar o recibo.`,
+    );
 }
+
+/** One whose sending was cancelled or has expired waits for nobody. */
+const shown = (context: Context, recibo: ReciboJson): ReciboJson =>
+  recibo.assinatura?.envelopeId && !recibo.assinatura.concluidoEm && !isInSigning(context, recibo.assinatura.envelopeId)
+    ? { ...recibo, assinatura: undefined }
+    : recibo;
+
+rule(ReciboService.method.get, (request, context, generic) => ({
+  recibo: shown(context, generic(request).recibo ?? {}),
+}));
+
+rule(ReciboService.method.list, (request, context, generic) => {
+  const { reciboList = [], ...answer } = generic(request);
+  return { ...answer, reciboList: reciboList.map((recibo) => shown(context, recibo)) };
+});
 
 rule(ReciboService.method.create, ({ recibo = {} }, context) => ({ recibo: create(context, recibo) }));
 
 rule(ReciboService.method.update, ({ id = "", recibo = {}, updateMask }, context) => {
   const records = context.records(ReciboSchema);
   const stored = records.get(id || recibo.id || "");
-  demandUnsigned(stored);
+  demandUnsigned(context, stored);
   return { recibo: records.update(stored.id!, check(changed(ReciboSchema, stored, recibo, updateMask))) };
 });
 
 rule(ReciboService.method.delete, (request, context, generic) => {
-  demandUnsigned(context.records(ReciboSchema).get(request.id ?? ""));
+  demandUnsigned(context, context.records(ReciboSchema).get(request.id ?? ""));
   return generic(request);
 });
 

@@ -2,6 +2,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { toNumber } from "@/core/format/numbers";
 import type { TitleKind } from "@/modules/titles/shared/kinds";
+import { LONGEST_REFERENCE } from "@/modules/titles/shared/receiptFields";
 
 /** Why these titles make no common receipt, or nothing. */
 export function personProblem(titles: readonly ContasJson[]): { title: string; text: string } | undefined {
@@ -23,6 +24,14 @@ function readData(data: unknown): Record<string, unknown> {
   }
 }
 
+/** Of very many titles first the descriptions go, then the last numbers. */
+export function fitted(reference: string, most = LONGEST_REFERENCE): string {
+  if (reference.length <= most) return reference;
+  const short = reference.replace(/ \([^()]*\)(?=, |$)/g, "");
+  const rest = " e outras";
+  return short.length <= most ? short : `${short.slice(0, short.lastIndexOf(",", most - rest.length))}${rest}`;
+}
+
 /** A new receipt from what the titles' receipt print holds. */
 export function montaRecibo(printData: unknown, kind: TitleKind): ReciboJson & { referente: string } {
   const data = readData(printData);
@@ -35,7 +44,7 @@ export function montaRecibo(printData: unknown, kind: TitleKind): ReciboJson & {
     pessoaCpfCnpj: text("pessoaCpfCnpj"),
     valor: toNumber(source.valor),
     ...(text("tipoMoeda") && { tipoMoeda: text("tipoMoeda") }),
-    referente: text("referente"),
+    referente: fitted(text("referente")),
     recebidoPor: text("recebidoPor") || text("pessoaNome") || "—",
     dataHoraRegistro: new Date().toISOString(),
   };

@@ -8,6 +8,9 @@ export const receiptKinds = [
   { value: "p", label: "Pago", text: "Pagamos o valor" },
 ];
 
+/** What a receipt says that it stands for; those of many titles name them all as long as they fit. */
+export const LONGEST_REFERENCE = 2000;
+
 export const receiptFields = {
   numero: { caption: "Número", type: "number" },
   tipo: { caption: "Tipo", options: receiptKinds },

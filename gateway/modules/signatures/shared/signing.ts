@@ -1,0 +1,17 @@
+/** Whether a record waits for signatures: what people are signing must not change under their hands. */
+import { EnvelopeSchema, type EnvelopeJson } from "#schema/esign/esign_pb.js";
+import type { Context } from "../../../core/context.ts";
+
+export const isOpen = ({ status }: EnvelopeJson): boolean =>
+  status === "ENVELOPE_STATUS_SENT" || status === "ENVELOPE_STATUS_PARTIAL";
+
+/** Its days may have passed since it was stored. */
+export const current = (envelope: EnvelopeJson): EnvelopeJson =>
+  isOpen(envelope) && envelope.expiresAt && envelope.expiresAt < new Date().toISOString()
+    ? { ...envelope, status: "ENVELOPE_STATUS_EXPIRED" }
+    : envelope;
+
+export const isInSigning = (context: Context, envelopeId = ""): boolean => {
+  const envelope = envelopeId ? context.records(EnvelopeSchema).find(envelopeId) : undefined;
+  return Boolean(envelope) && isOpen(current(envelope!));
+};
