@@ -142,6 +142,8 @@ function productFor(
     batch: undefined,
     stockDecreaseApplied: false,
     skipStockDecrease: !options.baixaEstoque,
+    // Nobody is reminded of what he bought long ago.
+    recompraDias: line.recompraDias ?? 0,
   };
   // What was paid then is no discount on today's price.
   const settled = product
@@ -173,7 +175,7 @@ function serviceFor(
     service = services.create({ nome, codigo, situacao: "ATIVO", un: line.un, valorUnitario: line.valorUnitario });
   }
   return {
-    ...serviceLine(context, order, { ...line, servicoId: service?.id ?? "" }),
+    ...serviceLine(context, order, { ...line, servicoId: service?.id ?? "", recompraDias: line.recompraDias ?? 0 }),
     valorUnitario: line.valorUnitario,
     valorUnitarioOriginal: line.valorUnitario,
     precoManual: true,

@@ -18,7 +18,7 @@ import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { forgetOrder, isOpen, keep, reminderId, reminders, remindOf, suggestDays } from "./reminders.ts";
+import { forgetOrder, isOpen, keep, reminderId, reminders, remindOf, suggestDays, withContacts } from "./reminders.ts";
 
 const EVENT = "vendas.pedido.recompra";
 const HOUR = 9;
@@ -37,23 +37,25 @@ rule(RecompraService.method.listRepurchases, ({ from, to, statuses = [], custome
   const bound = (operator: "GTE" | "LTE", value: string | undefined) =>
     value ? [{ fieldName: "remindAt", operator, value }] : [];
   return {
-    repurchases: reminders(context).list({
-      match: {
-        ...(statuses.length && { status: statuses }),
-        ...(customerId && { customerId }),
-        ...(itemId && { itemId }),
-      },
-      conditions: [...bound("GTE", from), ...bound("LTE", to)],
-      orderBy: [{ fieldName: "remindAt" }],
-      limit: 2000,
-    }),
+    repurchases: reminders(context)
+      .list({
+        match: {
+          ...(statuses.length && { status: statuses }),
+          ...(customerId && { customerId }),
+          ...(itemId && { itemId }),
+        },
+        conditions: [...bound("GTE", from), ...bound("LTE", to)],
+        orderBy: [{ fieldName: "remindAt" }],
+        limit: 2000,
+      })
+      .map((reminder) => withContacts(context, reminder)),
   };
 });
 
 function chosen(context: Context, orderId = "", lineIds: readonly string[] = []): RepurchaseJson[] {
   const found = lineIds.flatMap((lineId) => reminders(context).find(reminderId(orderId, lineId)) ?? []);
   if (!found.length) throw notFound("Este lembrete não existe mais.");
-  return found;
+  return found.map((reminder) => withContacts(context, reminder));
 }
 
 // --- The message
@@ -289,7 +291,7 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     orderBy: [{ fieldName: "remindAt" }],
   });
   // Those of which the staff was told wait for somebody to send or dismiss them.
-  const due = open.filter((reminder) => !isTold(reminder));
+  const due = open.filter((reminder) => !isTold(reminder)).map((reminder) => withContacts(context, reminder));
   if (!due.length) return 0;
   const tellsCustomers = Boolean(salesSettings(context).recompraLembreteCliente);
   const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];

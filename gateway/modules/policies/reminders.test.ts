@@ -111,6 +111,20 @@ it("goes out on its day, after a postponement that counts from today", async () 
   });
 });
 
+it("follows the register's interval wherever it is sold, and the address that the customer has on that day", async () => {
+  at("2026-03-02T10:00");
+  const id = await sell("bia", 1, [{ id: "c", produtoId: "cafe", quantidade: 1 }]);
+  expect(of(id).map(({ itemName, days }) => `${itemName} ${days}`)).toEqual(
+    expect.arrayContaining(["Filtro 30", "Café 30"]),
+  );
+  ana.records(PersonSchema).update("bia", { name: "Bia", contacts: [{ email: "nova@x.example" }] });
+  const before = mailsTo("bia@x.example").length;
+  at("2026-04-01T09:00");
+  await remindCustomers(ana);
+  expect([mailsTo("bia@x.example").length - before, mailsTo("nova@x.example").length]).toEqual([0, 1]);
+  ana.records(PersonSchema).update("bia", { name: "Bia", contacts: [{ email: "bia@x.example" }] });
+});
+
 it("stays open when only the staff was told, which happens once", async () => {
   at("2026-03-02T10:00");
   const id = await sell("dora");

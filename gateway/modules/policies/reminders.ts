@@ -94,15 +94,16 @@ export const soldLines = ({ produtos = [], servicos = [] }: PedidoJson): SoldLin
   ...servicos.map(fromService),
 ];
 
-/** How the customer is reached, as his record says today. */
-function contactsOf(context: Context, { pessoa = {} }: PedidoJson) {
-  const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
-  const contacts = person?.contacts ?? [];
-  return {
-    customerPhone: contacts.find(({ phone }) => phone)?.phone || pessoa.telefone,
-    customerEmail: contacts.find(({ email }) => email)?.email || pessoa.email,
-  };
+/** How the customer is reached, as his record says today: a number that he gave up may be somebody else's by now. */
+function contactsOf(context: Context, customerId = "", known: Contacts = {}): Contacts {
+  const contacts = (customerId && context.records(PersonSchema).find(customerId)?.contacts) || [];
+  const [phone, email] = [contacts.find((one) => one.phone)?.phone, contacts.find((one) => one.email)?.email];
+  return phone || email ? { customerPhone: phone ?? "", customerEmail: email ?? "" } : known;
 }
+type Contacts = Pick<RepurchaseJson, "customerPhone" | "customerEmail">;
+
+export const withContacts = (context: Context, reminder: RepurchaseJson): RepurchaseJson =>
+  isOpen(reminder) ? { ...reminder, ...contactsOf(context, reminder.customerId, reminder) } : reminder;
 
 export const hasCustomer = ({ pessoa }: PedidoJson): boolean =>
   Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
@@ -112,7 +113,9 @@ export function remindOf(context: Context, order: PedidoJson): void {
   if (documentType(order.tipo).isOffer || !hasCustomer(order)) return;
   const { id: orderId = "", pessoa = {} } = order;
   const lines = soldLines(order);
-  const contacts = lines.some(({ days }) => days > 0) ? contactsOf(context, order) : {};
+  const contacts = lines.some(({ days }) => days > 0)
+    ? contactsOf(context, pessoa.id, { customerPhone: pessoa.telefone, customerEmail: pessoa.email })
+    : {};
   if (pessoa.id) {
     const bought = new Set(lines.map(({ itemId }) => itemId).filter(Boolean));
     for (const earlier of reminders(context).list({

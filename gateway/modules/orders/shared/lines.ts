@@ -157,6 +157,13 @@ export const productLine = (
     registerLine(context, order, line, stored),
   );
 
+/** After how many days it may be wanted again: as the register says, wherever it is sold, unless the line says otherwise. */
+const daysOf = (
+  { recompraDias }: PedidoProdutoJson | PedidoServicoJson,
+  stored?: object,
+  item?: ProdutoJson | ServicoJson,
+): number => Number(recompraDias ?? (stored ? 0 : item?.recompraDias) ?? 0);
+
 function registerLine(
   context: Context,
   order: PedidoJson,
@@ -207,9 +214,14 @@ function registerLine(
   // What was lent and is sold now has had no price yet.
   const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isSame && !stored.comodato ? 0 : original);
   const cost = Number(product.custoMedio || product.precoCusto || 0);
-  const days = Number(line.recompraDias ?? 0);
+  const days = daysOf(
+    line,
+    stored,
+    line.comodato || line.locacao ? undefined : (parentOf(context, product) ?? product),
+  );
   return {
     ...base,
+    recompraDias: days,
     nome: line.nome || product.nome,
     un: line.un || product.un,
     codigo: (line.variationProductId && ownCode(product)) || line.codigo || product.codigoProduto,
@@ -275,7 +287,7 @@ export function serviceLine(
     ? Number(stored!.valorUnitarioOriginal ?? 0)
     : Number(agreed?.amount ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
   const price = Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
-  const days = Number(line.recompraDias ?? 0);
+  const days = daysOf(line, stored, service);
   const quantidade = Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;
   // The share of one, times what is sold of it.
   const share = isSame
@@ -300,6 +312,7 @@ export function serviceLine(
     valorUnitarioOriginal: original,
     precoManual: price !== original,
     numeroItem: stored?.numeroItem,
+    recompraDias: days,
     recompraEm: days > 0 ? (isSame && stored!.recompraDias === days && stored!.recompraEm) || later(days) : undefined,
   };
 }
