@@ -24,7 +24,7 @@ import {
   openCharges,
   owedCents,
 } from "../../../src/modules/orders/shared/totals.ts";
-import { instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
+import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -131,7 +131,7 @@ function paymentOf(
     valorLiquido: fromCents(Math.max(0, paid - fees)),
     adquirenteValorReceber: fromCents(Math.max(0, paid - fees)),
     adquirenteTaxaValor: fromCents(rated),
-    adquirenteTaxaPercentual: method.taxaAdm,
+    adquirenteTaxaPercentual: feePercent(method, 0),
     adquirenteTaxaFixaValor: method.taxaValorFixo,
     ...received,
     numeroParcelas: parcelas.length,

@@ -131,13 +131,11 @@ function owe(
     if (!isPast) demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
     if (!isPast && agreement) demandPunctuality(context, agreement);
   }
-  // What an agreement gathers is late only once its invoice is.
   const customer = {
     pessoaId: pessoa.id,
     pessoaNome: pessoa.nome,
     pessoaCpfCnpj: pessoa.cpfCnpj,
     vendedorId: order.vendedor?.id,
-    ...(!agreement && lateCharges(method)),
   };
   const debtor = byAcquirer
     ? {
@@ -157,6 +155,8 @@ function owe(
     return [
       {
         ...debtor,
+        // What an agreement gathers is late only once its invoice is.
+        ...(!byAcquirer && !agreement && lateCharges(method, part.numero)),
         key: titleKey(payment, part),
         descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
         valor: fromCents(valor),

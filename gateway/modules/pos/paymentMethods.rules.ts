@@ -22,12 +22,22 @@ function withNotices(method: PaymentMethodJson): PaymentMethodJson {
   return method.integration ? { ...method, integration: { ...method.integration, gatewayWebhookUrl } } : method;
 }
 
+/** The company has one usual method: the one chosen last. */
+function demoteOthers(context: Context, { id, padrao }: PaymentMethodJson): void {
+  const methods = context.records(PaymentMethodSchema);
+  for (const other of padrao ? methods.list({ match: { padrao: true } }) : [])
+    if (other.id !== id) methods.update(other.id!, { ...other, padrao: false });
+}
+
 const { getPaymentMethod, createPaymentMethod, updatePaymentMethod } = PaymentMethodService.method;
 for (const method of [getPaymentMethod, createPaymentMethod, updatePaymentMethod]) {
-  rule(method as typeof getPaymentMethod, (request, _context, generic) => {
-    const { paymentMethod } = generic(request);
-    return { paymentMethod: paymentMethod && withNotices(paymentMethod) };
-  });
+  rule(method as typeof getPaymentMethod, (request, context, generic) =>
+    context.transaction(() => {
+      const { paymentMethod = {} } = generic(request);
+      if (method !== (getPaymentMethod as object)) demoteOthers(context, paymentMethod);
+      return { paymentMethod: withNotices(paymentMethod) };
+    }),
+  );
 }
 
 const usualMethods: PaymentMethodJson[] = [

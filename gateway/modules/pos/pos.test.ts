@@ -6,7 +6,11 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import type { StatusItemJson } from "#schema/mesas/mesas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { PaymentMethodSchema, type ImportPaymentMethodResponseJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import {
+  PaymentMethodSchema,
+  type ImportPaymentMethodResponseJson,
+  type PaymentMethodJson,
+} from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -98,6 +102,24 @@ it("lets the acquirer owe cards less its fee, and the customer everything else",
   const own = await sale({ id: "rita", nome: "Rita Prado" });
   await pay(own, { id: "f", formaPagamentoId: "house", valorPago: 100 });
   expect(debts("f")).toEqual([["Rita Prado", 100]]);
+});
+
+it("lets each instalment have its own interest, and the company one usual method", async () => {
+  const create = (paymentMethod: PaymentMethodJson) =>
+    shop.call<{ paymentMethod: PaymentMethodJson }>(ana, "POST", "/payment-method", { paymentMethod });
+  const methods = ana.records(PaymentMethodSchema);
+  const terms = { tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, padrao: true };
+  const parcelas = [
+    { numeroParcela: 1, dias: 30 },
+    { numeroParcela: 2, dias: 60, juros: 2.5 },
+  ];
+  const { paymentMethod } = await create({ ...terms, nome: "Carnê", parcelas });
+  await create({ ...terms, nome: "Carnê novo" });
+  expect(methods.list({ match: { padrao: true } }).map(({ nome }) => nome)).toEqual(["Carnê novo"]);
+  const id = await sale({ id: "rita", nome: "Rita Prado" });
+  await pay(id, { id: "juros", formaPagamentoId: paymentMethod.id, valorPago: 100, numeroParcelas: 2 });
+  const owed = ana.records(ContasSchema).list({ match: { origemId: ["juros-1", "juros-2"] } });
+  expect(owed.map(({ jurosMesPercentual }) => jurosMesPercentual).sort()).toEqual([1, 2.5]);
 });
 
 const table = (number: number) => ({ consumptionControl: { type: "table", number, guestsCount: 2 } });

@@ -249,12 +249,12 @@ export interface Payment extends PagamentoJson {
 export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined =>
   id ? context.records(PaymentMethodSchema).find(id) : undefined;
 
-/** What it costs to pay the method's titles late. */
-export const lateCharges = ({
-  juros,
-  multa,
-}: PaymentMethodJson): Pick<ContasJson, "jurosMesPercentual" | "multaPercentual"> => ({
-  jurosMesPercentual: juros,
+/** What it costs to pay the method's titles late; an instalment may have an interest of its own. */
+export const lateCharges = (
+  { juros, multa, parcelas }: PaymentMethodJson,
+  instalment = 0,
+): Pick<ContasJson, "jurosMesPercentual" | "multaPercentual"> => ({
+  jurosMesPercentual: parcelas?.[instalment - 1]?.juros || juros,
   multaPercentual: multa,
 });
 

@@ -1,5 +1,4 @@
 /** Card sales as acquirers report them: how their files name things, and when the money comes. For both sides. */
-import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { RecebimentoJson, SituacaoJson, VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
 import { plainWord, tableColumns, type TableColumn } from "../../../core/fields/table.ts";
@@ -8,6 +7,7 @@ import { readDate } from "../../../core/format/typedDate.ts";
 import { dayOf } from "../../../core/money/days.ts";
 import { addDays } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, split, toCents } from "../../../core/money/money.ts";
+import { type AcquirerTerms, daysOfPlan, feePercent } from "../../titles/shared/instalments.ts";
 import { isCard, paymentTypeOptions, type PaymentType } from "../../titles/shared/paymentTypes.ts";
 
 /** What is paid at card machines, as the payment methods name it. */
@@ -179,21 +179,25 @@ export const cardSaleColumns: readonly TableColumn<CardSaleLine>[] = [
   },
 ];
 
-type Terms = Pick<PaymentMethodJson, "parcelas" | "taxaAdm" | "taxaValorFixo" | "adquirenteDiasRecebimentoTotal">;
-
 /** What the acquirer keeps: what it says, else what the payment method expects. */
 export function feeOf(
-  { valorBruto, valorTaxa, valorLiquido }: VendaCartaoJson,
-  { taxaAdm, taxaValorFixo }: Terms = {},
+  { valorBruto, valorTaxa, valorLiquido, parcelas }: VendaCartaoJson,
+  method: AcquirerTerms = {},
 ): number {
   const gross = toCents(valorBruto);
   if (toCents(valorTaxa)) return Math.min(gross, toCents(valorTaxa));
   if (toCents(valorLiquido)) return Math.max(0, gross - toCents(valorLiquido));
-  return Math.min(gross, percentOf(gross, taxaAdm) + toCents(taxaValorFixo));
+  const rated = split(gross, Math.max(1, parcelas ?? 1), "first").map((part, index) =>
+    percentOf(part, feePercent(method, index)),
+  );
+  return Math.min(
+    gross,
+    rated.reduce((total, fee) => total + fee, toCents(method.taxaValorFixo)),
+  );
 }
 
 /** When the acquirer pays how much: as it announced, else by the payment method's days, else monthly. */
-export function scheduleOf(sale: VendaCartaoJson, method: Terms = {}): Required<RecebimentoJson>[] {
+export function scheduleOf(sale: VendaCartaoJson, method: AcquirerTerms = {}): Required<RecebimentoJson>[] {
   const gross = toCents(sale.valorBruto);
   const announced = (sale.recebimentos ?? []).filter(
     ({ valorLiquido, dataPrevista }) => toCents(valorLiquido) > 0 && dataPrevista,
@@ -213,8 +217,7 @@ export function scheduleOf(sale: VendaCartaoJson, method: Terms = {}): Required<
   const first = announced[0]?.dataPrevista ? dayOf(announced[0].dataPrevista) : undefined;
   return split(gross, count, "first").map((part, index) => {
     const usual = sale.tipoPagamento === "CARTAO CREDITO" ? 30 * (index + 1) : 1;
-    const days =
-      method.parcelas?.[index]?.dias ?? (count === 1 ? method.adquirenteDiasRecebimentoTotal || usual : usual);
+    const days = daysOfPlan(method, index) ?? (count === 1 ? method.adquirenteDiasRecebimentoTotal || usual : usual);
     const due = first ? addDays(first, 30 * index) : addDays(day, Number(days));
     return {
       parcela: index + 1,

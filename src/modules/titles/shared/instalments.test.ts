@@ -37,3 +37,28 @@ it("splits a payment into instalments by the method's plan, typed dates or month
   expect(dueOf("CARTAO DEBITO"), "when the acquirer pays").toEqual([["2026-01-02", 90]]);
   expect(dueOf("CREDIARIO"), "which was once a card").toEqual([["2026-01-01", 90]]);
 });
+
+it("takes all instalments from an acquirer that pays in advance at once, for his further fee", () => {
+  const method = {
+    tipoPagamento: "CARTAO CREDITO",
+    taxaAdm: 3,
+    parcelas: [{ dias: 30 }, { dias: 60, taxa: 4 }],
+    taxaAntecipacao: 1.5,
+    adquirenteDiasRecebimentoTotal: 1,
+  };
+  const told = (terms: object) =>
+    instalmentsOf(20_000, 2, "2026-01-01", { ...method, ...terms }).map(({ vencimento, taxaAdmValor }) => [
+      vencimento!.slice(0, 10),
+      taxaAdmValor,
+    ]);
+  expect(told({})).toEqual([
+    ["2026-01-02", 4.5],
+    ["2026-01-02", 5.5],
+  ]);
+  const usual = [
+    ["2026-01-31", 3],
+    ["2026-03-02", 4],
+  ];
+  expect(told({ taxaAntecipacao: 0 })).toEqual(usual);
+  expect(told({ tipoPagamento: "CREDIARIO" }), "which was once a card").toEqual(usual);
+});
