@@ -128,6 +128,8 @@ function allocate(
       }
       return { demandId, saleOrderNumber, customerName, quantity: exactQuantity(quantity) };
     });
+  if (new Set(rows.map(({ demandId }) => demandId)).size < rows.length)
+    throw invalid("Um pedido aparece duas vezes no destino da produção.", "allocations");
   if (exactQuantity(rows.reduce((total, { quantity = 0 }) => total + quantity, 0)) !== goodQuantity) {
     throw invalid("O destino da produção não soma a quantidade boa.", "allocations");
   }

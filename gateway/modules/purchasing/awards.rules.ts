@@ -21,6 +21,19 @@ const { method } = QuotationService;
 
 rule(method.compare, ({ id = "" }, context) => ({ comparison: compareProposals(quotations(context).get(id)) }));
 
+/** What a supplier has changed since the buyer looked is not bought unseen. */
+function demandSeen(proposals: readonly ProposalJson[], seenUntil: string | undefined): void {
+  const changed = proposals.find(
+    ({ receivedDate = "" }) => seenUntil && Date.parse(receivedDate) > Date.parse(seenUntil),
+  );
+  if (changed)
+    throw new Refusal(
+      409,
+      "PROPOSAL_MEANWHILE",
+      `Os preços de ${changed.vendorName} mudaram depois que você abriu a comparação. Confira os novos e escolha de novo.`,
+    );
+}
+
 /** The latest award counts: it takes the place of an earlier one, of either kind. */
 const award = (
   context: Context,
@@ -44,19 +57,24 @@ const award = (
     };
   });
 
-rule(method.approve, ({ id, proposalId }, context) => ({
+rule(method.approve, ({ id, proposalId, seenUntil }, context) => ({
   quotation: award(context, id, (quotation) => {
     const proposal = proposalOf(quotation, proposalId);
     if (!proposal.items?.some(isQuoted))
       throw invalid(`${proposal.vendorName} ainda não informou preços.`, "proposalId");
+    demandSeen([proposal], seenUntil);
     return { approvedProposalId: proposal.id };
   }),
 }));
 
-rule(method.selectWinners, ({ id, winners = [] }, context) => ({
+rule(method.selectWinners, ({ id, winners = [], seenUntil }, context) => ({
   quotation: award(context, id, (quotation) => {
     const chosen = winners.filter(({ proposalId }) => proposalId);
     if (!chosen.length) throw invalid("Escolha o fornecedor de ao menos um item.", "winners");
+    demandSeen(
+      chosen.map(({ proposalId }) => proposalOf(quotation, proposalId)),
+      seenUntil,
+    );
     for (const { quotationItemId, proposalId } of chosen) {
       const { vendorName, items = [] } = proposalOf(quotation, proposalId);
       const line = items.find((candidate) => candidate.quotationItemId === quotationItemId);

@@ -57,14 +57,7 @@ export function withAnswer(
   answer: ProposalJson,
   answeredById: string,
 ): QuotationJson {
-  const {
-    deliveryDays,
-    paymentTerms,
-    freightAmount,
-    notes,
-    validityDate = proposal.validityDate,
-    items: lines = [],
-  } = answer;
+  const { deliveryDays, paymentTerms, freightAmount, notes, validityDate, items: lines = [] } = answer;
   const items = proposal.items!.map((line) => {
     const given = lines.find(({ quotationItemId }) => quotationItemId === line.quotationItemId);
     return given ? { ...line, unitPrice: given.unitPrice, notes: given.notes } : line;

@@ -175,7 +175,7 @@ rule(method.requestQuotation, ({ id, vendorIds = [] }, context) => ({
     const closed = closedText(quotation);
     if (closed) throw invalid(`${closed} Mude a validade antes de convidar fornecedores.`, "expirationDate");
     const known = quotation.proposals ?? [];
-    const added = vendorIds
+    const added = [...new Set(vendorIds)]
       .filter((vendorId) => !known.some((proposal) => proposal.vendorId === vendorId))
       .map((vendorId) => newProposal(vendorOf(context, vendorId)));
     // Whoever was invited before is not written to again: that is what sending once more is for.

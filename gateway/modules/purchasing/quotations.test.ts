@@ -161,7 +161,11 @@ it("never overwrites a newer answer, and asks the vendor to look again when the 
   expect(await outcome(answer(token, answerOf(proposal, [36, 4])))).toContain("QUOTATION_CHANGED");
   const now = await open(token);
   expect(now.proposal!.items).toMatchObject([{ quantity: 30, unitPrice: 37 }, { unitPrice: 4.1 }]);
+  const seenUntil = proposalOf(1).receivedDate;
   await answer(token, answerOf(now.proposal!, [36, 4]));
+  // The buyer still sees the old prices of A; those of B are as he knows them.
+  expect(await outcome(step("approve", { proposalId: proposalOf(0).id, seenUntil }))).toContain("PROPOSAL_MEANWHILE");
+  await step("approve", { proposalId: proposalOf(1).id, seenUntil });
   await step("cancel", { reason: "Compramos na feira" });
   expect(await open(token)).toMatchObject({ closedText: "Esta cotação foi cancelada." });
   expect(await outcome(open("x"))).toContain("Este link não vale mais");

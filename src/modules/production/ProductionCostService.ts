@@ -18,6 +18,8 @@ export type ProductionCost = ProductionCostJson & {
 export class ProductionCostService extends BaseCrudService<ProductionCost> {
   // The server takes whole records.
   override updatesWholeRecord = true;
+  /** For who picks a cost: what is no longer in use is not offered. */
+  onlyActive = false;
 
   constructor() {
     super({
@@ -77,7 +79,10 @@ export class ProductionCostService extends BaseCrudService<ProductionCost> {
   }
 
   override async crudList(filter: ListParams = {}): Promise<ProductionCost[]> {
-    return this.mapListFields((await this.call(calls.list, { filter })).productionCostList);
+    const { onlyActive } = this;
+    return this.mapListFields(
+      (await this.call(calls.list, { filter, ...(onlyActive && { onlyActive }) })).productionCostList,
+    );
   }
 
   override crudListByIds(ids: string[]): Promise<ProductionCost[]> {

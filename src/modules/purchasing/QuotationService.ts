@@ -208,12 +208,12 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
     return this.taken((await this.call(calls.requestQuotation, { id: this.record.id, vendorIds })).quotation);
   }
 
-  async approve(proposalId: string): Promise<QuotationJson> {
-    return this.taken((await this.call(calls.approve, { id: this.record.id, proposalId })).quotation);
+  async approve(proposalId: string, seenUntil?: string): Promise<QuotationJson> {
+    return this.taken((await this.call(calls.approve, { id: this.record.id, proposalId, seenUntil })).quotation);
   }
 
-  async selectWinners(winners: ItemWinnerJson[]): Promise<QuotationJson> {
-    return this.taken((await this.call(calls.selectWinners, { id: this.record.id, winners })).quotation);
+  async selectWinners(winners: ItemWinnerJson[], seenUntil?: string): Promise<QuotationJson> {
+    return this.taken((await this.call(calls.selectWinners, { id: this.record.id, winners, seenUntil })).quotation);
   }
 
   async cancel(reason: string): Promise<QuotationJson> {

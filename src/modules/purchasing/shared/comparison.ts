@@ -53,6 +53,8 @@ export function compareProposals(quotation: QuotationJson): ProposalComparisonJs
       deliveryDays: proposal.deliveryDays,
       paymentTerms: proposal.paymentTerms,
       overallBestPrice: proposal === winner?.proposal,
+      receivedDate: proposal.receivedDate,
+      validityDate: proposal.validityDate,
     })),
     items: items.map(({ id, productName, unit, quantity }): ComparisonItemJson => {
       const offers = proposals.flatMap((proposal) => {
