@@ -4,6 +4,7 @@ import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { activities, completed, createActivity, labelled } from "./shared/activities.ts";
+import { noteActivity } from "./timeline.rules.ts";
 
 /** What is still to be done comes first, by its time: boards ask for a part of the list only. */
 const usualOrder: OrderByJson[] = [{ fieldName: "completedAt" }, { fieldName: "dueAt" }];
@@ -25,13 +26,21 @@ rule(ActivityService.method.get, ({ id = "" }, context) => ({
   activity: labelled(context, [activities(context).get(id)])[0],
 }));
 
-rule(ActivityService.method.create, ({ activity = {} }, context) => ({
-  activity: labelled(context, [createActivity(context, activity)])[0],
-}));
+rule(ActivityService.method.create, ({ activity = {} }, context) =>
+  context.transaction(() => {
+    const stored = createActivity(context, activity);
+    noteActivity(context, stored);
+    return { activity: labelled(context, [stored])[0] };
+  }),
+);
 
 rule(ActivityService.method.update, ({ id, activity = {}, updateMask }, context) => {
   const key = id || activity.id || "";
   const records = activities(context);
-  const merged = changed(ActivitySchema, records.get(key), activity, updateMask);
-  return { activity: labelled(context, [records.update(key, completed(context, merged))])[0] };
+  return context.transaction(() => {
+    const before = records.get(key);
+    const stored = records.update(key, completed(context, changed(ActivitySchema, before, activity, updateMask)));
+    noteActivity(context, stored, before);
+    return { activity: labelled(context, [stored])[0] };
+  });
 });

@@ -7,17 +7,18 @@ import {
 } from "#schema/inactivityrule/inactivityrule_pb.js";
 import type { SimulaClienteSemComprarItemJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { concerns, defineEvent, events, members, notify } from "../../core/notifications.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { everyMinute } from "../../core/starting.ts";
 import { send } from "../messages/shared/sending.ts";
 import { customersWithoutSale } from "../orders/shared/inactivity.ts";
 import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
-import { everyDay } from "../titles/shared/daily.ts";
 
 const { method } = InactivityRuleService;
 const rules = (context: Context) => context.records(InactivityRuleSchema);
@@ -59,15 +60,11 @@ rule(method.listNotices, ({ ruleId, filter = {} }, context) => ({
   }),
 }));
 
-/** He was told of already, and has bought nothing since. */
-const isNoted = (
-  context: Context,
-  ruleId: string,
-  { pessoaId, ultimaVenda = "" }: SimulaClienteSemComprarItemJson,
-): boolean =>
+/** What was told of him since he last bought something, by this rule or by any. */
+const toldSince = (context: Context, { pessoaId, ultimaVenda = "" }: SimulaClienteSemComprarItemJson) =>
   notices(context)
-    .list({ match: { ruleId, personId: pessoaId! } })
-    .some(({ lastSaleAt = "" }) => Date.parse(lastSaleAt) >= Date.parse(ultimaVenda));
+    .list({ match: { personId: pessoaId! } })
+    .filter(({ lastSaleAt = "" }) => Date.parse(lastSaleAt) >= Date.parse(ultimaVenda));
 
 function tellCustomer(context: Context, person: PersonJson): string {
   const address = person.contacts?.find(({ email }) => email)?.email?.trim() ?? "";
@@ -94,51 +91,86 @@ function tellCustomer(context: Context, person: PersonJson): string {
   return "sent";
 }
 
-function note(context: Context, entry: InactivityRuleJson, found: SimulaClienteSemComprarItemJson): void {
-  const people = context.records(PersonSchema);
-  const person = people.find(found.pessoaId!);
-  if (!person || isNoted(context, entry.id!, found)) return;
-  const seller = people.find(person.cliente?.vendedorId ?? "");
-  const event = events.get(inactive)!;
-  const told =
-    entry.destinatario === "DESTINATARIO_VENDEDOR"
-      ? members(context).filter(({ id }) => id && id === seller?.usuarioId)
-      : members(context).filter((user) => concerns(context, event, user));
-  const title = `${person.name} está há ${found.diasSemComprar} dias sem comprar`;
-  if (told.length)
-    notify(
-      context,
-      { event: inactive, title, body: entry.name ?? "", actionUrl: `/pessoas?id=${person.id}` },
-      told.map(({ id }) => id!),
-    );
-  let customerStatus = "";
-  if (entry.avisaCliente) {
-    try {
-      customerStatus = tellCustomer(context, person);
-    } catch (failure) {
-      if (!(failure instanceof Refusal)) throw failure;
-      customerStatus = "failed";
-    }
+function writeTo(context: Context, person: PersonJson): string {
+  try {
+    return tellCustomer(context, person);
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    return "failed";
   }
-  notices(context).create({
-    ruleId: entry.id,
-    personId: person.id,
-    personName: person.name,
-    sellerName: seller?.name,
-    lastSaleAt: found.ultimaVenda,
-    daysWithoutSale: found.diasSemComprar,
-    toldUsers: told.length,
-    customerStatus,
-  });
 }
+
+/** Notices and messages of these customers are one step, so that a stop in between tells nobody twice. */
+function tell(context: Context, entry: InactivityRuleJson, found: SimulaClienteSemComprarItemJson[]): void {
+  const people = context.records(PersonSchema);
+  const isForSeller = entry.destinatario === "DESTINATARIO_VENDEDOR";
+  const fresh = found.flatMap((customer) => {
+    const person = people.find(customer.pessoaId!);
+    const told = toldSince(context, customer);
+    if (!person || told.some(({ ruleId }) => ruleId === entry.id)) return [];
+    const isWrittenTo = told.some(({ customerStatus }) => customerStatus === "sent");
+    return [{ customer, person, isWrittenTo, seller: people.find(person.cliente?.vendedorId ?? "") }];
+  });
+  for (const [userId, own] of Map.groupBy(fresh, ({ seller }) => (isForSeller && seller?.usuarioId) || "")) {
+    const [{ person: first, customer: since }] = own;
+    const notice =
+      own.length === 1
+        ? {
+            title: `${first.name} está há ${since.diasSemComprar} dias sem comprar`,
+            body: entry.name ?? "",
+            actionUrl: `/pessoas?id=${first.id}`,
+          }
+        : {
+            title: `${own.length} clientes pararam de comprar`,
+            body: `${entry.name}: ${own.map(({ person }) => person.name).join(", ")}`,
+            actionUrl: "/pessoas",
+          };
+    const toldUsers =
+      isForSeller && !userId ? 0 : notify(context, { event: inactive, ...notice }, isForSeller ? [userId] : undefined);
+    for (const { customer, person, seller, isWrittenTo } of own)
+      notices(context).create({
+        ruleId: entry.id,
+        personId: person.id,
+        personName: person.name,
+        sellerName: seller?.name,
+        lastSaleAt: customer.ultimaVenda,
+        daysWithoutSale: customer.diasSemComprar,
+        toldUsers,
+        customerStatus: entry.avisaCliente ? (isWrittenTo ? "earlier" : writeTo(context, person)) : "",
+      });
+  }
+}
+
+/** The first round of a rule may find thousands: nobody wants a notice for each, nor to wait for them all. */
+const TOGETHER = 50;
 
 export async function findInactive(context: Context): Promise<void> {
   for (const entry of rules(context).list()) {
     if (entry.situacao === "SITUACAO_INATIVO" || !(Number(entry.diasSemComprar ?? 0) >= 1)) continue;
-    // Notice and messages of one customer are one step, so that a stop in between tells nobody twice.
-    for (const found of await customersWithoutSale(context, entry))
-      context.transaction(() => note(context, entry, found));
+    const found = await customersWithoutSale(context, entry);
+    for (let start = 0; start < found.length; start += TOGETHER) {
+      context.transaction(() => tell(context, entry, found.slice(start, start + TOGETHER)));
+      await new Promise((resolve) => setImmediate(resolve));
+    }
   }
 }
 
-everyDay(findInactive);
+/** Customers are written to as well: not at midnight, and not late in the evening where the gateway was off all day. */
+const [FROM, UNTIL] = [9, 20];
+const RUNS = "gateway.InactivityRun";
+
+everyMinute(async (store) => {
+  const now = new Date();
+  if (now.getHours() < FROM || now.getHours() >= UNTIL) return;
+  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
+    if (store.get(RUNS, orgId, "day")?.data.day === dayOf(now)) continue;
+    try {
+      await findInactive(new Context(store, { orgId }));
+    } catch (error) {
+      if (!store.isOpen) return;
+      // One company's fault keeps nobody else's customers from being found.
+      console.error(`Company ${orgId}:`, error);
+    }
+    store.put(RUNS, orgId, { id: "day", data: { day: dayOf(now) } });
+  }
+});

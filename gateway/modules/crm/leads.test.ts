@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeEach, expect, it, vi } from "vitest";
 import type { LeadWebhookJson } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
 import { PipelineSchema } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import type {
@@ -18,7 +18,8 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import type { Readers } from "../../core/readers.ts";
 import { makeServer } from "../../core/server.ts";
 import { Store } from "../../core/store.ts";
-import { DEAL, messages } from "./shared/deals.ts";
+import { closeDeal, DEAL, messages } from "./shared/deals.ts";
+import "./pipelines.rules.ts";
 import "./prospects.rules.ts";
 import "./webhooks.rules.ts";
 
@@ -58,18 +59,48 @@ async function webhook(secret = "") {
 
 it("takes a lead once, however often it is posted", async () => {
   const { made, post } = await webhook();
-  const lead = { id: "7", name: "Bia", email: "bia@x.example", phone: "31988887777" };
+  const lead = { lead_id: "7", name: "Bia", email: "bia@x.example", phone: "31988887777" };
   expect(await post(lead)).toEqual({ received: true, duplicate: false });
   expect(await post(lead)).toEqual({ received: true, duplicate: true });
-  // The same person again, by another form: one open deal is enough.
-  await post({ id: "8", name: "Beatriz", phone: "+55 (31) 98888-7777" });
+  // The same person again, by another form: one open deal is enough, and it says what she wants.
+  await post({ lead_id: "8", name: "Beatriz", phone: "+55 (31) 98888-7777", message: "Quero dez" });
   expect(people()).toMatchObject([
     { name: "Bia", tags: [{ value: "lead" }], contacts: [{ email: "bia@x.example", phone: "31988887777" }] },
   ]);
-  expect(deals()).toMatchObject([{ title: "Bia", dealData: { stageId: "a", personId: people()[0].id } }]);
+  expect(deals()).toMatchObject([
+    {
+      title: "Bia",
+      dealData: { stageId: "a", personId: people()[0].id },
+      interactions: [{ content: expect.stringContaining("Quero dez") }],
+    },
+  ]);
   expect((await call<{ webhook: LeadWebhookJson }>("GET", `/crm/lead-webhooks/${made.id}`)).webhook).toMatchObject({
     receivedCount: 2,
     name: "Site",
+  });
+});
+
+it("takes the same form again once nobody repeats it any more, whatever id the form has", async () => {
+  const { post, made } = await webhook();
+  const lead = { id: "contato", name: "Bia", email: "bia@x.example" };
+  await post(lead);
+  await post({ ...lead, name: "Rui", email: "rui@x.example" });
+  expect([people().length, await post(lead)]).toEqual([2, { received: true, duplicate: true }]);
+  closeDeal(ana, deals().find(({ title }) => title === "Bia")!.id!, { outcome: "DEAL_OUTCOME_CONCLUDED" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 4 * 86_400_000 });
+  try {
+    expect(await post(lead)).toEqual({ received: true, duplicate: false });
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(deals()).toHaveLength(3);
+  await expect(post({ cor: "azul" })).rejects.toThrow("sem nome");
+  await expect(call("DELETE", "/crm/pipelines/vendas")).rejects.toThrow("oportunidades abertas");
+  for (const { id = "" } of deals()) closeDeal(ana, id, { outcome: "DEAL_OUTCOME_CONCLUDED" });
+  await expect(call("DELETE", "/crm/pipelines/vendas")).rejects.toThrow('leads de "Site"');
+  expect((await call<{ webhook: LeadWebhookJson }>("GET", `/crm/lead-webhooks/${made.id}`)).webhook).toMatchObject({
+    receivedCount: 3,
+    refusedCount: 1,
   });
 });
 

@@ -1,5 +1,6 @@
 /** Funnels: a stage in which deals stand cannot go, and a new name reaches the deals. */
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { LeadWebhookSchema } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
 import { PipelineSchema, PipelineService, type PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -68,8 +69,16 @@ rule(PipelineService.method.update, ({ id, pipeline = {}, updateMask }, context)
   });
 });
 
+const leadsInto = (context: Context, pipelineId: string) =>
+  context.records(LeadWebhookSchema).list({ match: { pipelineId } });
+
 /** Deals carry the names of their funnel and stage, for lists and reports. */
 function rename(context: Context, before: PipelineJson, after: PipelineJson): void {
+  if (before.name !== after.name)
+    for (const webhook of leadsInto(context, after.id!))
+      context
+        .records(LeadWebhookSchema)
+        .update(webhook.id!, { ...webhook, pipelineName: after.name }, { version: false });
   const renamed = new Map(
     after
       .stages!.filter(({ id, name }) => before.stages?.some((old) => old.id === id && old.name !== name))
@@ -98,5 +107,10 @@ rule(PipelineService.method.delete, (request, context, generic) => {
   const count = standing(context, request.id ?? "");
   if (count)
     throw invalid(`Este funil tem ${dealsText(count)}. Feche ou mova as oportunidades antes de excluir o funil.`);
+  const [source] = leadsInto(context, request.id ?? "").filter(({ active }) => active);
+  if (source)
+    throw invalid(
+      `Os leads de "${source.name}" entram neste funil. Escolha outro em Entrada de leads antes de excluir o funil.`,
+    );
   return generic(request);
 });

@@ -5,7 +5,7 @@ it.each([
   [
     "a form",
     { id: 7, nome: "Bia", email: "bia@x.example", telefone: "(31) 98888-7777", mensagem: "Quero preço" },
-    { id: "7", message: "Quero preço" },
+    { id: "", message: "Quero preço" },
   ],
   [
     "lists of answers",

@@ -3,7 +3,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import type { Lead } from "./shared/leads.ts";
 
 export interface PostedLead extends Lead {
-  /** As the provider knows it; a repeated post has the same. */
+  /** As the provider knows it; a repeated post has the same. A mere "id" may be that of the form, and says nothing. */
   id: string;
   campaign: string;
   message: string;
@@ -24,7 +24,7 @@ const plain = (name: string) =>
 
 /** "full_name" and "Nome completo" say the same. */
 const names: Record<keyof Omit<PostedLead, "notes" | "people">, string[]> = {
-  id: ["leadid", "leadgenid", "id", "eventid"],
+  id: ["leadid", "leadgenid", "eventid"],
   name: ["name", "fullname", "nome", "nomecompleto", "firstname", "contactname"],
   companyName: ["company", "companyname", "empresa", "razaosocial", "nomeempresa"],
   document: ["cpf", "cnpj", "cpfcnpj", "document", "documento"],

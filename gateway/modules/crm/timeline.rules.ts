@@ -2,6 +2,7 @@
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TimelineEventSchema, TimelineService, type TimelineEventJson } from "#schema/crm_timeline/crm_timeline_pb.js";
 import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
+import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
@@ -12,10 +13,10 @@ import { followDeals } from "./shared/deals.ts";
 const { method } = TimelineService;
 const events = (context: Context) => context.records(TimelineEventSchema);
 const DEAL = "crm.deal";
+const ACTIVITY = "crm.activity";
 
 /** Notes go with the right to the person; what is said of deals and activities, with the right to those. */
-const closedOrigins = (context: Context) =>
-  [DEAL, "crm.activity"].filter((origin) => !context.can(`${origin}.consulta`));
+const closedOrigins = (context: Context) => [DEAL, ACTIVITY].filter((origin) => !context.can(`${origin}.consulta`));
 const readable = (context: Context) =>
   closedOrigins(context).map((value) => ({ fieldName: "origin", value, not: true }));
 guardRecords(TimelineEventSchema, readable);
@@ -106,3 +107,26 @@ followDeals((context, deal, change) => {
     occurredAt: new Date().toISOString(),
   });
 });
+
+/** What was done about a customer stands on his timeline, as long as it counts as done. */
+export function noteActivity(context: Context, activity: ActivityJson, before?: ActivityJson): void {
+  const { id = "", personId, completedAt, title } = activity;
+  if (Boolean(completedAt) === Boolean(before?.completedAt)) return;
+  if (!completedAt) {
+    for (const event of events(context).list({ match: { referenceId: id, origin: ACTIVITY } }))
+      events(context).remove(event.id!);
+  } else if (personId) {
+    const { id: userId = "", name: userName = "Sistema" } = context.caller.user ?? {};
+    events(context).create({
+      personId,
+      referenceId: id,
+      origin: ACTIVITY,
+      eventType: "COMPLETED",
+      title: "Atividade concluída",
+      detail: title,
+      userId,
+      userName,
+      occurredAt: completedAt,
+    });
+  }
+}

@@ -10,6 +10,7 @@ import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { createDeal } from "./shared/deals.ts";
+import "./activities.rules.ts";
 import "./timeline.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-timeline-"));
@@ -51,4 +52,21 @@ it("shows notes with the right to the person, and word of deals only to those wh
   await expect(
     call(cashier, "GET", `/crm/timeline/${all.find(({ referenceId }) => referenceId)!.id}`),
   ).rejects.toThrow();
+
+  const sold = member("atividades", [...person, "crm.activity.consulta", "crm.activity.cria", "crm.activity.altera"]);
+  const { activity } = await call<{ activity: { id: string } }>(sold, "POST", "/crm/activities", {
+    activity: { title: "Ligar", personId: "bia" },
+  });
+  const tick = (completedAt?: string) =>
+    call(sold, "PUT", `/crm/activities/${activity.id}`, {
+      activity: { completedAt },
+      updateMask: { paths: ["completed_at"] },
+    });
+  const done = async () => (await seen(sold)).filter(({ origin }) => origin === "crm.activity").length;
+  const counts = [await done()];
+  for (const moment of [new Date().toISOString(), new Date().toISOString(), undefined]) {
+    await tick(moment);
+    counts.push(await done());
+  }
+  expect(counts).toEqual([0, 1, 1, 0]);
 });

@@ -16,10 +16,10 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { Context as Company } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { readLead } from "./readLead.ts";
+import { readLead, type PostedLead } from "./readLead.ts";
 import { addInteraction, openDealsOf } from "./shared/deals.ts";
 import { dealForLead, takeLead } from "./shared/leads.ts";
-import { pipelines } from "./shared/pipelines.ts";
+import { pipelines, placeOf } from "./shared/pipelines.ts";
 
 const { method } = LeadWebhookService;
 const PURPOSE = "lead";
@@ -101,6 +101,34 @@ function count(context: Context, webhook: LeadWebhookJson, isTaken: boolean): vo
   webhooks(context).update(webhook.id!, next, { version: false });
 }
 
+/** Providers try again for a day or two. After that, who fills in the same form says it anew. */
+const TRIES = 3 * 86_400_000;
+
+/** A deal for whoever has none there; of the others, it is noted in theirs that they wrote again. */
+function enter(context: Context, webhook: LeadWebhookJson, lead: PostedLead): void {
+  const { person, untold } = takeLead(context, lead);
+  const told = untold && `Contato informado, que não está no cadastro: ${untold}`;
+  // A funnel that has gone since loses no lead.
+  const { pipeline } = placeOf(context, pipelines(context).find(webhook.pipelineId ?? "")?.id);
+  const isNew = dealForLead(context, person, {
+    pipelineId: pipeline.id,
+    title: lead.companyName || lead.name || person.name,
+    content: [lead.message, told].filter(Boolean).join("\n\n"),
+    campaignName: lead.campaign,
+  });
+  const deal = openDealsOf(context, person.id!).find(({ dealData }) => dealData?.pipelineId === pipeline.id);
+  if (!isNew && deal) {
+    const content = [`Novo contato por ${webhook.name}`, lead.message, told].filter(Boolean).join("\n\n");
+    addInteraction(context, deal.id!, { content, isInternal: true });
+  }
+  notify(context, {
+    event: arrived,
+    title: isNew ? `Novo lead: ${person.name}` : `${person.name} fez um novo contato`,
+    body: webhook.name ?? "",
+    actionUrl: deal ? `/oportunidades?id=${deal.id}` : "/oportunidades",
+  });
+}
+
 path(
   "POST",
   "/public/leads/{token}",
@@ -118,29 +146,20 @@ path(
     const lead = readLead(body);
     // Without an id of the provider's, the same content within the address is the same lead.
     const key = `${webhook.id}|${lead.id || createHash("sha256").update(text).digest("base64url")}`;
-    return context.transaction(() => {
-      if (store.get(POST, context.orgId, key)) return { received: true, duplicate: true };
-      const { person, untold } = takeLead(context, lead);
-      const told = untold && `Contato informado, que não está no cadastro: ${untold}`;
-      const isNew = dealForLead(context, person, {
-        pipelineId: webhook.pipelineId,
-        title: lead.companyName || lead.name || person.name,
-        content: [lead.message, told].filter(Boolean).join("\n\n"),
-        campaignName: lead.campaign,
+    try {
+      return context.transaction(() => {
+        const known = store.get(POST, context.orgId, key);
+        if (known && (lead.id || Date.now() - Date.parse(String(known.data.at)) < TRIES))
+          return { received: true, duplicate: true };
+        enter(context, webhook, lead);
+        store.put(POST, context.orgId, { id: key, data: { at: new Date().toISOString() } });
+        count(context, webhook, true);
+        return { received: true, duplicate: false };
       });
-      const open = openDealsOf(context, person.id!).find(({ dealData }) => dealData?.pipelineId === webhook.pipelineId);
-      if (!isNew && told && open) addInteraction(context, open.id!, { content: told, isInternal: true });
-      store.put(POST, context.orgId, { id: key, data: { personId: person.id!, at: new Date().toISOString() } });
-      count(context, webhook, true);
-      if (isNew)
-        notify(context, {
-          event: arrived,
-          title: `Novo lead: ${person.name}`,
-          body: webhook.name ?? "",
-          actionUrl: "/oportunidades",
-        });
-      return { received: true, duplicate: false };
-    });
+    } catch (failure) {
+      if (failure instanceof Refusal) count(context, webhook, false);
+      throw failure;
+    }
   },
   { public: true },
 );

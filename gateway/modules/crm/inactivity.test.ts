@@ -1,0 +1,66 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { InactivityNoticeSchema, InactivityRuleSchema } from "#schema/inactivityrule/inactivityrule_pb.js";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "../orders/shared/orders.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let findInactive: typeof import("./inactivity.rules.ts").findInactive;
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ({ findInactive } = await import("./inactivity.rules.ts"));
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+const buy = (personId: string, daysAgo: number) =>
+  orders(ana).create({
+    tipo: "ped",
+    situacao: "FECHADO",
+    pessoa: { id: personId },
+    dataHoraFechamento: `${addDays(today(), -daysAgo)}T15:00:00.000Z`,
+  });
+
+it("tells the staff once of all who stopped, and writes to each customer once, whatever rules there are", async () => {
+  for (const name of ["Bia", "Rui", "Leo"]) {
+    const contacts = [{ email: `${name}@x.example`.toLowerCase() }];
+    ana.records(PersonSchema).create({ name, tags: [{ value: "customer" }], contacts }, name);
+    buy(name, name === "Leo" ? 5 : 70);
+  }
+  const add = (name: string, diasSemComprar: number) =>
+    ana.records(InactivityRuleSchema).create({
+      name,
+      diasSemComprar,
+      avisaCliente: true,
+      situacao: "SITUACAO_ATIVO",
+      destinatario: "DESTINATARIO_TODOS",
+    });
+  add("Sumiram", 60);
+  const told = () => inboxOf(ana, "loja.admin").map(({ title }) => title);
+  const mails = () => ana.records(MessageSchema).count({ match: { channel: "CHANNEL_EMAIL" } });
+  const clock = new Context(shop.store, { orgId: "loja" });
+  await findInactive(clock);
+  await findInactive(clock);
+  expect([told(), mails()]).toEqual([["2 clientes pararam de comprar"], 2]);
+  add("Um mês", 30);
+  await findInactive(clock);
+  expect([told().length, mails()]).toEqual([2, 2]);
+  buy("Bia", 61);
+  await findInactive(clock);
+  expect([told().at(-1), mails()]).toEqual(["Bia está há 61 dias sem comprar", 3]);
+  expect(
+    ana
+      .records(InactivityNoticeSchema)
+      .list({ match: { personId: "Bia" } })
+      .map(({ customerStatus }) => customerStatus)
+      .toSorted(),
+  ).toEqual(["earlier", "earlier", "sent", "sent"]);
+});
