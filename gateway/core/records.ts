@@ -151,6 +151,11 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return this.store.nextNumber(this.desc, this.org, field, match as Match);
   }
 
+  /** After records got new numbers: the next one drawn follows the highest of them. */
+  recountNumbers(field: FieldOf<T>, match: Match<T> = {}): void {
+    this.store.recountNumbers(this.desc, this.org, field, match as Match);
+  }
+
   /** The highest number so far, for showing which one comes next. */
   lastNumber(field: FieldOf<T>, match: Match<T> = {}): number {
     return this.store.lastNumber(this.desc, this.org, field, match as Match);

@@ -518,6 +518,11 @@ export class Store {
     return next;
   }
 
+  /** Records were numbered anew: from now on the next one follows the highest of them. */
+  recountNumbers(desc: DescMessage, org: string, fieldName: string, match: Match): void {
+    this.remove(NUMBERS, org, counterOf(desc, fieldName, match));
+  }
+
   /** The highest number so far; asking draws none. */
   lastNumber(desc: DescMessage, org: string, fieldName: string, match: Match): number {
     const { last = 0 } = (this.get(NUMBERS, org, counterOf(desc, fieldName, match))?.data ?? {}) as { last?: number };

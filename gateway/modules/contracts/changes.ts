@@ -14,7 +14,10 @@ import {
   firstCycle,
   fullCents,
   isHalted,
+  lastingServices,
   movedCents,
+  onceCents,
+  onceServices,
   periodOf,
   shiftCost,
   type Period,
@@ -25,7 +28,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "../orders/shared/cancel.ts";
-import { demandPriceRight, numbered, serviceLine } from "../orders/shared/lines.ts";
+import { demandPriceRight, numbered, serviceLine, withTypedCommission } from "../orders/shared/lines.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { followingCycles } from "./shared/cycles.ts";
 import { renew } from "./shared/renewal.ts";
@@ -74,7 +77,7 @@ export function adjustDueDate(context: Context, id: string, dueDate = ""): Pedid
     if (paid) throw invalid(`${documentLabel(paid)}, que vem depois, já foi pago: mude o vencimento a partir dele.`);
     const adjusted = changeOrder(context, target.id!, (stored) => {
       const contract = stored.contract!;
-      const movedValue = shiftCost(toCents(stored.valorSubtotal), period, shift);
+      const movedValue = shiftCost(toCents(stored.valorSubtotal) - onceCents(stored), period, shift);
       const changed: ContractJson = {
         ...contract,
         proporcional: fromCents(toCents(contract.proporcional) - movedCents(stored) + movedValue),
@@ -148,10 +151,11 @@ export function handedBack(before: PedidoJson, next: PedidoJson): ContractJson {
   const hasOwnRhythm =
     recurrenceType !== contract.recurrenceType || (recurrenceIncrement || 1) !== (contract.recurrenceIncrement || 1);
   const difference = toCents(proporcional) - movedCents(next);
-  const isAsBefore = isSame(next.servicos, before.servicos) && !hasOwnRhythm;
+  const services = lastingServices(next);
+  const isAsBefore = isSame(services, lastingServices(before)) && !hasOwnRhythm;
   const servicesChange: ContractServicesChangeJson = {
     since: contract.servicesChange?.since ?? startOf(today()),
-    services: isAsBefore ? [] : next.servicos,
+    services: isAsBefore ? [] : services,
     ...(hasOwnRhythm && { recurrenceType, recurrenceIncrement }),
     previousTotal: fromCents(fullCents(before)),
     newTotal: fromCents(fullCents(next)),
@@ -179,7 +183,9 @@ export function changeServices(
   context: Context,
   request: ChangeContractServicesRequestJson,
 ): ChangeContractServicesResponseJson {
-  const { id = "", services = [], preview = false } = request;
+  const { id = "", preview = false } = request;
+  // What is charged once stays in its cycle.
+  const services = lastingServices({ servicos: request.services });
   return context.transaction(() => {
     const order = demandContract(context, id);
     if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} está cancelado.`);
@@ -196,7 +202,8 @@ export function changeServices(
     const servicos = numbered(
       services.map((line) => {
         const stored = line.id ? known.get(line.id) : undefined;
-        const full = serviceLine(context, order, { ...line, id: line.id || newId() }, stored);
+        const sent = withTypedCommission(context, line, stored);
+        const full = serviceLine(context, order, { ...sent, id: line.id || newId() }, stored);
         demandPriceRight(context, full, stored);
         return full;
       }),
@@ -250,7 +257,7 @@ export function changeServices(
           : {};
         steps.push({
           id: cycle.id!,
-          servicos,
+          servicos: numbered([...servicos, ...onceServices(cycle)]),
           contract: { ...contract, ...dates, startDate: contract.startDate, previousDueDate: contract.previousDueDate },
         });
         continue;
@@ -259,7 +266,7 @@ export function changeServices(
       if (!isOpen(cycle) && !hasNewRhythm) carried += costOf(after - before, days, period);
       if (!isLast && !days) continue;
       const difference = fromCents(toCents(pending?.difference) + carried);
-      const isBack = isSame(servicos, cycle.servicos) && !hasNewRhythm;
+      const isBack = isSame(servicos, lastingServices(cycle)) && !hasNewRhythm;
       const change: ContractServicesChangeJson = {
         since: startOf(since),
         services: isBack ? [] : servicos,

@@ -6,7 +6,14 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { CONTRACT, firstCycle, isHalted, periodOf, POST_PAID } from "../../../src/modules/contracts/shared/cycles.ts";
+import {
+  CONTRACT,
+  firstCycle,
+  isHalted,
+  onceCents,
+  periodOf,
+  POST_PAID,
+} from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { owedCents, paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
@@ -140,7 +147,8 @@ joinSales("contracts", {
     const isOver = contract.status === "CONTRACT_STATUS_CANCELED" || contract.status === "CONTRACT_STATUS_INACTIVE";
     if (hasNewName && !contract.renewalNumber && !isOver) demandOwnNumber(context, order, number);
     const typed = contract.adjustmentsThisCycleOnly ? toCents(order.acrescimoValor) - toCents(order.descontoValor) : 0;
-    const full = fromCents(Math.max(0, toCents(order.valorTotal) - toCents(contract.proporcional) - typed));
+    const apart = toCents(contract.proporcional) + typed + onceCents(order);
+    const full = fromCents(Math.max(0, toCents(order.valorTotal) - apart));
     const next: PedidoJson = {
       ...order,
       contract: {

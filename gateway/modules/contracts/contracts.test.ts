@@ -162,6 +162,15 @@ it("new services count from their day on; what is paid is settled with the next 
   expect([now(third).valorTotal, now(next).valorTotal]).toEqual([310, 930]);
 });
 
+it("charges an installation once, beside other services as well", async () => {
+  at("2027-03-10");
+  const once = { servicoNome: "Instalação", quantidade: 1, valorUnitario: 33.34, thisCycleOnly: true };
+  const march = await make({}, { servicos: [...serviceOf(310), once], descontoValor: 3.33 });
+  expect([march.valorTotal, march.contract!.fullPeriodTotal]).toEqual([340.01, 306.67]);
+  await post(march, "contract-services", { services: [...serviceOf(400), march.servicos![1]] });
+  expect([now(march).valorTotal, (await renew(march)).valorTotal]).toEqual([430.01, 396.67]);
+});
+
 it("pages write terms, never states, amounts or the dates of a cycle that runs", async () => {
   at("2027-03-10");
   const order = await make();

@@ -262,6 +262,24 @@ it("a cashier without the right to it sells for the price of the register, and t
   expect((await pay(id, { valorPago: 380 })).pedido.situacao).toBe("FECHADO");
 });
 
+it("a line earns what somebody with the right to it has typed, whatever amount a page sends", async () => {
+  const id = await sale();
+  const line = () => orders(ana).get(id).produtos![0]!;
+  const change = (who: Context, product: object) => {
+    const known = line();
+    return outcome(
+      shop.call(who, "PUT", `/pedidos/${id}/produtos/${known.id}`, { product: { ...known, ...product }, known }),
+    );
+  };
+  const typed = { comissaoManual: true, comissaoPercentual: 12.5, comissaoValor: 99 };
+  expect(await change(seller, typed)).toMatch("não pode definir a comissão");
+  expect(await outcome(sale({ produtos: [{ produtoId: "clock", quantidade: 1, ...typed }] }))).toMatch("a comissão");
+  expect([await change(seller, { comissaoValor: 99 }), line().comissaoValor]).toEqual(["done", undefined]);
+  expect([await change(ana, typed), line().comissaoValor]).toEqual(["done", 25]);
+  expect([await change(seller, { quantidade: 3 }), line().comissaoValor]).toEqual(["done", 75]);
+  expect([await change(ana, { comissaoManual: false }), line().comissaoValor]).toEqual(["done", undefined]);
+});
+
 it("lending and a service that nobody knows are no way around the price", async () => {
   const id = await sale({ produtos: [{ id: "l1", produtoId: "clock", quantidade: 1, comodato: true }] });
   const change = (product: object) =>

@@ -12,7 +12,14 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isExpired } from "../approvals/shared/approvals.ts";
 import { asTyped, withoutShare } from "./shared/discounts.ts";
-import { demandPriceRight, listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
+import {
+  demandPriceRight,
+  listPrice,
+  numbered,
+  productLine,
+  serviceLine,
+  withTypedCommission,
+} from "./shared/lines.ts";
 import { changeOrder, ENTERED, findLine, hasEntered, orders, withAlteration } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { DISCOUNT } from "./releases.ts";
@@ -102,7 +109,8 @@ function withProduct(
   known?: PedidoProdutoJson,
 ): PedidoJson {
   const stored = findLine(order.produtos, id, "Este item");
-  const line = productLine(context, order, withoutShare({ ...changedLine(stored, product, known), id }), stored);
+  const sent = withTypedCommission(context, changedLine(stored, product, known), stored);
+  const line = productLine(context, order, withoutShare({ ...sent, id }), stored);
   demandPriceRight(context, line, stored);
   const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
   return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
@@ -116,7 +124,8 @@ function withService(
   known?: PedidoServicoJson,
 ): PedidoJson {
   const stored = findLine(order.servicos, id, "Este serviço");
-  const line = serviceLine(context, order, withoutShare({ ...changedLine(stored, service, known), id }), stored);
+  const sent = withTypedCommission(context, changedLine(stored, service, known), stored);
+  const line = serviceLine(context, order, withoutShare({ ...sent, id }), stored);
   demandPriceRight(context, line, stored);
   const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
   return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
@@ -129,7 +138,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
     const changed = known && mended(order, known, product);
     if (known) return changed ? withProduct(context, order, id, changed) : order;
     if (hasEntered(order, id)) return order;
-    const line = productLine(context, order, withoutShare({ ...product, id }));
+    const line = productLine(context, order, withoutShare({ ...withTypedCommission(context, product), id }));
     demandPriceRight(context, line);
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
@@ -175,7 +184,7 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
     const changed = known && mended(order, known, service);
     if (known) return changed ? withService(context, order, id, changed) : order;
     if (hasEntered(order, id)) return order;
-    const line = serviceLine(context, order, withoutShare({ ...service, id }));
+    const line = serviceLine(context, order, withoutShare({ ...withTypedCommission(context, service), id }));
     demandPriceRight(context, line);
     const entered = withAlteration(context, order, id, ENTERED, line.servicoNome, Number(line.quantidade));
     return { ...entered, servicos: numbered([...(order.servicos ?? []), line]) };

@@ -7,6 +7,7 @@ import { documentLabel, documentType, isDocumentType } from "../../../src/module
 import { headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { limitsOfOrder, lowerOf } from "../../../src/modules/orders/shared/limits.ts";
 import { mergeProblem } from "../../../src/modules/orders/shared/merge.ts";
+import { grossCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -189,7 +190,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
         ),
       );
     }
-    const sum = (member: "descontoValor" | "acrescimoValor" | "valorFrete") =>
+    const sum = (member: "acrescimoValor" | "valorFrete") =>
       fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
     const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
     const header = headerOf(sources);
@@ -209,7 +210,10 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       ),
       servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
       alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
-      descontoValor: sum("descontoValor"),
+      // Of a document that cost nothing the rest of its discount takes nothing off the others.
+      descontoValor: fromCents(
+        sources.reduce((total, order) => total + Math.min(toCents(order.descontoValor), grossCents(order)), 0),
+      ),
       acrescimoValor: sum("acrescimoValor"),
       acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
       valorFrete: sum("valorFrete"),

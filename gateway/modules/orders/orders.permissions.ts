@@ -7,6 +7,7 @@ const module: PermissionModule = {
       name: "Pedidos",
       further: {
         preco: "Alterar preço unitário",
+        comissao: "Definir a comissão de um item",
         desconto_pedido: "Liberar desconto e preço fora do limite",
         cancelamento: "Liberar cancelamento de venda fechada",
         estorno: "Liberar estorno de pagamento",

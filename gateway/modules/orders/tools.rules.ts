@@ -6,6 +6,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
+import type { Query } from "../../core/filter.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
@@ -24,17 +25,40 @@ function renumbered(context: Context, tipo: string, start: number): { order: Ped
     .list({ match: { tipo, situacao: "PENDENTE" }, orderBy: [{ fieldName: "createdAt" }] })
     .filter((order) => !sentNotes(order).length);
   const own = new Set(open.map(({ id }) => id));
-  const used = new Set<number>();
-  for (const { id, numero = 0 } of all.iterate({
+  const later: Query<PedidoJson> = {
     match: { tipo },
     conditions: [{ fieldName: "numero", operator: "GTE", value: String(start) }],
-  }))
-    if (!own.has(id)) used.add(numero);
+  };
+  // A deleted one may come back.
+  const used = new Set(all.hidden(later).map(({ data }) => data.numero));
+  for (const { id, numero = 0 } of all.iterate(later)) if (!own.has(id)) used.add(numero);
   let next = start;
   return open.map((order) => {
     while (used.has(next)) next++;
     return { order, numero: next++ };
   });
+}
+
+/** Documents that name others by their numbers, such as the cycle before, a quote, or the one that others were merged into. */
+function renameLinks(context: Context, numbers: ReadonlyMap<string, number>): void {
+  const renamed = <Link extends { pedidoId?: string; numero?: number }>(link: Link): Link => {
+    const numero = numbers.get(link.pedidoId ?? "");
+    return numero ? { ...link, numero } : link;
+  };
+  for (const fieldName of ["contract.recurrenceCreatedId", "pedidosVinculados[*].pedidoId"]) {
+    for (const order of orders(context).iterate({ conditions: [{ fieldName, operator: "NOT_NULL" }] })) {
+      const { contract, pedidosVinculados = [], recorrencias = [], id = "" } = order;
+      const next = numbers.get(contract?.recurrenceCreatedId ?? "");
+      if (!next && !pedidosVinculados.some(({ pedidoId = "" }) => numbers.has(pedidoId))) continue;
+      const data: PedidoJson = {
+        ...order,
+        ...(next && { contract: { ...contract, recurrenceCreatedNumber: String(next) } }),
+        pedidosVinculados: pedidosVinculados.map(renamed),
+        recorrencias: recorrencias.map(renamed),
+      };
+      context.store.put(PedidoSchema.typeName, context.orgId, { id, data: data as JsonObject });
+    }
+  }
 }
 
 rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", validateOnly = false }, context) => {
@@ -57,16 +81,8 @@ rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", valid
         context.store.put(PedidoSchema.typeName, context.orgId, { id: order.id!, data: next as JsonObject });
         context.afterwards(() => tellPages(context, next));
       }
-      // The cycle before names the next one by its number.
-      const numbers = new Map(changed.map(({ order, numero }) => [order.id, String(numero)]));
-      for (const order of orders(context).list({ match: { tipo } })) {
-        const recurrenceCreatedNumber = numbers.get(order.contract?.recurrenceCreatedId || "");
-        if (recurrenceCreatedNumber)
-          context.store.put(PedidoSchema.typeName, context.orgId, {
-            id: order.id!,
-            data: { ...order, contract: { ...order.contract, recurrenceCreatedNumber } } as JsonObject,
-          });
-      }
+      orders(context).recountNumbers("numero", { tipo });
+      renameLinks(context, new Map(changed.map(({ order, numero }) => [order.id!, numero])));
     }
     return { renumbered: changed.length, lastNumber: planned.at(-1)?.numero ?? 0 };
   });

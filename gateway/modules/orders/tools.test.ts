@@ -214,6 +214,25 @@ it("renumbers open orders from a number on, past those that are taken", async ()
   expect((await sale(1, "rita")).numero).toBe(903);
 });
 
+it("goes on counting behind the last new number, and whoever names a document names its new one", async () => {
+  const quote = (await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 1 }] } })).pedido;
+  const { pedido } = await post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
+  const numero = () => orders(ana).get(pedido.id!).numero;
+  await post("/renumerar", { startNumber: 5000, tipo: "ped" });
+  expect(numero()).toBeGreaterThanOrEqual(5000);
+  const { lastNumber } = await post<{ lastNumber: number }>("/renumerar", { startNumber: 1000, tipo: "ped" });
+  expect([numero(), (await sale(1, "rita")).numero]).toEqual([lastNumber, lastNumber + 1]);
+  expect(orders(ana).get(quote.id!).pedidosVinculados).toMatchObject([{ pedidoId: pedido.id, numero: lastNumber }]);
+});
+
+it("a discount takes no more than its own sale costs, nor does it after a merge", async () => {
+  expect(await outcome(sale(2, "rita", { descontoValor: 20.01 }))).toMatch("passa do total");
+  const [free, other] = [await sale(2, "rita", { descontoValor: 20 }), await sale(3, "rita")];
+  const [line] = free.produtos!;
+  await shop.call(ana, "PUT", `/pedidos/${free.id}/produtos/${line.id}`, { product: { ...line, quantidade: 1 } });
+  expect((await merge([free.id, other.id])).pedido).toMatchObject({ descontoValor: 10, valorTotal: 30 });
+});
+
 it("computes commissions anew where asked, and otherwise keeps those of closed sales and of people's own hand", async () => {
   const seller = (comissao: number) =>
     ana.records(PersonSchema).update("joao", { ...ana.records(PersonSchema).get("joao"), vendedor: { comissao } });

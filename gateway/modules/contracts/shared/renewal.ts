@@ -3,7 +3,7 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { CONTRACT, dueDayOf, isHalted } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT, dueDayOf, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { nextCycleDay } from "../../../../src/modules/orders/shared/recurrence.ts";
 import type { Context } from "../../../core/context.ts";
@@ -114,7 +114,10 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" &&
       !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
-    const source: PedidoJson = { ...order, ...(change?.services?.length && { servicos: change.services }) };
+    const source: PedidoJson = {
+      ...order,
+      servicos: change?.services?.length ? change.services : lastingServices(order),
+    };
     const copy = copyOf(context, opened(context, source), byCatalogue);
     const {
       proporcional: _1,

@@ -15,7 +15,7 @@ import { localDay } from "../../../core/zone.ts";
 import { asksAtEntry, demandRelease } from "../releases.ts";
 import { stepsOf } from "./joining.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./discounts.ts";
-import { demandPriceRight, numbered, productLine, serviceLine } from "./lines.ts";
+import { demandPriceRight, numbered, productLine, serviceLine, withTypedCommission } from "./lines.ts";
 import { createOrder, demandRight, ENTERED, settled, tellPages, withAlteration } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { firstStage } from "./stages.ts";
@@ -144,9 +144,15 @@ export function prepared(context: Context, asked: PedidoJson, source?: PedidoJso
     : withDiscounts(context, order, undefined);
 }
 
+const withTypedCommissions = (context: Context, order: PedidoJson): PedidoJson => ({
+  ...order,
+  produtos: order.produtos?.map((line) => withTypedCommission(context, line)),
+  servicos: order.servicos?.map((line) => withTypedCommission(context, line)),
+});
+
 /**
  * A new document, with the lines that it brings. One made from another may keep that one's discounts.
- * `typed`: its prices are the caller's, who needs the right to them.
+ * `typed`: its prices and commissions are the caller's, who needs the right to them.
  */
 export function newDocument(
   context: Context,
@@ -155,7 +161,8 @@ export function newDocument(
   { typed = !source } = {},
 ): PedidoJson {
   demandRight(context, sent, "cria");
-  const order = prepared(context, context.can(PRESCRIBE) ? sent : { ...sent, otica: undefined }, source);
+  const own = typed ? withTypedCommissions(context, sent) : sent;
+  const order = prepared(context, context.can(PRESCRIBE) ? own : { ...own, otica: undefined }, source);
   if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
   if (asksAtEntry(context)) demandRelease(context, settled(context, order), undefined);
   const created = createOrder(context, order);

@@ -13,7 +13,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
-import { PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
+import { COMMISSION_RIGHT, PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
 import { pricingOf } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
@@ -143,6 +143,29 @@ export function demandPriceRight(
     `Você não pode alterar preços${isKnown ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`,
     PRICE_RIGHT,
   );
+}
+
+/**
+ * The line with the commission that it may have: its percent is what somebody with the right to it has typed, and the
+ * amount follows from that.
+ */
+export function withTypedCommission<L extends PedidoProdutoJson | PedidoServicoJson>(
+  context: Context,
+  line: L,
+  stored?: L,
+): L {
+  const [typed, before] = [line, stored].map((one) =>
+    one?.comissaoManual ? Number(one.comissaoPercentual ?? 0) : undefined,
+  );
+  const mayType = Boolean(context.caller.user) && context.can(COMMISSION_RIGHT);
+  if (typed === before || (typed === undefined && !mayType)) {
+    const { comissaoManual, comissaoPercentual, comissaoValor } = stored ?? {};
+    return { ...line, comissaoManual, comissaoPercentual, comissaoValor };
+  }
+  if (!mayType) throw forbidden("Você não pode definir a comissão de um item.", COMMISSION_RIGHT);
+  if (typed !== undefined && !(typed >= 0 && typed <= 100))
+    throw invalid("A comissão vai de 0 a 100%.", "comissaoPercentual");
+  return { ...line, comissaoValor: 0 };
 }
 
 /** A line as it is stored. `stored` is the line that it replaces. */

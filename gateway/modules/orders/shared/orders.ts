@@ -19,6 +19,7 @@ import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import {
   changeCents,
+  grossCents,
   isCash,
   isCovered,
   isEffective,
@@ -172,6 +173,8 @@ function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson |
 
 // --- Closing
 
+const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+
 /**
  * Nobody gives change for a card, and for cash only while it is being taken: a total that becomes less later would take
  * money out of the till that nobody gave back.
@@ -184,7 +187,6 @@ function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void 
   const isBeingPaid = payments.some(({ id }) => !known.has(id));
   const isAsBefore = before && paid - total <= changeCents(before);
   if (payments.some(isCash) && (isBeingPaid || isAsBefore)) return;
-  const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
   throw invalid(
     `O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`,
   );
@@ -261,6 +263,11 @@ function demandWorth(order: PedidoJson, before: PedidoJson | undefined): void {
   };
   check(order.produtos, before?.produtos, (line) => (line as PedidoProdutoJson).valorSubtotal);
   check(order.servicos, before?.servicos, (line) => (line as PedidoServicoJson).subtotal);
+  // The same of the whole: what is entered later would be free as well.
+  const [discount, gross] = [toCents(order.descontoValor), Math.max(0, grossCents(order))];
+  const hasLines = Boolean(order.produtos?.length || order.servicos?.length);
+  if (hasLines && discount > gross && discount > toCents(before?.descontoValor))
+    throw invalid(`O desconto de ${money(discount)} passa do total, que é de ${money(gross)}.`, "pedido.descontoValor");
 }
 
 /** The percentage of a surcharge was worked out from its amount; one that says something else would make it grow wrongly. */

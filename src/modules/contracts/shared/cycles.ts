@@ -35,14 +35,23 @@ export const shiftCost = (full: Cents, { start, end, days }: Period, more = 0): 
   costOf(full, daysBetween(start, end) + more - days, { days });
 
 /** The same of a cycle as it stands, from the value of its items: discounts are given apart from it. */
-export const movedCents = ({ contract, createdAt, valorSubtotal }: PedidoJson): Cents => {
+export const movedCents = ({ contract, createdAt, valorSubtotal, servicos }: PedidoJson): Cents => {
   const period = periodOf({ contract, createdAt });
   if (contract?.movedValue !== undefined) return toCents(contract.movedValue);
-  return period ? shiftCost(toCents(valorSubtotal), period) : 0;
+  return period ? shiftCost(toCents(valorSubtotal) - onceCents({ servicos }), period) : 0;
 };
 
 /** Paid before the period or after it. */
 export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (type === POST_PAID ? end : start);
+
+/** Without those that are charged once, such as an installation. */
+export const lastingServices = ({ servicos = [] }: Pick<PedidoJson, "servicos">) =>
+  servicos.filter(({ thisCycleOnly }) => !thisCycleOnly);
+export const onceServices = ({ servicos = [] }: Pick<PedidoJson, "servicos">) =>
+  servicos.filter(({ thisCycleOnly }) => thisCycleOnly);
+/** What they cost. */
+export const onceCents = (order: Pick<PedidoJson, "servicos">): Cents =>
+  onceServices(order).reduce((cents, { total }) => cents + toCents(total), 0);
 
 export const fullCents = ({ contract }: PedidoJson): Cents => toCents(contract?.fullPeriodTotal);
 

@@ -9,6 +9,8 @@ import { sellersDiscount } from "./totals.ts";
 
 /** Who may sell for another price than that of the register. */
 export const PRICE_RIGHT = "vendas.pedido.preco";
+/** Who may say what somebody earns with a line, in place of his usual rate. */
+export const COMMISSION_RIGHT = "vendas.pedido.comissao";
 
 /** Percents; 0 is no limit. */
 export interface PriceLimits {

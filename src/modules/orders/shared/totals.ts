@@ -30,12 +30,15 @@ export function settleService(line: PedidoServicoJson): PedidoServicoJson {
   return { ...line, subtotal: fromCents(subtotal), total: fromCents(total) };
 }
 
-/** Percent of commission that a line earns, or nothing for one that keeps its own; hand-typed commissions are not asked. */
+/** Percent of commission that a line earns, or nothing for one that keeps its own; one that was typed by hand is not asked. */
 export type CommissionRate = (line: Line) => number | undefined;
 
 /** A line's commission: the rate on what the customer really pays for it. */
 function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionRate | undefined): L {
-  const comissaoPercentual = line.comissaoManual ? undefined : rate?.(line);
+  // Of a typed one the percent stays, and the amount follows the price.
+  const comissaoPercentual = line.comissaoManual
+    ? rate && (Number(line.comissaoPercentual) || undefined)
+    : rate?.(line);
   if (comissaoPercentual === undefined) return line;
   const base = total - toCents(line.descontoRateado);
   return { ...line, comissaoPercentual, comissaoValor: fromCents(percentOf(Math.max(0, base), comissaoPercentual)) };
@@ -72,14 +75,7 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
     produtos: produtos.map(shared),
     servicos: servicos.map((line, index) => shared(line, produtos.length + index)),
   };
-  const total = Math.max(
-    0,
-    subtotal -
-      discount +
-      toCents(order.acrescimoValor) +
-      toCents(order.valorFrete) +
-      toCents(order.contract?.proporcional),
-  );
+  const total = Math.max(0, grossCents({ ...order, valorSubtotal: fromCents(subtotal) }) - discount);
   const settled = { ...order, valorTotal: fromCents(total) };
   const commission = [...lines.produtos, ...lines.servicos].reduce(
     (sum, line, index) => sum + earned(order, line, totals[index]),
@@ -99,6 +95,10 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
     comissaoValor: fromCents(commission),
   };
 }
+
+/** What the document costs before its own discount. */
+export const grossCents = ({ valorSubtotal, acrescimoValor, valorFrete, contract }: PedidoJson): Cents =>
+  toCents(valorSubtotal) + toCents(acrescimoValor) + toCents(valorFrete) + toCents(contract?.proporcional);
 
 export const paidCents = ({ pagamentos = [] }: PedidoJson): Cents =>
   pagamentos.filter(isEffective).reduce((sum, payment) => sum + toCents(payment.valorPago), 0);
