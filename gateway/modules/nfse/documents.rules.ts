@@ -22,6 +22,7 @@ import { publicAddress } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
 import {
+  chatText,
   demandRecipient,
   numbersOf,
   noteSending,
@@ -94,7 +95,9 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
     email: canal === "whatsapp" ? "" : request.email,
     whatsappNumero: canal === "email" ? "" : whatsappNumero,
   };
-  demandRecipient(ways);
+  // Without a number the text is for the user's own WhatsApp, where he chooses the contact.
+  const isChatLink = canal === "whatsapp" && !whatsappNumero && !request.whatsappIntegrationId;
+  if (!isChatLink) demandRecipient(ways);
   for (const note of list) demandXml(context, note);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
   const documents: SentDocuments = {
@@ -125,15 +128,18 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
       ),
     );
   }
-  const whatsappWebMessage = ways.whatsappNumero
-    ? await attempt(ways.whatsappNumero, { whatsappNumero: ways.whatsappNumero })
-    : "";
+  const whatsappWebMessage = isChatLink
+    ? await chatText(context, documents, request)
+    : ways.whatsappNumero
+      ? await attempt(ways.whatsappNumero, { whatsappNumero: ways.whatsappNumero })
+      : "";
   return {
     publicDownloadLink,
     whatsappWebMessage,
-    whatsappWebEnvios: whatsappWebMessage
-      ? [{ numero: onlyNumber(ways.whatsappNumero), mensagem: whatsappWebMessage }]
-      : [],
+    whatsappWebEnvios:
+      whatsappWebMessage && ways.whatsappNumero
+        ? [{ numero: onlyNumber(ways.whatsappNumero), mensagem: whatsappWebMessage }]
+        : [],
     falhas,
   };
 }

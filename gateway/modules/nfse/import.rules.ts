@@ -15,8 +15,11 @@ import { xmlsIn } from "../../core/zip.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml } from "../nfe/shared/xmlFiles.ts";
 import { readNote } from "./reading.ts";
-import { fileKey } from "./shared/emission.ts";
+import { takePlace } from "./shared/cancellation.ts";
+import { fileKey, xmlOf } from "./shared/emission.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
+import { noteUsedRps } from "./shared/numbers.ts";
+import { tellOrders } from "./shared/orders.ts";
 
 const isEmpty = (value: unknown) =>
   value === undefined || value === "" || value === 0 || (Array.isArray(value) && !value.length);
@@ -112,16 +115,55 @@ function take(
     if (!known) {
       const note = notes(context).create({ ...whole, importada: true });
       keepXml(context.store, context.orgId, "authorised", fileKey(note), xml);
+      noteUsedRps(context, read.serie ?? "", Number(read.rps?.numeroRps));
       return { kind: "new", note };
     }
     // What the city hall has decided since, and the lines with which the note was made here, are more than the file knows.
     const { situacao: _1, ...contents } = whole;
     const changed =
       modoAtualizacao === "IMPORTA_XML_MODO_SUBSTITUIR"
-        ? { ...known, ...contents, ...(!known.importada && { servicos: known.servicos, deducoes: known.deducoes }) }
+        ? {
+            ...known,
+            ...merged(contents, known),
+            ...(!known.importada && { servicos: known.servicos, deducoes: known.deducoes }),
+          }
         : merged(known, contents);
-    return { kind: "updated", note: keepNote(context, changed, { version: true }) };
+    const note = keepNote(context, changed, { version: true });
+    // Files lie in the month of the note, which the import may have changed.
+    if (!xmlOf(context, note)) keepXml(context.store, context.orgId, "authorised", fileKey(note), xml);
+    return { kind: "updated", note };
   });
+}
+
+/** A note does not know from its file that another one took its place: that one says so, whichever comes first. */
+function joinReplaced(context: Context, taken: readonly NfseJson[]): void {
+  const keys = taken.flatMap(({ chaveAcesso = "" }) => (/^\w+$/.test(chaveAcesso) ? chaveAcesso : []));
+  if (!keys.length) return;
+  const earlier = notes(context).list({
+    conditions: [{ fieldName: "notaSubstituta.chaveNotaSubstituida", operator: "IN", value: `'${keys.join("','")}'` }],
+  });
+  for (const id of new Set([...taken, ...earlier].map((note) => note.id!))) {
+    const note = notes(context).get(id);
+    const { chaveNotaSubstituida = "" } = note.notaSubstituta ?? {};
+    const original =
+      note.chaveAcesso && chaveNotaSubstituida
+        ? notes(context).first({ match: { chaveAcesso: chaveNotaSubstituida } })
+        : undefined;
+    if (original?.situacao !== "SITUACAO_AUTORIZADA") continue;
+    context.transaction(() => {
+      const next = keepNote(context, {
+        ...note,
+        origens: note.origens?.length ? note.origens : original.origens,
+        notaSubstituta: {
+          ...note.notaSubstituta,
+          nfseIdSubstituida: original.id,
+          numeroNfseSubstituida: original.numero,
+        },
+      });
+      takePlace(context, next, original);
+      tellOrders(context, next);
+    });
+  }
 }
 
 /** In one pass: each end is looked for from the last one on, and where one is missing, no further one will come. */
@@ -177,5 +219,6 @@ rule(NfseService.method.importaXml, async (request, context) => {
       fail(error.message);
     }
   });
+  joinReplaced(context, result.nfseList);
   return result;
 });

@@ -742,6 +742,37 @@ describe("files", () => {
     expect(await importXml(known.xmlAutorizacao + " ".repeat(900_000))).toMatchObject({ totalAtualizadas: 1 });
   });
 
+  it("of two notes for the same services one counts, also when both come from files", async () => {
+    const first = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
+    const { nfseNova } = await ask<{ nfseNova: NfseJson }>("POST", "/nfse/substituir", {
+      nfseIdOriginal: first.id,
+      novaNfse: { ...first, servicos: [{ ...first.servicos![0], valorUnitario: 170 }] },
+      codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+      descricaoMotivo: "Valor errado na primeira nota",
+    });
+    const second = await read(nfseNova.id!);
+    const old = asOther(await read(first.id!), 9001).replace(/<nDPS>\d+/, "<nDPS>5000");
+    const oldKey = /Id="NFS(\d+)/.exec(old)![1]!;
+    const next = asOther(second, 9002).replaceAll(first.chaveAcesso!, oldKey);
+    // The later month came first.
+    const [b, a] = [await importXml(next), await importXml(old)].map(({ nfseList }) => nfseList![0]!.id!);
+    expect(await read(a!)).toMatchObject({
+      situacao: "SITUACAO_SUBSTITUIDA",
+      notaSubstituida: { nfseIdSubstituta: b, numeroNfseSubstituta: "9002" },
+    });
+    expect((await read(b!)).notaSubstituta).toMatchObject({ nfseIdSubstituida: a, numeroNfseSubstituida: "9001" });
+    // Its own number was used elsewhere.
+    expect((await emit(await typed([{ quantidade: 1, valorUnitario: 1 }]))).rps?.numeroRps).toBe("5001");
+    // What the file does not know stays, though it is to be replaced.
+    await ask("POST", "/nfse/importa-xml", {
+      arquivoBase64: Buffer.from(second.xmlAutorizacao!).toString("base64"),
+      extensao: "xml",
+      modoAtualizacao: "IMPORTA_XML_MODO_SUBSTITUIR",
+    });
+    const { rps, notaSubstituta, impostos } = second;
+    expect(await read(second.id!)).toMatchObject({ rps, notaSubstituta, impostos });
+  });
+
   it("goes to the customer by mail, and behind a link that opens no other note", async () => {
     const [one, two] = [
       await emit(await typed([{ quantidade: 1, valorUnitario: 150 }])),
@@ -759,6 +790,11 @@ describe("files", () => {
       ["TIPO_EVENTO_NFSE_EMAIL_ENVIADO", "ana@quieto.example"],
     ]);
     vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
+    // In his own WhatsApp the user chooses to whom it goes.
+    const chat = await ask<EnviaXmlNfseResponseJson>("POST", "/nfse/envia-xml", { ids: [two.id], canal: "whatsapp" });
+    expect(chat.whatsappWebMessage).toContain(chat.publicDownloadLink);
+    expect((await read(two.id!)).eventos).toMatchObject([{ tipo: "TIPO_EVENTO_NFSE_WHATSAPP", destinatario: "" }]);
+    expect(await outcome(ask("POST", "/nfse/envia-xml", { ids: [two.id] }))).toContain("Informe o e-mail");
     const token = sent.publicDownloadLink!.split("/").at(-1);
     const open = (id: string) =>
       ask<AbreLinkDownloadResponseJson>("POST", "/public/notas-servico", { token, id, tipo: "TIPO_DOWNLOAD_PDF" });

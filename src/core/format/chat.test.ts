@@ -10,3 +10,6 @@ it.each([
 ])("opens the chat with %s", (typed, number) =>
   expect(chatAddress(typed, "Olá & até")).toBe(`https://wa.me/${number}?text=Ol%C3%A1%20%26%20at%C3%A9`),
 );
+
+it("lets the user choose the contact when no number is known", () =>
+  expect(chatAddress("", "Olá")).toBe("https://wa.me/?text=Ol%C3%A1"));

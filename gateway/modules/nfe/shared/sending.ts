@@ -196,6 +196,10 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
   return whatsappIntegrationId ? "" : content;
 }
 
+/** The text for the user's own WhatsApp, where he chooses to whom it goes. */
+export const chatText = (context: Context, documents: SentDocuments, recipients: Recipients): Promise<string> =>
+  sendByWhatsApp(context, documents, { ...recipients, whatsappNumero: "", whatsappIntegrationId: "" });
+
 export function demandRecipient({ email = "", whatsappNumero = "" }: Recipients): void {
   if (!email && !whatsappNumero) throw invalid("Informe o e-mail ou o WhatsApp do destinatário.", "email");
   if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");

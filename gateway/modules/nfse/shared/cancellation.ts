@@ -175,12 +175,8 @@ export async function replaceNote(
   return { original: notes(context).get(id), next: issued };
 }
 
-/** Once the new note is authorised, the old one has none of its own any more; each names the other. */
-afterDecision((context, note) => {
-  const { eSubstituidora, nfseIdSubstituida = "" } = note.notaSubstituta ?? {};
-  const original =
-    eSubstituidora && note.situacao === "SITUACAO_AUTORIZADA" ? notes(context).find(nfseIdSubstituida) : undefined;
-  if (!original) return;
+/** The first of two notes that stand for the same services counts no more; each names the other. */
+export function takePlace(context: Context, note: NfseJson, original: NfseJson): void {
   const notaSubstituida = {
     nfseIdSubstituta: note.id,
     chaveNfseSubstituta: note.chaveAcesso,
@@ -193,4 +189,11 @@ afterDecision((context, note) => {
     { version: true },
   );
   for (const follow of afterCancelling) follow(context, replaced);
+}
+
+afterDecision((context, note) => {
+  const { eSubstituidora, nfseIdSubstituida = "" } = note.notaSubstituta ?? {};
+  const original =
+    eSubstituidora && note.situacao === "SITUACAO_AUTORIZADA" ? notes(context).find(nfseIdSubstituida) : undefined;
+  if (original) takePlace(context, note, original);
 });

@@ -20,6 +20,13 @@ export function nextRps(context: Context, serie: string): number {
   return number;
 }
 
+/** A number that the company has used with another system is never drawn here. */
+export function noteUsedRps(context: Context, serie: string, number: number): void {
+  const last = Number(context.store.get(LAST, context.orgId, serie)?.data.last ?? 0);
+  if (serie && Number.isSafeInteger(number) && number > last)
+    context.store.put(LAST, context.orgId, { id: serie, data: { last: number } });
+}
+
 /** The settings as people read them: with the number that really comes next. */
 export const withNextRps = (context: Context, dfe: Settings, orgId = context.orgId): Settings =>
   dfe.nfseConfig
