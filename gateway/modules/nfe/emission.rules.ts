@@ -36,6 +36,8 @@ function copyOf(note: NfeJson): NfeJson {
     tipoNotaDebito,
     tipoNotaCredito,
     serie,
+    localEntrega,
+    localRetirada,
   } = note;
   const { transpModFrete, transpId, transpCpfCnpj, transpNome, transpIe, transpEndereco, transpMunicipio, transpUf } =
     note;
@@ -60,6 +62,8 @@ function copyOf(note: NfeJson): NfeJson {
     tipoNotaDebito,
     tipoNotaCredito,
     serie,
+    localEntrega,
+    localRetirada,
     transpModFrete,
     transpId,
     transpCpfCnpj,

@@ -14,6 +14,7 @@ import {
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
@@ -193,6 +194,15 @@ describe("issuing", () => {
     const send = (idempotencyKey: string) => ask("POST", "/nfe/nova/emitir", { nota, idempotencyKey });
     const [first, again, other] = [await send("a1"), await send("a1"), await send("a2")];
     expect([again.nfe.numero, other.nfe.numero]).toEqual([first.nfe.numero, first.nfe.numero! + 1]);
+  });
+
+  it("writes how it was paid, though only the method is named", async () => {
+    const { id: formaPagamentoId } = admin()
+      .records(PaymentMethodSchema)
+      .create({ nome: "Pix da loja", tipoPagamento: "PIX" });
+    const nota = { pessoa: buyer, produtos: [item], pagamentos: [{ formaPagamentoId, valor: 100 }] };
+    const { nfe } = await ask("POST", "/nfe/nova/emitir", { nota });
+    expect((await read(nfe.id!)).xmlAutorizacao).toContain("<tPag>17</tPag>");
   });
 
   it("says what is missing before it uses a number", async () => {
@@ -654,6 +664,18 @@ describe("returns", () => {
     expect(
       await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" })),
     ).toContain("Cancele a devolução antes");
+  });
+
+  it("piece by piece amount to what the sale did", async () => {
+    const { nfe: sold } = await emit(await typed("nfe", { quantidade: 3, valorUnitario: 10, descontoValor: 10 }));
+    const back: (number | undefined)[] = [];
+    for (const { id } of [sold, sold, sold]) {
+      const itensADevolver = [{ id: sold.produtos![0]!.id, un: "UN", quantidadeDevolver: 1 }];
+      back.push(
+        (await ask("POST", "/nfe/gerar-devolucao", { ids: [id], force: true, itensADevolver })).nfe.total as number,
+      );
+    }
+    expect([sold.total, ...back]).toEqual([20, 6.67, 6.67, 6.66]);
   });
 
   it("bear no IBS and CBS that the sale did not have, and bring nothing into stock that never left it", async () => {

@@ -616,7 +616,7 @@ it("new products of one barcode are registered without it, and what stands in tw
   ]);
 });
 
-it("a purchase raises prices only, and an undone acceptance gives the old ones back", async () => {
+it("a purchase by itself raises prices only, a typed one counts, and an undone acceptance gives the old ones back", async () => {
   const sent = await sendNote();
   await ask("shop", "POST", "/nfe-entrada/consultar");
   const {
@@ -636,7 +636,7 @@ it("a purchase raises prices only, and an undone acceptance gives the old ones b
   };
   for (const [chosen, expected] of [
     [0, 200],
-    [179.9, 200],
+    [179.9, 179.9],
     [210, 210],
   ]) {
     await accept(chosen);

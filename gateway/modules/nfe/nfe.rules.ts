@@ -9,7 +9,6 @@ import {
   type ListNfeRequestJson,
   type TributacaoItensJson,
 } from "#schema/nfe/service_pb.js";
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
@@ -25,11 +24,11 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { eventProof } from "./eventXml.ts";
-import { linkMissing } from "./shared/incoming.ts";
+import { linkMissing, withPresentPrices } from "./shared/incoming.ts";
 import { completed, inOtherUnit, priced } from "./items.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { replacementCfop } from "./shared/replacement.ts";
-import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
+import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes, withMethod } from "./shared/notes.ts";
 import { tellFollowers, tellOrders } from "./shared/orders.ts";
 import { followMailed } from "./shared/sending.ts";
 import { manualFlags } from "./totals.ts";
@@ -296,18 +295,10 @@ const replaced = <T extends { id?: string }>(rows: T[] = [], id: string | undefi
   rows.with(positionOf(rows, id), { ...row, id });
 
 function paymentOf(context: Context, payment: NfePagamentoJson): NfePagamentoJson {
-  const method = payment.formaPagamentoId
-    ? context.records(PaymentMethodSchema).find(payment.formaPagamentoId)
-    : undefined;
   if (!(Number(payment.valor) > 0)) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
-  return {
-    createdAt: new Date().toISOString(),
-    ...payment,
-    tipoPagamento: method?.tipoPagamento ?? payment.tipoPagamento,
-    formaPagamentoNome: payment.formaPagamentoNome || method?.nome,
-    adquirenteCnpj: payment.adquirenteCnpj || method?.adquirenteCnpj,
-    bandeira: payment.bandeira || method?.bandeira,
-  };
+  // Another method may have been chosen: the kind is the register's, as long as it has one.
+  const known = withMethod(context, { ...payment, tipoPagamento: "" });
+  return { createdAt: new Date().toISOString(), ...known, tipoPagamento: known.tipoPagamento || payment.tipoPagamento };
 }
 
 function referenceKey(text = ""): string {
@@ -365,7 +356,7 @@ function serve(
   rule(method.get, ({ id }, context) => {
     followMailed(context);
     const stored = noteOf(context, id, tipo);
-    const note = noteKinds[tipo].isIncoming ? linkMissing(context, stored) : stored;
+    const note = noteKinds[tipo].isIncoming ? withPresentPrices(context, linkMissing(context, stored)) : stored;
     return {
       nfe: {
         ...note,

@@ -233,6 +233,7 @@ export function useNote(
   /** Starts from nothing: an address left over from somebody else would send the goods to a stranger. */
   function setPessoa(person: PersonJson | null): void {
     Object.assign(state, { pessoa: person ?? undefined, ieSituacaoOverride: "" });
+    note.value.localEntrega = {};
     if (!person) {
       note.value.pessoa = {};
       return;
@@ -371,8 +372,8 @@ export function useNote(
   async function desfazAceite(): Promise<void> {
     if (!(await ensureOpen())) return;
     const question =
-      "A nota volta para PENDENTE, a entrada no estoque é estornada e as contas a pagar geradas por ela são excluídas. Os produtos cadastrados e os " +
-      "custos/preços atualizados no aceite continuam como estão. Deseja continuar?";
+      "A nota volta para PENDENTE, a entrada no estoque é estornada e as contas a pagar geradas por ela são excluídas. Os produtos cadastrados " +
+      "e os custos continuam como estão; os preços de venda voltam aos de antes. Deseja continuar?";
     if (
       !(await asked(question, "Desfazer aceite", {
         confirmButtonText: "Sim, desfazer",

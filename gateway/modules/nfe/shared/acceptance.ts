@@ -47,7 +47,7 @@ interface Terms extends AceitaNotaEntradaRequestJson {
   isSimples: boolean;
 }
 
-/** What the product will cost and sell for. Prices only rise: a shelf is not made cheaper by an old purchase. */
+/** What the product will cost and sell for. Only a person makes a shelf cheaper, never an old purchase by itself. */
 function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, usualMargin: number): NfeProdutoJson {
   const cost = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
   const margin = marginOf(context, item, product, usualMargin);
@@ -73,6 +73,7 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
     vendaPrecoAprazoAnterior: product.precoVendaAprazo || parent?.precoVendaAprazo,
     vendaPrecoAtacadoAnterior: product.precoVendaAtacado || parent?.precoVendaAtacado,
     entradaAlteracaoPreco: true,
+    entradaPrecoCalculado: !Number(item.vendaPrecoAvista),
   };
 }
 
@@ -156,24 +157,33 @@ function register(context: Context, item: NfeProdutoJson, codigoBarra: string): 
   return callRuleNow(ProdutoService.method.create, { produto }, context).produto!;
 }
 
-function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson, withPrices: boolean): void {
+function updateProduct(
+  context: Context,
+  item: NfeProdutoJson,
+  product: ProdutoJson,
+  withPrices: boolean,
+  typed: NfeProdutoJson,
+): void {
   const parent = parentOf(context, product);
   // A price that the product has from its parent, or from its cash price, goes on following that.
-  const raised = (member: PriceMember, price = 0, cash = 0) =>
-    price > (product[member] || parent?.[member] || cash) ? price : (product[member] ?? 0);
+  const settled = (member: PriceMember, price = 0, cash = 0) => {
+    const today = product[member] || parent?.[member] || cash;
+    const isTyped = Number(typed[PRICES[member]]) > 0;
+    return price > today || (isTyped && price !== today) ? price : (product[member] ?? 0);
+  };
   changeProduct(context, product.id, {
     precoUltimaCompra: unitCost(item),
     situacao: "ATIVO",
     ...(withPrices && {
       precoCusto: Number(item.custo),
       margemLucro: item.margemLucro,
-      valorUnitario: raised("valorUnitario", item.vendaPrecoAvista),
-      precoVendaAprazo: raised(
+      valorUnitario: settled("valorUnitario", item.vendaPrecoAvista),
+      precoVendaAprazo: settled(
         "precoVendaAprazo",
         item.vendaPrecoAprazo,
         Math.max(item.vendaPrecoAvista ?? 0, item.vendaPrecoAvistaAnterior ?? 0),
       ),
-      precoVendaAtacado: raised("precoVendaAtacado", item.vendaPrecoAtacado),
+      precoVendaAtacado: settled("precoVendaAtacado", item.vendaPrecoAtacado),
     }),
   });
 }
@@ -319,7 +329,7 @@ function accepted(
       : undefined;
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product, usualMargin) : entered;
-  updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto));
+  updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto), entered);
   return { ...next, entradaNcm: completeNcm(context, item, product) };
 }
 
@@ -399,13 +409,25 @@ function makePayables(context: Context, note: NfeJson): void {
   );
 }
 
-/** The items under the supplier's own CFOP, so that another acceptance can make something else of it. */
+const unpriced: NfeProdutoJson = {
+  custo: 0,
+  margemLucro: 0,
+  vendaPrecoAvista: 0,
+  vendaPrecoAprazo: 0,
+  vendaPrecoAtacado: 0,
+  entradaAlteracaoPreco: false,
+  entradaPrecoCalculado: false,
+};
+
+/** The items under the supplier's own CFOP and without worked-out prices, so that another acceptance can make something else of them. */
 function asSent(context: Context, { chave = "", produtos = [] }: NfeJson): NfeProdutoJson[] {
   const xml = readXmlFile(context.store, context.orgId, "received", chave);
   const sent = xml ? (readNote(xml).note.produtos ?? []) : [];
-  return produtos.map((item, index) =>
-    sent[index]?.codigo === item.codigo ? { ...item, cfop: sent[index]?.cfop } : item,
-  );
+  return produtos.map((item, index) => ({
+    ...item,
+    ...(sent[index]?.codigo === item.codigo && { cfop: sent[index]?.cfop }),
+    ...(item.entradaPrecoCalculado && unpriced),
+  }));
 }
 
 /** Takes everything back; a payable that was paid stands in the way, and is named. */

@@ -57,6 +57,12 @@ export function saleTaxes(context: Context, product: ProdutoJson): NfeProdutoJso
   return { custoIcmsAliquota, custoIpiAliquota: Number(profile?.ipiAliquota ?? 0) };
 }
 
+const presentPrices = (context: Context, product: ProdutoJson): NfeProdutoJson => ({
+  vendaPrecoAvistaAnterior: precoDeVenda(product, "avista", parentOf(context, product)),
+  vendaPrecoAprazoAnterior: product.precoVendaAprazo,
+  vendaPrecoAtacadoAnterior: product.precoVendaAtacado,
+});
+
 export const linkedTo = (
   context: Context,
   item: NfeProdutoJson,
@@ -72,10 +78,21 @@ export const linkedTo = (
   conversaoFator: stockFactor(item, product.un),
   categoriaId: product.categoriaId,
   categoriaNome: product.categoriaNome,
-  vendaPrecoAvistaAnterior: precoDeVenda(product, "avista", parentOf(context, product)),
-  vendaPrecoAprazoAnterior: product.precoVendaAprazo,
-  vendaPrecoAtacadoAnterior: product.precoVendaAtacado,
+  ...presentPrices(context, product),
 });
+
+/** While a note waits, people change what its products cost. */
+export const withPresentPrices = (context: Context, note: NfeJson): NfeJson =>
+  note.situacao === "PENDENTE"
+    ? {
+        ...note,
+        produtos: note.produtos?.map((item) => {
+          const id = item.variationProductId || item.produtoId;
+          const product = id ? context.records(ProdutoSchema).find(id) : undefined;
+          return product ? { ...item, ...presentPrices(context, product) } : item;
+        }),
+      }
+    : note;
 
 /** By the barcode of what was sold, else by that of the pieces in it. */
 function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson {

@@ -1,6 +1,13 @@
 /** Fiscal notes for everybody who makes them. What changes in a note is computed and stored here alone. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import { NfeSchema, type NfeEventoJson, type NfeJson, type RejeicaoJson } from "#schema/nfe/nfe_pb.js";
+import {
+  NfeSchema,
+  type NfeEventoJson,
+  type NfeJson,
+  type NfePagamentoJson,
+  type RejeicaoJson,
+} from "#schema/nfe/nfe_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { noteKind, type OwnNote, type TipoDocumento } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -109,6 +116,20 @@ function usual(context: Context, tipo: OwnNote): NfeJson {
 const withIds = <T extends { id?: string }>(rows: readonly T[] = []): T[] =>
   rows.map((row) => (row.id ? row : { ...row, id: newId() }));
 
+/** Of a payment that names its method alone, the rest stands in the register. */
+export function withMethod(context: Context, payment: NfePagamentoJson): NfePagamentoJson {
+  const { formaPagamentoId: id } = payment;
+  const method = id ? context.records(PaymentMethodSchema).find(id) : undefined;
+  if (!method) return payment;
+  return {
+    ...payment,
+    tipoPagamento: payment.tipoPagamento || method.tipoPagamento,
+    formaPagamentoNome: payment.formaPagamentoNome || method.nome,
+    adquirenteCnpj: payment.adquirenteCnpj || method.adquirenteCnpj,
+    bandeira: payment.bandeira || method.bandeira,
+  };
+}
+
 /** What makes up a note, from whoever makes one. State, number, key and totals are not among it. */
 export type NoteDraft = Omit<NfeJson, "id" | "tipo" | "situacao" | "numero" | "chave">;
 
@@ -129,7 +150,7 @@ export function makeNote(context: Context, tipo: OwnNote, draft: NoteDraft): Nfe
     formaEmissao: "1",
     formaEmissaoDescricao: "Normal",
     produtos: withIds<NfeProdutoJson>(draft.produtos).map((item) => completed(context, item)),
-    pagamentos: withIds(draft.pagamentos),
+    pagamentos: withIds(draft.pagamentos).map((payment) => withMethod(context, payment)),
     duplicatas: withIds(draft.duplicatas),
     volumes: withIds(draft.volumes),
     referencias: withIds(draft.referencias),

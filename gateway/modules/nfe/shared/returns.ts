@@ -4,7 +4,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { round, sum } from "../../../../src/core/money/money.ts";
+import { fromCents, lineTotal, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { motivoSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
@@ -159,18 +159,23 @@ const taxableUnitOf = (note: NfeJson, source: NfeProdutoJson): NfeProdutoJson =>
       }
     : { unTrib: source.unTrib, fatorConversaoUnidadeTrib: source.fatorConversaoUnidadeTrib };
 
+const paidFor = ({ total, descontoRateado }: NfeProdutoJson): Cents => toCents(total) - toCents(descontoRateado);
+
+/** `rest`: what is left to give back in money, where nothing of the goods is left after this. */
 function itemBack(
   note: NfeJson,
   source: NfeProdutoJson,
   wanted: ItemDevolucaoJson,
   taxation: TributacaoItensJson,
   isSimples: boolean,
+  rest?: Cents,
 ): NfeProdutoJson {
   const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
   const part = quantity / (Number(source.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
   const icms = { ...impostos.icms, ...substitutionOf(source) };
+  const valorUnitario = factor === 1 ? source.valorUnitario : round(Number(source.valorUnitario ?? 0) / factor, 10);
   return {
     id: newId(),
     produtoId: source.produtoId,
@@ -184,13 +189,16 @@ function itemBack(
     tributacaoId: source.tributacaoId,
     quantidade: quantity,
     un: wanted.un || source.un,
-    valorUnitario: factor === 1 ? source.valorUnitario : round(Number(source.valorUnitario ?? 0) / factor, 10),
+    valorUnitario,
     // All of it: the same units.
     ...(part === 1 && { obs: source.obs }),
     ...(factor === 1 && taxableUnitOf(note, source)),
     // Boxes go back as boxes, and leave stock as the pieces that were in them.
     ...(factor === 1 && { conversaoUn: source.conversaoUn, conversaoFator: source.conversaoFator }),
-    descontoValor: round(Number(source.descontoRateado ?? 0) * part),
+    descontoValor:
+      rest === undefined
+        ? round(Number(source.descontoRateado ?? 0) * part)
+        : fromCents(Math.max(0, lineTotal(valorUnitario, quantity) - rest)),
     ...(!isIncoming(note) && {
       adicionalTributado: round(
         sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]) / (Number(source.quantidade) * factor),
@@ -260,14 +268,19 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
         `Esta nota já tem uma devolução (${labelOf(open)}, ${open.situacao}). Confirme para devolver mais itens.`,
       );
     const items = sources.flatMap((note) => {
-      const left = leftOf(context, note);
+      const returns = returnsOf(context, note);
+      const left = leftOf(context, note, returns);
+      const returned = returns.flatMap(({ produtos = [] }) => produtos);
       return (note.produtos ?? []).flatMap((source) => {
         const wanted = itensADevolver.find(({ id }) => id === source.id);
         if (!wanted || !(Number(wanted.quantidadeDevolver) > 0)) return [];
         const most = left.get(source.id!)! * unitsEach(source, wanted.un);
         if (Number(wanted.quantidadeDevolver) > round(most, 4))
           throw invalid(tooMuch(source, most, wanted.un || source.un), "itensADevolver");
-        return itemBack(note, source, wanted, tributacaoItens, isSimples);
+        const isLast = round(most - Number(wanted.quantidadeDevolver), 3) <= 0;
+        const before = returned.filter(({ referenciaId }) => referenciaId === source.id);
+        const rest = isLast ? before.reduce((cents, item) => cents - paidFor(item), paidFor(source)) : undefined;
+        return itemBack(note, source, wanted, tributacaoItens, isSimples, rest);
       });
     });
     if (!items.length) throw invalid("Informe a quantidade a devolver de pelo menos um item.", "itensADevolver");

@@ -55,3 +55,17 @@ it("after a lost answer to a payment the note tells whether it has it", async ()
   pagamentos.push({ id: "p", valor: 10 });
   expect((await pay()).record.pagamentos).toHaveLength(1);
 });
+
+it("saves what was changed in the header, and leaves the rest to colleagues", async () => {
+  const service = new NfeService("nfe");
+  const masks: unknown[] = [];
+  service._executeRequest = vi.fn(async (_path: string, _verb: string, body: { updateMask?: unknown }) => {
+    masks.push(body.updateMask);
+    return { data: { nfe: service.record } };
+  }) as never;
+  service.setRecord({ id: "n", obs: "", valorFrete: 10 });
+  await service.crudUpdate();
+  service.record.obs = "Entregar cedo";
+  await service.crudUpdate();
+  expect(masks).toEqual([{ paths: ["id"] }, { paths: ["obs"] }]);
+});

@@ -22,6 +22,7 @@ import {
 } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
+import { changedMembers } from "@/core/services/records";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { LONG, methodsOf, noteCalls } from "./noteCalls";
 import { noteKinds, type TipoDocumento, tipoDocumentoOf } from "./noteKinds";
@@ -212,7 +213,12 @@ export class NfeService extends BaseService<NfeJson> {
   override async crudUpdate(): Promise<{ record: NfeJson }> {
     try {
       const { xmlAutorizacao: _1, ...record } = this.record;
-      const { nfe: stored } = await this.call(this.methods.update, { id: record.id, nfe: record }, { skipDedup: true });
+      // What a colleague has changed in the header meanwhile stands.
+      const known = this.receivedRecord.id === record.id ? this.receivedRecord : undefined;
+      const paths = known && changedMembers(record, known).filter((name) => name !== "xmlAutorizacao");
+      const updateMask = paths && { paths: paths.length ? paths : ["id"] };
+      const request = { id: record.id, nfe: record, updateMask };
+      const { nfe: stored } = await this.call(this.methods.update, request, { skipDedup: true });
       if (!stored) throw errorRecord("Resposta inválida do servidor");
       return { record: stored };
     } catch (failure) {
