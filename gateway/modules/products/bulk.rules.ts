@@ -14,9 +14,11 @@ import {
   type Prices,
 } from "../../../src/modules/products/shared/costs.ts";
 import { beside } from "../../core/beside.ts";
+import type { Context } from "../../core/context.ts";
 import { invalid, naming } from "../../core/errors.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
+import { saleRates } from "../tax/shared/profiles.ts";
 import { listProducts } from "./products.rules.ts";
 import { storeProduct } from "./storing.ts";
 
@@ -67,7 +69,12 @@ function pricesAlongCost(
 }
 
 /** New prices on top of the cost; nothing without a cost. Variations with prices of their own move as their parent does. */
-function repriced(stored: ProdutoJson, product: ProdutoJson, isProfitGiven: boolean): ProdutoJson | undefined {
+function repriced(
+  stored: ProdutoJson,
+  product: ProdutoJson,
+  isProfitGiven: boolean,
+  taxesOf: ReturnType<typeof saleRates>,
+): ProdutoJson | undefined {
   const cost = custoComMargem(product);
   if (!cost) return undefined;
   const { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado, variations = {} } = product;
@@ -78,6 +85,7 @@ function repriced(stored: ProdutoJson, product: ProdutoJson, isProfitGiven: bool
           margemLucro,
           margemAprazo: margemLucroAprazo || margemLucro,
           descontoAtacado: margemDescontoAtacado,
+          ...taxesOf(product),
         })
       : pricesAlongCost(stored, product, cost);
   const moved = (entry: VariationEntryJson): VariationEntryJson => {
@@ -109,6 +117,13 @@ function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasReques
   return reprecificacao ? withMargins(next, reprecificacao) : next;
 }
 
+/** The costs of variations that were bought at one of their own: they move by the same percentage as their product's. */
+function ownCosts(context: Context, { precoCusto, variations = {} }: ProdutoJson, percent = 0): Map<string, number> {
+  const children = Object.values(variations).map(({ id = "" }) => context.records(ProdutoSchema).find(id) ?? {});
+  const own = percent ? children.filter((child) => child.precoCusto && child.precoCusto !== precoCusto) : [];
+  return new Map(own.map(({ id, precoCusto: cost }) => [id!, scaled(cost, 1 + percent / 100)]));
+}
+
 /** Answers nothing for a product that is gone. */
 const changeProducts = inPieces(
   "products",
@@ -117,13 +132,21 @@ const changeProducts = inPieces(
     const { filtro, reprecificacao } = request;
     const named = new Set(filtro?.ids);
     const isProfitGiven = reprecificacao?.margemLucro !== undefined || reprecificacao?.margemSobreVenda !== undefined;
+    const taxesOf = saleRates(context);
     return (id): { withoutCost?: string } | undefined => {
       const stored = context.records(ProdutoSchema).find(id);
       // A variation goes along with its parent.
       if (!stored || named.has(stored.variation?.parentId ?? "")) return stored && {};
       const next = changedProduct(stored, request);
-      const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven) : next;
-      naming(stored.nome!, () => storeProduct(context, stored, priced ?? next));
+      const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven, taxesOf) : next;
+      const costs = ownCosts(context, stored, reprecificacao?.reajusteCustoPercentual);
+      naming(stored.nome!, () => {
+        storeProduct(context, stored, priced ?? next);
+        for (const [childId, precoCusto] of costs) {
+          const child = context.records(ProdutoSchema).get(childId);
+          storeProduct(context, child, { ...child, precoCusto });
+        }
+      });
       return { withoutCost: priced ? undefined : stored.nome };
     };
   },

@@ -1,5 +1,6 @@
 /** Price tables, and the prices that follow from them. */
 import { TabelaPrecoSchema, TabelaPrecoService, type TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { besideColleagues } from "../../core/colleagues.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -28,9 +29,8 @@ rule(TabelaPrecoService.method.create, ({ tabelaPreco = {} }, context) => ({
 rule(TabelaPrecoService.method.update, ({ id = "", tabelaPreco = {}, updateMask }, context) => {
   const records = context.records(TabelaPrecoSchema);
   const stored = records.get(id || tabelaPreco.id || "");
-  return {
-    tabelaPreco: records.update(stored.id!, settleTable(changed(TabelaPrecoSchema, stored, tabelaPreco, updateMask))),
-  };
+  const sent = besideColleagues(context, TabelaPrecoSchema, stored, tabelaPreco, updateMask);
+  return { tabelaPreco: records.update(stored.id!, settleTable(changed(TabelaPrecoSchema, stored, sent, updateMask))) };
 });
 
 rule(TabelaPrecoService.method.resolvePrecos, (request, context) => ({ precos: resolvePrices(context, request) }));

@@ -215,12 +215,24 @@ const withoutQuantities = ({ variations = {}, ...product }: ProdutoJson): Produt
   ),
 });
 
+/** Parts as a form sends them, beside what a colleague made of them: their costs and totals follow by themselves. */
+const withKnownCosts = ({ composicao, ...product }: ProdutoJson, stored: ProdutoJson): ProdutoJson => {
+  const known = new Map(stored.composicao?.map((part) => [part.id, part]));
+  return {
+    ...product,
+    composicao: composicao?.map((part) => {
+      const { valorUnitario, total } = known.get(part.id) ?? part;
+      return { ...part, valorUnitario: part.valorUnitario ?? valorUnitario, total };
+    }),
+  };
+};
+
 rule(ProdutoService.method.update, ({ id = "", produto, updateMask }, context) => {
   if (!produto) throw invalid('A chamada não traz o registro em "produto".', "produto");
   const stored = context.records(ProdutoSchema).get(id || produto.id || "");
   // A whole record was read some time ago: what it says of quantities is no count, and must not bring sold goods back.
   const sent = updateMask?.paths?.length
-    ? besideColleagues(context, ProdutoSchema, stored, produto, updateMask, ["composicao", "variations"])
+    ? besideColleagues(context, ProdutoSchema, stored, withKnownCosts(produto, stored), updateMask, ["variations"])
     : withoutQuantities(produto);
   return { produto: updateProduct(context, stored.id!, changed(ProdutoSchema, stored, sent, updateMask)) };
 });

@@ -9,10 +9,15 @@ import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
 import type { AlteracoesConjuntasResponseJson, ListProdutoRequestJson } from "#schema/produto/service_pb.js";
-import type { PrecoResolvidoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import {
+  TabelaPrecoSchema,
+  type PrecoResolvidoJson,
+  type TabelaPrecoJson,
+} from "#schema/tabelapreco/tabelapreco_pb.js";
 import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { VariationSchema } from "#schema/variation/variation_pb.js";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { runners } from "../../core/beside.ts";
@@ -513,6 +518,20 @@ describe("changes of many", () => {
     expect([get(tea.id).margemLucro, get(tea.id).valorUnitario]).toEqual([42.86, 15]);
   });
 
+  it("have prices earn the taxes of their sale, as the calculator does", async () => {
+    const dfe = { regimeTributario: "NORMAL", tributacaoId: "venda" };
+    context
+      .records(TributacaoSchema)
+      .create({ nome: "Venda", ipiAliquota: 5, icmsPorUf: { "": { aliquota: 18 } } }, "venda");
+    const config = context.records(ConfigSchema);
+    config.create({ nome: "Empório", dfe }, "emporio");
+    const chair = await create({ nome: "Cadeira", precoCusto: 99.99, valorUnitario: 100 });
+    await change({ filtro: { ids: [chair.id] }, reprecificacao: { recalcularPrecos: true, margemLucro: 33 } });
+    config.remove("emporio");
+    // 33 % of the cost are left once 23 % of the profit have gone.
+    expect(get(chair.id).valorUnitario).toBe(142.84);
+  });
+
   it("take variations along, and leave no product at its cost or without one", async () => {
     const blue = { attributes: { Cor: "Azul" }, valorUnitario: 90 };
     const apron = await create({
@@ -527,6 +546,9 @@ describe("changes of many", () => {
       change({ filtro: { ids: [id, apron.id] }, reprecificacao: { recalcularPrecos: true, ...reprecificacao } });
     await reprice({ reajusteCustoPercentual: 10 });
     expect([get(apron.id).valorUnitario, get(apron.id).precoVendaAtacado, get(id).valorUnitario]).toEqual([88, 77, 99]);
+    await call("PUT", "/produtos", { id, produto: { precoCusto: 48.37 }, updateMask: { paths: ["precoCusto"] } });
+    await reprice({ reajusteCustoPercentual: 10 });
+    expect([get(apron.id).precoCusto, get(id).precoCusto]).toEqual([48.4, 53.21]);
     expect(await outcome(reprice({ reajusteCustoPercentual: -100 }))).toMatch(/sem custo/);
     expect(await outcome(reprice({ margemSobreVenda: 100 }))).toMatch(/menor que 100%/);
   });
@@ -584,6 +606,45 @@ describe("changes of many", () => {
       [10, "UN"],
     ]);
   });
+});
+
+it("two people who change one recipe or price table at once keep each his part", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const colleague = companies.system.users.get("filial.admin");
+  companies.system.users.update(colleague.id!, {
+    ...colleague,
+    orgs: { ...colleague.orgs, emporio: companies.system.users.get("emporio.admin").orgs!.emporio },
+  });
+  const bia = companies.as("filial.admin", "emporio");
+  const later = () => vi.setSystemTime(Date.now() + 1000);
+  const [flour, salt] = [await create({ nome: "Farinha fina" }), await create({ nome: "Sal fino" })];
+  const parts = [flour, salt].map(({ id, nome }) => ({ itemId: id, nome, quantidade: 1, valorUnitario: 3.33 }));
+  const dough = await create({ nome: "Massa de torta", composto: true, composicao: parts });
+  const { tabelaPreco: table } = await call<{ tabelaPreco: TabelaPrecoJson }>("POST", "/tabelas-preco", {
+    tabelaPreco: { nome: "Padarias", aplicacao: "APLICACAO_MANUAL" },
+  });
+  const save = async (who: typeof bia, at: number) => {
+    later();
+    // A form sends no cost that nobody typed.
+    const composicao = dough.composicao!.map((part, place) => ({
+      ...part,
+      valorUnitario: undefined,
+      quantidade: place === at ? 2.5 : 1,
+    }));
+    const produto = { ...dough, composicao };
+    await companies.call(who, "PUT", "/produtos", { id: dough.id, produto, updateMask: { paths: ["composicao"] } });
+    const itens = [{ id: parts[at].itemId, produtoId: parts[at].itemId, preco: 5 }];
+    const tabelaPreco = { ...table, itens };
+    await companies.call(who, "PUT", "/tabelas-preco", { id: table.id, tabelaPreco, updateMask: { paths: ["itens"] } });
+  };
+  await save(bia, 0);
+  await save(context, 1);
+  vi.useRealTimers();
+  expect(get(dough.id).composicao!.map(({ quantidade, total }) => [quantidade, total])).toEqual([
+    [2.5, 8.33],
+    [2.5, 8.33],
+  ]);
+  expect(context.records(TabelaPrecoSchema).get(table.id!).itens).toHaveLength(2);
 });
 
 it("a price table counts for the group that it names", async () => {

@@ -449,7 +449,8 @@ function readProduct(
   const media = [ecommerce.media, product.media].find((list) => list?.length) ?? [];
   const { slug, featured, shortDescription, metaTitle, metaDescription, videoUrl, highlights } = ecommerce;
   const details = {
-    fullDescription: ecommerce.fullDescription || descricao,
+    // The product's own form writes this one.
+    fullDescription: descricao || ecommerce.fullDescription,
     metaTitle,
     metaDescription,
     videoUrl,

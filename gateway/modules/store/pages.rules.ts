@@ -28,20 +28,28 @@ defineStartPage({
   head(request, path, store) {
     const place = placeOf(request, path, store);
     if (!place) return '<title>Loja</title><link rel="icon" href="data:,">';
-    const { metaTitle, metaDescription, storeFavicon, storeInfo, theme, enabled } = place.record;
+    const { storeFavicon, storeInfo, theme, enabled } = place.record;
+    const isLive = enabled && !request.url?.includes("preview=1");
+    const item = isLive ? namedItem(place, path) : undefined;
+    // Search engines and messengers show a product by these.
+    const storeTitle = place.record.metaTitle || storeInfo?.storeName || "Loja";
+    const title = item
+      ? `${item.ecommerce?.metaTitle || item.nome} · ${storeInfo?.storeName || storeTitle}`
+      : storeTitle;
+    const metaDescription =
+      item?.ecommerce?.metaDescription || item?.ecommerce?.shortDescription || place.record.metaDescription;
     const tags = [
-      `<title>${escapeHtml(metaTitle || storeInfo?.storeName || "Loja")}</title>`,
+      `<title>${escapeHtml(title)}</title>`,
       metaDescription && `<meta name="description" content="${escapeHtml(metaDescription)}">`,
       `<link rel="icon" href="${escapeHtml(storeFavicon || "data:,")}">`,
       theme?.colors?.primary && `<meta name="theme-color" content="${escapeHtml(theme.colors.primary)}">`,
       // What the page would ask for first, so that it shows products at once. The preview has a catalogue of its own.
-      enabled &&
-        !request.url?.includes("preview=1") &&
+      isLive &&
         json("store", {
           slug: place.record.storeSlug,
           config: storeConfig(place),
           ...(isHome(request, path) && { products: firstProducts(place) }),
-          item: namedItem(place, path),
+          item,
         }),
     ];
     return tags.filter(Boolean).join("");
@@ -72,6 +80,6 @@ const firstProducts = ({ context, record }: StorePlace) =>
   findItems(context, record, "product", { limit: 12, page: 1, featured: true }).items;
 /** People come from a search or a message straight to one item. */
 function namedItem({ context, record }: StorePlace, path: string) {
-  const [, kind, id = ""] = /^(?:\/loja\/[^/]+)?\/(produto|servico)\/(\w+)\/?$/.exec(path) ?? [];
-  return kind && readItem(context, record, kind === "produto" ? "product" : "service", id);
+  const [, kind, id = ""] = /^(?:\/loja\/[^/]+)?\/(produto|servico)\/(\w+)(?:\/[^/]*)?\/?$/.exec(path) ?? [];
+  return kind ? readItem(context, record, kind === "produto" ? "product" : "service", id) : undefined;
 }

@@ -149,8 +149,11 @@ it("keeps a record from changes of who may only read it, and the lists inside it
 
 describe("opened by a lookup", () => {
   it("hands over the row that is clicked", async () => {
-    const { screen } = await open({ mode: "search" }, { lookupModeFromLookup: ref("consulta") });
+    const lookupRecordCreated = vi.fn();
+    const { screen } = await open({ mode: "search" }, { lookupModeFromLookup: ref("consulta"), lookupRecordCreated });
     await screen.findAll("li")[0].trigger("click");
+    // Screens of several parts pass on no event.
+    expect(lookupRecordCreated).toHaveBeenCalledWith(expect.objectContaining({ id: "1" }));
     expect(screen.emitted("row-click")).toEqual([[expect.objectContaining({ id: "1" })]]);
     expect(screen.emitted("open-record")).toBeUndefined();
   });

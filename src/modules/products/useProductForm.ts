@@ -176,7 +176,7 @@ export function useProductForm(service: ProdutoService) {
   const buscandoDadosPublicos = ref(false);
   const produtosPublicos = ref<ProdutoPublicoJson[]>([]);
   watch(
-    () => service.record.id,
+    () => service.oldRecord,
     () => (produtosPublicos.value = []),
   );
 

@@ -82,5 +82,5 @@ export default defineModule({
       },
     ],
   },
-  screens: { Cart },
+  screens: { Cart, StoreTextRows: () => import("./admin/TextRows.vue") },
 });

@@ -10,7 +10,7 @@ import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stoc
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
-import { profileOf, saleIcms } from "../../tax/shared/profiles.ts";
+import { saleRates } from "../../tax/shared/profiles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import { findByOwnCode } from "../../products/shared/find.ts";
 import { fetched, knownNote } from "./authority.ts";
@@ -52,9 +52,8 @@ export function personIdOf(context: Context, party: NfePessoaJson, role: PersonR
 
 /** The taxes that the company pays when it sells the product: its price has to earn them. */
 export function saleTaxes(context: Context, product: ProdutoJson): NfeProdutoJson {
-  const profile = profileOf(context, product);
-  const custoIcmsAliquota = profile ? saleIcms(context)(profile) : 0;
-  return { custoIcmsAliquota, custoIpiAliquota: Number(profile?.ipiAliquota ?? 0) };
+  const { icms, ipi } = saleRates(context)(product);
+  return { custoIcmsAliquota: icms, custoIpiAliquota: ipi };
 }
 
 const presentPrices = (context: Context, product: ProdutoJson): NfeProdutoJson => ({

@@ -67,6 +67,15 @@ export function saleIcms(context: Context): (profile: TributacaoJson) => number 
   };
 }
 
+/** Percents that the company pays when it sells a product: its price has to earn them. */
+export function saleRates(context: Context): (product: ProdutoJson) => { icms: number; ipi: number } {
+  const icmsOf = saleIcms(context);
+  return (product) => {
+    const profile = profileOf(context, product);
+    return { icms: profile ? icmsOf(profile) : 0, ipi: Number(profile?.ipiAliquota ?? 0) };
+  };
+}
+
 /**
  * Computes the taxes of items, one after the other: `const taxes = taxesFor(context, terms); taxes(item).impostos`.
  * They follow the product as it is now; an item whose taxes somebody typed keeps its own `tributacaoId`. `faltas` says why the note cannot be issued.

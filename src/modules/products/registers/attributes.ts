@@ -7,7 +7,7 @@ export function toAttributes(rows: readonly AttributeRow[]): NonNullable<Variati
   const attributes: NonNullable<VariationJson["attributes"]> = {};
   rows.forEach(({ name, values }, index) => {
     const key = name.trim();
-    if (key && !(key in attributes)) attributes[key] = { values: [...values], order: index + 1 };
+    if (key && !Object.hasOwn(attributes, key)) attributes[key] = { values: [...values], order: index + 1 };
   });
   return attributes;
 }

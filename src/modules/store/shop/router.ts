@@ -15,8 +15,9 @@ const pages: RouteRecordRaw[] = [
   { path: "", name: "StoreHome", component: StoreFront },
   { path: "produtos", name: "StoreCatalog", component: CatalogPage },
   { path: "categoria/:categoria", name: "StoreCategory", component: CatalogPage },
-  { path: "produto/:id", name: "StoreProduct", component: ProductPage },
-  { path: "servico/:id", name: "StoreService", component: ProductPage },
+  // What the shop calls the item stands in the address for people and search engines; the id finds it.
+  { path: "produto/:id/:name?", name: "StoreProduct", component: ProductPage },
+  { path: "servico/:id/:name?", name: "StoreService", component: ProductPage },
   { path: "favoritos", name: "StoreFavorites", component: () => import("./FavoritesPage.vue") },
   { path: "carrinho", name: "StoreCart", component: () => import("./CartPage.vue") },
   { path: "checkout/:pedidoId?", name: "StoreCheckout", component: () => import("./checkout/CheckoutPage.vue") },
