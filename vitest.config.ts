@@ -8,7 +8,7 @@ export default mergeConfig(
       include: ["src/**/*.test.ts", "gateway/**/*.test.ts", "scripts/**/*.test.ts"],
       environment: "node",
       // Users work in São Paulo time; dates in tests are read there on every machine.
-      env: { TZ: "America/Sao_Paulo" },
+      env: { TZ: "America/Sao_Paulo", ORBIVA_THROWAWAY_DATA: "1" },
       // Checking passwords is slow by design, and slower still beside the other checks.
       testTimeout: 120_000,
       hookTimeout: 240_000,

@@ -22,6 +22,8 @@ export const gatewayEnvironment = {
   MALLOC_TRIM_THRESHOLD_: "1000000",
   NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"),
 };
+/** Nobody needs the data of tests after a power cut. */
+export const testEnvironment = { ...gatewayEnvironment, ORBIVA_THROWAWAY_DATA: "1" };
 
 export class Failure extends Error {}
 

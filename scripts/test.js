@@ -1,7 +1,7 @@
 // All checks: the journeys in a real browser as soon as the client is built, and beside them types, lint and unit tests.
 import { availableParallelism, totalmem } from "node:os";
 import { chromium, headlessShell } from "./chromium.js";
-import { Failure, gatewayEnvironment, generate, install, main, node, runAside } from "./project.js";
+import { Failure, testEnvironment, generate, install, main, node, runAside } from "./project.js";
 
 /** Those of a row go one after the other: all at once they need more memory than many machines have. */
 const checks = [
@@ -34,7 +34,7 @@ const preparations = [
 async function workInRow(row) {
   const failed = [];
   for (const [what, ...args] of row) {
-    const { status, output } = await runAside(node, args, { env: gatewayEnvironment });
+    const { status, output } = await runAside(node, args, { env: testEnvironment });
     console.log(`\n── ${what}: ${status === 0 ? "ok" : "failed"}\n${output}`);
     if (status !== 0) failed.push(what);
   }
@@ -46,7 +46,7 @@ async function journeysWork(browser, shell = "") {
   const failed = await work(preparations.map((one) => [one]));
   if (failed.length) return failed;
   const { status } = await runAside(node, ["--disable-warning=ExperimentalWarning", "scripts/journeys.js"], {
-    env: { ...gatewayEnvironment, ORBIVA_CHROMIUM: browser, ORBIVA_HEADLESS_SHELL: shell },
+    env: { ...testEnvironment, ORBIVA_CHROMIUM: browser, ORBIVA_HEADLESS_SHELL: shell },
     isShown: true,
   });
   return status === 0 ? [] : ["The journeys"];
