@@ -7,11 +7,13 @@ export default mergeConfig(
     test: {
       include: ["src/**/*.test.ts", "gateway/**/*.test.ts", "scripts/**/*.test.ts"],
       environment: "node",
+      setupFiles: ["scripts/patience.ts"],
       // Users work in São Paulo time; dates in tests are read there on every machine.
       env: { TZ: "America/Sao_Paulo", ORBIVA_THROWAWAY_DATA: "1" },
       // Checking passwords is slow by design, and slower still beside the other checks.
       testTimeout: 120_000,
       hookTimeout: 240_000,
+      expect: { poll: { timeout: 60_000 } },
     },
   }),
 );

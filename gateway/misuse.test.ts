@@ -59,7 +59,7 @@ beforeAll(async () => {
     { id: "alvo", name: "Alvo" },
   ]);
   boss = companies.as("loja.admin");
-}, 60_000);
+});
 afterAll(() => companies.close());
 
 describe("bin, restore and history", () => {
@@ -272,7 +272,7 @@ it("no call ends in a fault of the gateway's own, whether it says nothing, half 
     }
   }
   expect(faults).toEqual([]);
-}, 120_000);
+});
 
 describe("one request that stops everybody else", () => {
   const hundred = [...Array(100).keys()];
@@ -375,7 +375,7 @@ it("a text of many pages is soon on paper", async () => {
   const print = async () =>
     expect(await outcome(call(boss, "POST", "/reports/generate", { format: "REPORT_FORMAT_PDF", data }))).toBe("done");
   expect(await effort(print)).toBeLessThan(500);
-}, 60_000);
+});
 
 describe("stock without the right to it", () => {
   const clerks = () => [

@@ -15,7 +15,7 @@ beforeAll(async () => {
   serve({ store: companies.store, findRoute, serveFile: () => undefined, readers: {} as Readers });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api`;
-}, 60_000);
+});
 afterAll(async () => {
   await close(Promise.resolve());
   companies.close();

@@ -54,7 +54,7 @@ it("answers every list page by page", async () => {
   }
   expect(wrong).toEqual([]);
   expect(tried).toBeGreaterThan(30);
-}, 60_000);
+});
 
 it("counts what every list holds", async () => {
   const wrong: string[] = [];
@@ -71,4 +71,4 @@ it("counts what every list holds", async () => {
     if (Number(total) !== (list ?? []).length) wrong.push(`${module}: ${String(message ?? total)}, ${list?.length}`);
   }
   expect(wrong).toEqual([]);
-}, 60_000);
+});

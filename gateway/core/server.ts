@@ -26,6 +26,8 @@ const MAX_FOREIGN_PARTS = 300_000;
 const takesFiles = (path: string) => /^\/api\/filemanager(\/batch)?$|\/files$/.test(path);
 /** A large file over a slow line takes its time. */
 const PATIENCE = 20 * 60_000;
+/** Longer than a browser or a proxy keeps a line that nobody uses: whoever closes it first loses no call on its way. */
+const IDLE_LINE = 75_000;
 const MAX_DEPTH = 64;
 
 export interface Backend {
@@ -44,13 +46,16 @@ export function makeServer() {
   let ready: Backend | undefined;
   const lines = new Set<Socket>();
   const running = new Set<Promise<unknown>>();
-  const server: Server = createServer({ requestTimeout: PATIENCE }, (request, response) => {
-    if (!server.listening) response.setHeader("Connection", "close");
-    const work = answer(request, response, ready).catch((error) => sendError(response, error));
-    const call = Promise.all([work, new Promise((resolve) => response.once("close", resolve))]);
-    running.add(call);
-    void call.then(() => running.delete(call));
-  });
+  const server: Server = createServer(
+    { requestTimeout: PATIENCE, keepAliveTimeout: IDLE_LINE },
+    (request, response) => {
+      if (!server.listening) response.setHeader("Connection", "close");
+      const work = answer(request, response, ready).catch((error) => sendError(response, error));
+      const call = Promise.all([work, new Promise((resolve) => response.once("close", resolve))]);
+      running.add(call);
+      void call.then(() => running.delete(call));
+    },
+  );
   server.on("connection", (line) => {
     lines.add(line);
     line.once("close", () => lines.delete(line));

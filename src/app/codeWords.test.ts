@@ -53,4 +53,4 @@ it("every table of words knows all codes of its kind", async () => {
   }
   expect(missing).toEqual([]);
   expect(checked).toBeGreaterThan(60);
-}, 60_000);
+});

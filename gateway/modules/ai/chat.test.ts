@@ -47,15 +47,12 @@ async function talk(who: Context, ...texts: string[]): Promise<ChatMessageJson[]
   });
   const id = chatSession.id!;
   for (const content of texts) await shop.call(who, "POST", `/ai/chat/sessions/${id}/messages`, { content });
-  return vi.waitFor(
-    async () => {
-      const { chatSession: now } = await shop.call<Answer>(who, "GET", `/ai/chat/sessions/${id}`);
-      expect(now.replying).toBeFalsy();
-      expect(now.messages).toHaveLength(texts.length * 2);
-      return now.messages!.map((message) => ({ ...message, session: id }));
-    },
-    { timeout: 8000 },
-  );
+  return vi.waitFor(async () => {
+    const { chatSession: now } = await shop.call<Answer>(who, "GET", `/ai/chat/sessions/${id}`);
+    expect(now.replying).toBeFalsy();
+    expect(now.messages).toHaveLength(texts.length * 2);
+    return now.messages!.map((message) => ({ ...message, session: id }));
+  });
 }
 
 it("answers one message after the other, each once", async () => {

@@ -417,14 +417,14 @@ it("sends thousands in turns, though the creative is thrown away, and leaves out
         totalSent: 1500,
         totalRecipients: 1500,
       }),
-    { timeout: 50_000, interval: 100 },
+    { interval: 100 },
   );
   const addresses = new Set<string>();
   for (let skip = 0; skip < 1500; skip += 100)
     for (const { recipient } of await sends(id, { filter: { limit: 100, skip } })) addresses.add(recipient!);
   expect(addresses.size).toBe(1500);
   expect(addresses).not.toContain("n1500@quieto.example");
-}, 30_000);
+});
 
 it.each([
   [{ kind: "segment", criteria: [] }, "não tem critérios"],

@@ -173,7 +173,7 @@ it("moves 400 conversations into another company, once, and nothing rings, leave
     "base64",
   ).toString();
   expect((await call<ImportCasesResponseJson>(camila, "import", { fileString: back })).skipped).toBe("1");
-}, 60_000);
+});
 
 it("brings pictures and documents along, each into its own message", async () => {
   const file = (name: string, text: string) => ({

@@ -117,7 +117,7 @@ it("writes the notes of a month into a file whose own counts are right", async (
   // Once more: the new file takes the place of the old one.
   await generate(record);
   expect(context.records(FileSchema).count()).toBe(1);
-}, 60_000);
+});
 
 it("tells what each state gets beyond the company's own ICMS, and calls goods by the company's codes", async () => {
   const notes = context.records(NfeSchema);

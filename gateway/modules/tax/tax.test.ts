@@ -150,7 +150,7 @@ describe("NCM from a file", () => {
     const search = async () => expect(await ncms({ filter: { main: "café", limit: 50 } })).toHaveLength(50);
     expect(await effort(search)).toBeLessThan(50);
     expect((await ncms({}, "outra")).some(({ codigo }) => codigo === "10000000")).toBe(false);
-  }, 60_000);
+  });
 
   it("marks revoked codes once, for everybody", async () => {
     const update = () => call<SincronizaTabelaOficialResponseJson>("POST", "/ncm/sincroniza");

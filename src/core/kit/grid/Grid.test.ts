@@ -29,7 +29,7 @@ const rows = (): Row[] => [
 
 async function show(props: Record<string, unknown> = {}, slots = {}) {
   wrapper = mount(Grid as Component, { attachTo: document.body, props: { columns, data: rows(), ...props }, slots });
-  await vi.waitFor(() => expect((wrapper!.vm as unknown as GridHandle).dataGrid).toBeTruthy(), { timeout: 10_000 });
+  await vi.waitFor(() => expect((wrapper!.vm as unknown as GridHandle).dataGrid).toBeTruthy());
   await vi.waitFor(() => expect(wrapper!.emitted("dataBound")).toBeTruthy());
   return wrapper;
 }
