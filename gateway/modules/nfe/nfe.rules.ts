@@ -172,7 +172,10 @@ function withRatesOf(item: NfeProdutoJson, ownUf: string, from: string, to: stri
 const redone = (item: NfeProdutoJson, note: NfeJson, ownUf: string): NfeProdutoJson => ({
   ...item,
   cfop: note.reimpressao ? replacementCfop(note, ownUf) : "",
-  impostos: { icms: { origem: item.impostos?.icms?.origem } },
+  impostos: {
+    icms: { origem: item.impostos?.icms?.origem },
+    ...(item.impostos?.is?.cstIs && { is: item.impostos.is }),
+  },
 });
 
 const localBound = (time?: string) => time && boundMoment(time);

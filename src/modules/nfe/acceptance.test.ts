@@ -94,12 +94,14 @@ describe("instalments", () => {
     expect(nextInstalment({ ...note, duplicatas: [...note.duplicatas, next] })).toBeUndefined();
   });
   it("have to add up, unless somebody says that they need not", () => {
-    const note = { total: 1000, produtos: [], duplicatas: [{ valor: 900 }] };
+    const note = { total: 1000, produtos: [], duplicatas: [{ valor: 900, vencimento: "2026-03-10T15:00:00Z" }] };
     const last = (ignored: boolean) =>
       checklist(note, margins, { ...options, ignorarDivergenciaDuplicatas: ignored }, true)[3]!;
     expect(last(false).ok).toBe(false);
     expect(last(true)).toMatchObject({ ok: true, atencao: true });
     expect(last(true).detalhe).toContain("divergência ignorada");
+    delete (note.duplicatas[0] as { vencimento?: string }).vencimento;
+    expect(last(true)).toMatchObject({ ok: false, dica: "Há parcela sem vencimento. Informe quando ela vence." });
   });
 });
 

@@ -154,6 +154,7 @@ export function instalmentsState({ total, duplicatas = [] }: NfeJson) {
     sum: fromCents(sum),
     difference: Math.abs(difference) <= LEAST ? 0 : fromCents(difference),
     hasEmpty: duplicatas.some(({ valor }) => toCents(valor) <= 0),
+    hasUndated: duplicatas.some(({ vencimento }) => !vencimento),
   };
 }
 
@@ -193,12 +194,12 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
   const alerts = rows.filter(({ alerta }) => alerta).length;
   const sold = rows.filter((_, index) => !itemEhSemEstoque(items[index]!, naturezaOperacao));
   const average = sold.length ? sold.reduce((sum, { lucro }) => sum + lucro, 0) / sold.length : 0;
-  const { sum, difference, hasEmpty } = instalmentsState(note);
+  const { sum, difference, hasEmpty, hasUndated } = instalmentsState(note);
   const count = note.duplicatas?.length ?? 0;
   const isIgnored = difference !== 0 && options.ignorarDivergenciaDuplicatas;
   const away = formataDinheiro(Math.abs(difference));
   const isReturn = naturezaOperacao === SALE_RETURN;
-  const inOrder = isReturn || (!hasEmpty && (difference === 0 || isIgnored));
+  const inOrder = isReturn || (!hasEmpty && !hasUndated && (difference === 0 || isIgnored));
   return [
     {
       titulo: "Identificação e natureza",
@@ -244,7 +245,9 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
           ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."
           : inOrder
             ? ""
-            : `Ajuste as duplicatas: diferença de ${away}.`,
+            : difference === 0 || isIgnored
+              ? "Há parcela sem vencimento. Informe quando ela vence."
+              : `Ajuste as duplicatas: diferença de ${away}.`,
     },
   ];
 }

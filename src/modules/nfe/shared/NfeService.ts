@@ -216,6 +216,8 @@ export class NfeService extends BaseService<NfeJson> {
       // What a colleague has changed in the header meanwhile stands.
       const known = this.receivedRecord.id === record.id ? this.receivedRecord : undefined;
       const paths = known && changedMembers(record, known).filter((name) => name !== "xmlAutorizacao");
+      // A "no" says more than nothing.
+      if (record.entradaAplicaCalculoVendaCusto === false) paths?.push("entradaAplicaCalculoVendaCusto");
       const updateMask = paths && { paths: paths.length ? paths : ["id"] };
       const request = { id: record.id, nfe: record, updateMask };
       const { nfe: stored } = await this.call(this.methods.update, request, { skipDedup: true });

@@ -270,6 +270,17 @@ describe("taxes of an item", () => {
       }),
     ).impostos;
     expect([is?.baseValor, is?.valor, ibsCbs?.baseValor]).toEqual([10, 2, 12]);
+    const missing = (date: string, more = {}) =>
+      itemTaxes(
+        sale(0, {
+          date,
+          issuer: simples,
+          item: { quantidade: 2, valorUnitario: 5, impostos: { is: { cstIs: "000", ...more } } },
+        }),
+      ).faltas.length;
+    expect([missing("2026-12-31"), missing("2027-01-01"), missing("2027-01-01", { aliquotaEspecifica: 1 })]).toEqual([
+      0, 1, 0,
+    ]);
   });
 
   it("IPI is named for goods that come in or leave", () => {

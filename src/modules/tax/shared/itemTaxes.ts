@@ -34,8 +34,10 @@ import {
   FULLY_TAXED,
   missingCbs,
   missingFuel,
+  MISSING_SELECTIVE,
   PIS_COFINS_END,
   reformRates,
+  SELECTIVE_START,
   type FuelReform,
   type ReformRates,
 } from "./reform.ts";
@@ -438,6 +440,11 @@ function selectiveOf(is: ImpostoIsJson, base: Cents, item: TaxedItem): ImpostoIs
   return { ...is, quantidadeTributada, baseValor: fromCents(base), valor: fromCents(valor) };
 }
 
+/** The code of goods that pay it in full. */
+const SELECTIVE = "000";
+const lacksRate = ({ cstIs, aliquota, aliquotaEspecifica }: ImpostoIsJson): boolean =>
+  cstIs === SELECTIVE && !Number(aliquota) && !Number(aliquotaEspecifica);
+
 function burden(value: Cents, origem: string | undefined, ncm: NonNullable<TaxCase["ncm"]>): AliquotasNacionaisJson {
   const aliquotaFederal = Number((isImported(origem) ? ncm.aliquotaFederalImportados : ncm.aliquotaFederal) ?? 0);
   const aliquotaEstadual = Number(ncm.aliquotaEstadual ?? 0);
@@ -496,7 +503,7 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
     withoutTaxes -= toCents(impostos.pis.valor) + toCents(impostos.cofins.valor);
   }
 
-  const faltas: string[] = [];
+  const faltas = is && date >= SELECTIVE_START && lacksRate(is) ? [MISSING_SELECTIVE] : [];
   const rates = given.rates ?? reformRates(date);
   const isObliged = regimeOf(issuer.regime) === "NORMAL";
   if (rates && (isObliged || issuer.destacaIbsCbs)) {

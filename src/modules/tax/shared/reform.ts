@@ -31,8 +31,14 @@ export interface FuelReform {
 export const missingFuel = (day: Day): string =>
   `As alíquotas de IBS e CBS por unidade de combustível em ${day.slice(0, 4)} ainda não estão no sistema. Informe-as no item, em "IBS e CBS", ou peça a quem cuida do servidor que as informe em ORBIVA_COMBUSTIVEIS.`;
 
+/** The selective tax has no rates of its own here: each kind of goods gets them by a law. */
+export const MISSING_SELECTIVE =
+  'Um item paga Imposto Seletivo, e a alíquota dele falta. Informe-a no item, em "IBS e CBS".';
+
 /** From this day on, CBS stands in the place of PIS and COFINS. */
 export const PIS_COFINS_END: Day = "2027-01-01";
+/** From this day on, goods that harm people or nature pay it. */
+export const SELECTIVE_START: Day = "2027-01-01";
 
 const taxed = (
   codigo: string,
