@@ -175,7 +175,10 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     const isHere = deals.value.some((known) => known.id === id);
     const belongs = change !== "deleted" && isOpenDeal(deal) && deal.dealData?.pipelineId === pipeline.value?.id;
     if (isHere && !belongs) deals.value = deals.value.filter((known) => known.id !== id);
-    else if (isHere) put(id, service.mapRecord(deal));
+    else if (isHere) {
+      put(id, service.mapRecord(deal));
+      void loadAvatars(newest);
+    }
     // Whether a new one passes the search, the server knows.
     else if (belongs) void load();
   }
