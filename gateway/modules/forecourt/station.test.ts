@@ -386,22 +386,30 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
     return add(who, order, fillUp);
   };
   const close = (who: Context, order: PedidoJson) => outcome(pay(who, order, order.valorTotal, method.id, "CREDIARIO"));
-  expect(await close(ana, await fleetSale(ana, 70, 1000))).toBe("done");
+  const first = await fleetSale(ana, 70, 1000);
+  expect(await close(ana, first)).toBe("done");
   const [one, other] = [await fleetSale(ana, 30, 1500), await fleetSale(rosa, 30, 1500)];
   expect(
     (await Promise.all([close(ana, one), close(rosa, other)])).map((result) => result.slice(0, 40)).sort(),
   ).toEqual([expect.stringContaining("INVALID_ARGUMENT"), "done"]);
   expect(await close(ana, await fleetSale(ana, 1, 1400))).toContain("menor que o último km do veículo (1500)");
-  // 500.00 wait for the next invoice.
+  // Paid the wrong way, it is paid anew on the next day, when the vehicle has been here again.
+  const { id, pagamentos = [], valorTotal } = ana.records(PedidoSchema).get(first.id!);
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
+  expect(await close(ana, await fleetSale(ana, 60, 1600))).toBe("done");
+  await post(ana, `/pedidos/${id}/payments/${pagamentos[0]!.id}/cancel`, { reason: "Forma de pagamento errada" });
+  const payments = [{ id: "outra", formaPagamentoId: method.id, tipoPagamento: "CREDIARIO", valorPago: valorTotal }];
+  expect(await outcome(post(ana, `/pedidos/${id}/payments`, { payments }))).toBe("done");
+  // 800.00 wait for the next invoice.
   const agreements = ana.records(ConvenioSchema);
   const agreement = agreements.first({ match: { pessoaId: customer.id } })!;
-  agreements.update(agreement.id!, { ...agreement, limiteLitrosDia: 0, limiteValorFatura: 600 });
+  agreements.update(agreement.id!, { ...agreement, limiteLitrosDia: 0, limiteValorFatura: 900 });
   // Whom the customer has taken off the list drives no more.
   const vehicles = ana.records(VeiculoSchema);
   const known = vehicles.get(veiculo.id);
   vehicles.update(known.id!, { ...known, motoristas: [{ nome: "João Souza" }] });
   const driven = async (postoMotoristaNome: string) => {
-    const order = await fleetSale(ana, 0.001, 1500);
+    const order = await fleetSale(ana, 0.001, 1600);
     ana.records(PedidoSchema).update(order.id!, { ...order, postoMotoristaNome });
     return outcome(station.call(ana, "POST", "/posto/veiculos/autoriza", { pedidoId: order.id }));
   };

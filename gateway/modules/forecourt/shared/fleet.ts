@@ -3,8 +3,8 @@ import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { VeiculoSchema, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { formataDinheiro, quantityText, toNumber } from "../../../../src/core/format/numbers.ts";
-import { dayOf, today } from "../../../../src/core/money/days.ts";
-import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { dayInMonth, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { fuelLitres, isFuelLine, litres3, plateOf } from "../../../../src/modules/forecourt/shared/fuel.ts";
 import { limitesDoVeiculo, limitKeys, validaVinculo } from "../../../../src/modules/forecourt/shared/frotaPdv.ts";
@@ -37,17 +37,27 @@ const salesOf = (context: Context, vehicleIds: string[], period: Period = {}): P
       })
     : [];
 
+/** When a sale took place that is paid anew: the vehicle may have come back since. */
+const firstPaid = ({ pagamentos = [], createdAt }: PedidoJson): string | undefined =>
+  pagamentos.some(({ situacao }) => situacao === "CANCELADO") ? createdAt : undefined;
+
 /** The km of the last sale that stands: whoever corrects the sale corrects it. */
-export function lastKm(context: Context, vehicleId: string, except = ""): number {
+export function lastKm(context: Context, vehicleId: string, order: PedidoJson = {}): number {
+  const until = firstPaid(order);
   const last = context
     .records(PedidoSchema)
     .list({
       match: { postoVeiculoId: vehicleId, situacao: "FECHADO" },
-      conditions: [{ fieldName: "postoKm", fieldType: "FLOAT", operator: "GT", value: "0" }],
+      conditions: [
+        { fieldName: "postoKm", fieldType: "FLOAT", operator: "GT", value: "0" },
+        ...(until
+          ? [{ fieldName: "dataHoraFechamento", fieldType: "DATE_TIME", operator: "LTE", value: until } as const]
+          : []),
+      ],
       orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
       limit: 2,
     })
-    .find(({ id }) => id !== except);
+    .find(({ id }) => id !== order.id);
   return Number(last?.postoKm ?? 0);
 }
 
@@ -169,21 +179,23 @@ export interface Consumption {
   litrosMes: number;
 }
 
-/** What a vehicle took today and this month in other sales; one that is not registered goes by its plate. */
-export function consumptionOf(context: Context, { id, postoVeiculoId, postoPlaca, pessoa }: PedidoJson): Consumption {
-  const month = `${today().slice(0, 8)}01`;
+/** What a vehicle took on the day and in the month of a sale, in other ones; one that is not registered goes by its plate. */
+export function consumptionOf(context: Context, order: PedidoJson): Consumption {
+  const { id, postoVeiculoId, postoPlaca, pessoa } = order;
+  const day = dayOf(firstPaid(order) ?? new Date());
+  const period = { from: dayInMonth(day, 1), until: dayInMonth(day, 31) };
   const plate = plateOf(postoPlaca);
   const sales = postoVeiculoId
-    ? salesOf(context, [postoVeiculoId], { from: month })
+    ? salesOf(context, [postoVeiculoId], period)
     : plate && pessoa?.id
       ? context
           .records(PedidoSchema)
-          .list({ match: { "pessoa.id": pessoa.id, situacao: "FECHADO" }, conditions: within({ from: month }) })
+          .list({ match: { "pessoa.id": pessoa.id, situacao: "FECHADO" }, conditions: within(period) })
           .filter((sale) => plateOf(sale.postoPlaca) === plate)
       : [];
   const others = sales.filter((sale) => sale.id !== id);
   const sum = (list: PedidoJson[]) => litres3(list.reduce((total, sale) => total + fuelLitres(sale), 0));
-  return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === today())), litrosMes: sum(others) };
+  return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === day)), litrosMes: sum(others) };
 }
 
 const plainName = (name = "") => name.normalize("NFD").replace(/\p{M}/gu, "").trim().replace(/\s+/g, " ").toLowerCase();
@@ -210,7 +222,7 @@ export function authorise(context: Context, order: PedidoJson): Consumption & { 
   const found = postoVeiculoId ? vehicles(context).find(postoVeiculoId) : undefined;
   if (postoVeiculoId && !found)
     throw invalid("O veículo desta venda não está mais no cadastro. Busque a placa de novo.", "postoVeiculoId");
-  const vehicle = found && { ...found, ultimoKm: lastKm(context, found.id!, order.id) };
+  const vehicle = found && { ...found, ultimoKm: lastKm(context, found.id!, order) };
   if (vehicle && vehicle.pessoaId !== pessoa?.id) {
     throw invalid(
       `O veículo ${vehicle.placa} é de ${vehicle.pessoaNome}, e a venda está em nome de ${pessoa?.nome || "ninguém"}.`,
