@@ -25,6 +25,7 @@ const withXml = (context: Context, cte: CteJson): CteJson => ({
   ...cte,
   xml: xmlOf(context, cte, "sent"),
   xmlAutorizacao: xmlOf(context, cte, cte.importado ? "received" : "authorised"),
+  cancelamento: cte.cancelamento && { ...cte.cancelamento, xml: xmlOf(context, cte, "cancelled") },
 });
 
 function conditionsOf({ situacao = [], createdAtGte, createdAtLte }: ListCteRequestJson): FilterConditionJson[] {

@@ -4,10 +4,12 @@ import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
+import { OnceKeys } from "@/core/services/once";
 import { letterFields } from "./shared/letterFields";
 
 /** Correction letters of notes that the authority has authorised. */
 export class CceService extends BaseCrudService<CceJson> {
+  private readonly mails = new OnceKeys();
   /** New letters correct this note. */
   chave = "";
   /** What the last letter of that note says: a new one replaces it, so it starts from there. */
@@ -72,6 +74,7 @@ export class CceService extends BaseCrudService<CceJson> {
   }
 
   async enviaPorEmail(email: string): Promise<void> {
-    await this.call(calls.enviaPdfEmail, { id: this.record.id, email });
+    const { id } = this.record;
+    await this.call(calls.enviaPdfEmail, { id, email }, { once: this.mails.of(id, email) });
   }
 }

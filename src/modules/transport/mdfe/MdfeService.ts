@@ -199,14 +199,26 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
 
   // --- Vehicles of earlier trips
 
-  /** What is known of the typed plate fills the empty fields. By the time of the answer another one may stand there. */
+  /** What stands there because of a vehicle, not because somebody typed it: it leaves with that vehicle. */
+  private taken: RodoviarioJson = {};
+
+  /** What the road data says now came with the vehicle: from the last trip, or chosen from the list. */
+  noteVehicle(): void {
+    this.taken = { ...this.record.rodoviario };
+  }
+
+  /**
+   * What is known of the typed plate fills what is empty, or was another vehicle's. By the time of the answer another plate
+   * may stand there.
+   */
   async consultaPorPlaca(): Promise<void> {
     const { record } = this;
     const placa = record.rodoviario!.tracaoPlaca!;
-    const { veiculo, rntrc, proprietario: owner = {} } = await this.call(calls.consultaVeiculo, { placa });
+    const { veiculo = {}, rntrc, proprietario: owner = {} } = await this.call(calls.consultaVeiculo, { placa });
     const road = this.record.rodoviario!;
-    if (!veiculo || this.record !== record || road.tracaoPlaca !== placa) return;
+    if (this.record !== record || road.tracaoPlaca !== placa) return;
     const known: RodoviarioJson = {
+      tracaoCodInternoVeiculo: undefined,
       tracaoRenavam: veiculo.renavam,
       tracaoUf: veiculo.uf,
       tracaoTipoRodado: veiculo.tipoRodado,
@@ -222,8 +234,10 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
       tracaoProprietarioRntrc: owner.rntrc,
       tracaoProprietarioTipo: owner.tracaoProprietarioTipo,
     };
-    for (const [name, value] of Object.entries(known))
-      if (value && !(road as AnyRecord)[name]) (road as AnyRecord)[name] = value;
+    const [fields, before] = [road as AnyRecord, this.taken as AnyRecord];
+    const free = Object.entries(known).filter(([name]) => !fields[name] || fields[name] === before[name]);
+    this.taken = Object.fromEntries(free);
+    for (const [name, value] of free) fields[name] = value || null;
   }
 
   async listaVeiculosDoHistorico(): Promise<RodoviarioJson[]> {

@@ -77,9 +77,14 @@ describe("a manifest on the screen", () => {
     answers[0]!({ veiculo: { uf: "SP", tara: "1" } });
     await Promise.all([first, second]);
     expect(service.record.rodoviario).toMatchObject({ tracaoPlaca: "XYZ9A87", tracaoUf: "RJ", tracaoTara: 7000 });
+    // The next truck brings its own data, and leaves what was typed.
+    const third = flows.digitaPlaca("NEW1A11");
+    answers[2]!({ veiculo: { uf: "MG", renavam: "9" } });
+    await third;
+    expect(service.record.rodoviario).toMatchObject({ tracaoUf: "RJ", tracaoRenavam: "9", tracaoTara: null });
     service.setRecord({ id: "1" });
     await flows.digitaPlaca("ABC1D23");
-    expect(call).toHaveBeenCalledTimes(2);
+    expect(call).toHaveBeenCalledTimes(3);
   });
 
   it("clones the chosen row for the next trip, without what belonged to the last one", async () => {

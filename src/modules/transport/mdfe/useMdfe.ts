@@ -219,6 +219,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       Object.fromEntries(copied.map((name) => [name, vehicle[name] ?? ""])),
       Object.fromEntries(counted.map((name) => [name, vehicle[name] ?? 0])),
     );
+    service.noteVehicle();
   }
 
   // --- At the authority
@@ -346,6 +347,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       limpaDadosDoClone();
       abaAtual.value = 0;
       begin();
+      service.noteVehicle();
       notice("MDF-e clonado", "success", "Informe a carga e o descarregamento desta viagem e salve.", { time: 6000 });
     } catch (failure) {
       notice(
