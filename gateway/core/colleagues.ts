@@ -21,6 +21,9 @@ function captionAt(record: DescMessage, path: readonly string[]): string {
   return caption;
 }
 
+/** For pages that send their record whole. */
+export const wholeRecord = (desc: DescMessage): FieldMaskJson => ({ paths: desc.fields.map(({ name }) => name) });
+
 /**
  * The fields of the mask with what others have changed in them meanwhile. Where both changed the same, the save is
  * refused, so that nobody's work is replaced unseen. `apart` names members that are settled in another way.

@@ -1,5 +1,6 @@
 /** Label models. Those of the system stay as they are; copies are the company's own. */
 import { EtiquetaSchema, EtiquetaService } from "#schema/etiqueta/etiqueta_pb.js";
+import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
@@ -21,7 +22,9 @@ rule(EtiquetaService.method.list, ({ modulo, ...request }, context) => {
 rule(EtiquetaService.method.update, ({ id = "", etiqueta = {}, updateMask }, context) => {
   const records = context.records(EtiquetaSchema);
   const stored = records.get(id || etiqueta.id || "");
-  const next = changed(EtiquetaSchema, stored, etiqueta, updateMask);
+  // Who offers a model from a list that is some minutes old must not bring its old template back.
+  const sent = besideColleagues(context, EtiquetaSchema, stored, etiqueta, updateMask ?? wholeRecord(EtiquetaSchema));
+  const next = changed(EtiquetaSchema, stored, sent, updateMask);
   // Whether a model of the system is offered is each company's choice; the rest comes with the system.
   return {
     etiqueta: records.update(stored.id!, stored.registroPadrao ? { ...stored, disponivel: next.disponivel } : next),

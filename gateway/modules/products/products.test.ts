@@ -1,5 +1,6 @@
 import "../../core/savedFilters.rules.ts";
 import "./bulk.rules.ts";
+import "./labels.rules.ts";
 import "./priceTables.rules.ts";
 import { updateProduct } from "./products.rules.ts";
 import "./registers.rules.ts";
@@ -7,6 +8,7 @@ import "./stock.rules.ts";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
+import { EtiquetaSchema, type EtiquetaJson } from "#schema/etiqueta/etiqueta_pb.js";
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
 import type { AlteracoesConjuntasResponseJson, ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import {
@@ -18,7 +20,7 @@ import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
-import { VariationSchema } from "#schema/variation/variation_pb.js";
+import { VariationSchema, type VariationJson } from "#schema/variation/variation_pb.js";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { runners } from "../../core/beside.ts";
 import { findRoute } from "../../core/routes.ts";
@@ -639,6 +641,27 @@ it("two people who change one recipe or price table at once keep each his part",
   };
   await save(bia, 0);
   await save(context, 1);
+  const { etiqueta: label } = await call<{ etiqueta: EtiquetaJson }>("POST", "/etiquetas", {
+    etiqueta: { nome: "Rolo", template: "<p>antes</p>" },
+  });
+  later();
+  await companies.call(bia, "PUT", "/etiquetas", { id: label.id, etiqueta: { ...label, template: "<p>novo</p>" } });
+  later();
+  // From a list that was read before.
+  await call("PUT", "/etiquetas", { id: label.id, etiqueta: { ...label, disponivel: true } });
+  expect(context.records(EtiquetaSchema).get(label.id!)).toMatchObject({ template: "<p>novo</p>", disponivel: true });
+  const { variation: sizes } = await call<{ variation: VariationJson }>("POST", "/variations/create", {
+    variation: { name: "Tamanhos", attributes: { Tamanho: { values: ["P"], order: 1 } } },
+  });
+  const withSize = (who: typeof bia, ...values: string[]) => {
+    later();
+    const variation = { ...sizes, attributes: { Tamanho: { values: ["P", ...values], order: 1 } } };
+    return outcome(companies.call(who, "PUT", "/variations/update", { id: sizes.id, variation }));
+  };
+  expect([await withSize(bia, "M"), await withSize(context, "G")]).toEqual([
+    "done",
+    expect.stringContaining("enquanto você escrevia"),
+  ]);
   vi.useRealTimers();
   expect(get(dough.id).composicao!.map(({ quantidade, total }) => [quantidade, total])).toEqual([
     [2.5, 8.33],

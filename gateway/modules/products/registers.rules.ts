@@ -6,6 +6,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { VariationSchema, VariationService, type VariationJson } from "#schema/variation/variation_pb.js";
 import { beside } from "../../core/beside.ts";
 import { companiesWith } from "../../core/access/orgGroups.ts";
+import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -215,9 +216,12 @@ function settleVariation(variation: VariationJson): VariationJson {
 rule(VariationService.method.create, ({ variation = {} }, _context, generic) =>
   generic({ variation: settleVariation(variation) }),
 );
-rule(VariationService.method.update, ({ variation = {}, ...request }, _context, generic) =>
-  generic({ ...request, variation: settleVariation(variation) }),
-);
+rule(VariationService.method.update, ({ id = "", variation = {}, updateMask }, context, generic) => {
+  const stored = context.records(VariationSchema).get(id || variation.id || "");
+  const mask = updateMask ?? wholeRecord(VariationSchema);
+  const sent = besideColleagues(context, VariationSchema, stored, variation, mask);
+  return generic({ id: stored.id, variation: settleVariation(sent), updateMask });
+});
 
 rule(VariationService.method.list, ({ names = [], active, ...request }, context) => {
   const conditions = [

@@ -1,4 +1,5 @@
 /** What a listing takes from its product, and the values that its category asks for. */
+import { cloneDeep } from "@/core/services/records";
 import type { CategoryAttributeJson, ListingJson } from "#schema/marketplace/marketplace_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 
@@ -74,7 +75,7 @@ export const attributesFrom = (rows: readonly AttributeRow[]): Record<string, st
   Object.fromEntries(rows.filter(({ key, value }) => key && value.trim()).map(({ key, value }) => [key, value.trim()]));
 
 export const copyOf = (listing: ListingJson): ListingJson => ({
-  ...structuredClone(listing),
+  ...cloneDeep(listing),
   id: "",
   externalId: "",
   permalink: "",

@@ -3,6 +3,7 @@ import type { EtiquetaJson } from "#schema/etiqueta/etiqueta_pb.js";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
+import { cloneDeep } from "@/core/services/records";
 
 const members = [
   "id",
@@ -79,7 +80,7 @@ export class EtiquetaService extends BaseCrudService<EtiquetaJson> {
 
   /** A copy of the current model, not yet stored. */
   override cloneRecord(): void {
-    const copy: AnyRecord = structuredClone({ ...this.record });
+    const copy: AnyRecord = cloneDeep(this.record);
     this.newRecord();
     const nome = copy.nome ? `CÓPIA DE ${copy.nome}`.slice(0, MOST_LETTERS) : copy.nome;
     this.record = {
@@ -136,12 +137,8 @@ export class EtiquetaService extends BaseCrudService<EtiquetaJson> {
     );
   }
 
-  override async crudUpdate() {
-    const { record } = this;
-    return this.take(
-      (await orSay("Falha ao atualizar etiqueta", this.call(calls.update, { id: record.id, etiqueta: record })))
-        .etiqueta,
-    );
+  override crudUpdate() {
+    return orSay("Falha ao atualizar etiqueta", super.crudUpdate());
   }
 
   /** Offers the model when labels are printed, or puts it away; the current record stays as it is. */

@@ -17,7 +17,7 @@ import type { OnceKey } from "@/core/services/once";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { photoCell, stockCell } from "../cells";
 import { productListRequest, type ProductFilter, type ProductListOptions } from "../listRequest";
-import { type ListedProduct, withListings } from "./marketplace";
+import { type ListedProduct, textoAnuncios, withListings } from "./marketplace";
 import { ProdutoMediaService } from "../ProdutoMediaService";
 import { newProduct, normalizeProduct } from "../record";
 import { productFields } from "./fields";
@@ -51,6 +51,14 @@ const columns: GridColumn[] = [
     ncm: { width: 100, visible: false },
     situacao: { width: 100, visible: false },
   }),
+  {
+    name: "marketplaceListings",
+    caption: "Anúncios",
+    width: 150,
+    visible: false,
+    allowSorting: false,
+    calculateCellValue: textoAnuncios,
+  },
 ];
 
 export interface MovementOptions {

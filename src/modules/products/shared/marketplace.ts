@@ -4,6 +4,18 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 
 export type ListedProduct = ProdutoJson & { marketplaceListings?: ListingJson[] };
 
+/** "2 no ar, 1 com erro": how the product stands on its channels. */
+export function textoAnuncios({ marketplaceListings = [] }: ListedProduct): string {
+  const count = (isMeant: (listing: ListingJson) => boolean) => marketplaceListings.filter(isMeant).length;
+  const [live, wrong] = [count(({ status }) => status === "ACTIVE"), count(({ status }) => status === "ERROR")];
+  const parts = [
+    [live, "no ar"],
+    [wrong, "com erro"],
+    [marketplaceListings.length - live - wrong, "fora do ar"],
+  ];
+  return parts.flatMap(([number, text]) => (number ? `${number} ${text}` : [])).join(", ");
+}
+
 /** Off for the rest of the page's life once somebody without the right has loaded a list. */
 let isOn = true;
 
