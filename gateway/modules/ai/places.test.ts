@@ -5,6 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { SugestaoFiscalJson } from "#schema/produto/ai_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { prepareData } from "../../core/starting.ts";
@@ -45,6 +46,21 @@ it("reads a customer's wish with his own prices, and names what the register doe
     { nome: "parafusos sextavados", quantidade: 2 },
   ]);
   expect(avisos.join()).toContain("parafusos sextavados");
+});
+
+it("reads what somebody brings for repair, and which of the company's services he asks for", async () => {
+  ana.records(ServicoSchema).create({ nome: "Troca de tela", situacao: "ATIVO", valorUnitario: 189.9 }, "tela");
+  const texto =
+    "Cliente: Padaria Aurora\nAparelho: Celular\nModelo: A54\nDefeito: tela trincada\n1 troca de tela\n2 café torrado Serra";
+  const { pedido, avisos } = await ask<{ pedido: PedidoJson; avisos?: string[] }>("/pedidos/le-documento-ia", {
+    texto,
+  });
+  expect(pedido).toMatchObject({
+    os: { tipoObjetoNome: "Celular", modelo: "A54", defeitoReclamado: "tela trincada" },
+    servicos: [{ servicoId: "tela", quantidade: 1, valorUnitario: 189.9 }],
+    produtos: [{ produtoId: "cafe", quantidade: 2 }],
+  });
+  expect(avisos ?? []).toEqual([]);
 });
 
 it("reads a supplier's offer from a table, and bills with their days", async () => {

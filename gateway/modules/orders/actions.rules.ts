@@ -4,7 +4,6 @@ import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
-import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -13,6 +12,7 @@ import { cancelOrder, sentNotes } from "./shared/cancel.ts";
 import { copyOf, newDocument, opened } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
+import { listPrice } from "./shared/lines.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
@@ -202,8 +202,8 @@ const MOST_DAYS = 3660;
 
 rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) => {
   context.demand(`${documentType("ped").permission}.consulta`);
-  const since = new Date(Date.now() - Math.min(Number(dias) || 30, MOST_DAYS) * DAY).toISOString();
-  const most = Math.min(Number(limit) || 12, 100);
+  const since = new Date(Date.now() - Math.min(dias > 0 ? dias : 30, MOST_DAYS) * DAY).toISOString();
+  const most = Math.min(limit > 0 ? limit : 12, 100);
   const sales = orders(context).iterate({
     match: { tipo: ["ped", "os"], situacao: ["PENDENTE", "FECHADO"] },
     conditions: [{ fieldName: "createdAt", operator: "GTE", value: since }],
@@ -226,7 +226,8 @@ rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) =
         nome,
         codigo,
         un,
-        valorUnitario: precoDeVenda(product),
+        // What a sale at the counter charges, also where the company sells by another list.
+        valorUnitario: listPrice(context, { tipo: "ped" }, product),
         categoriaId,
         categoriaNome,
         imagemUrl: primaryMedia?.url,

@@ -1,4 +1,5 @@
 /** A customer's wish, read by an AI, as a proposal that the user looks at before anything is written. */
+import type { OrdemServicoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { parentOf } from "../products/shared/prices.ts";
@@ -7,30 +8,35 @@ import { rule } from "../../core/rules.ts";
 import {
   knownPerson,
   knownProduct,
+  knownService,
+  type ReadDocument,
   readDocument,
   seesPeople,
   seesProducts,
   unknownPerson,
 } from "../ai/shared/documents.ts";
 
+/** What somebody brings to the workshop, if the document speaks of anything. */
+function machineOf(read: ReadDocument["equipamento"]): OrdemServicoJson | undefined {
+  if (!Object.values(read ?? {}).some(Boolean)) return undefined;
+  const { nome: tipoObjetoNome, marca: marcaNome, modelo, numeroSerie, defeito: defeitoReclamado, acessorios } = read;
+  return { tipoObjetoNome, marcaNome, modelo, numeroSerie, defeitoReclamado, acessorios };
+}
+
 rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
-  const { pessoa, itens, observacoes, frete, desconto } = await readDocument(context, request);
-  if (!itens.length) return { avisos: [] };
+  const { pessoa, itens, observacoes, equipamento, frete, desconto } = await readDocument(context, request);
+  const os = machineOf(equipamento);
+  if (!itens.length && !os) return { avisos: [] };
   const customer = knownPerson(context, pessoa);
   const unknown: string[] = [];
-  const produtos = itens.map(({ nome, codigo, unidade, quantidade, valor }) => {
-    const product = knownProduct(context, { nome, codigo });
-    if (!product) unknown.push(nome);
-    // The company's own price counts where the customer names none.
-    const valorUnitario = valor || (product ? precoDeVenda(product, "avista", parentOf(context, product)) : 0);
-    return {
-      produtoId: product?.id ?? "",
-      nome: product?.nome ?? nome,
-      un: product?.un || unidade || "UN",
-      quantidade: quantidade || 1,
-      valorUnitario,
-    };
+  const lines = itens.map((read) => {
+    const product = knownProduct(context, read);
+    const service = knownService(context, read.nome, product);
+    if (!product && !service) unknown.push(read.nome);
+    return { read, product, service };
   });
+  const services = lines.filter(({ service }) => service);
+  const products = lines.filter(({ service }) => !service);
   const avisos = [
     !customer &&
       seesPeople(context) &&
@@ -46,9 +52,24 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
       obs: observacoes,
       valorFrete: frete,
       descontoValor: desconto,
-      produtos,
+      os,
+      produtos: products.map(({ read, product }) => ({
+        produtoId: product?.id ?? "",
+        nome: product?.nome ?? read.nome,
+        un: product?.un || read.unidade || "UN",
+        quantidade: read.quantidade || 1,
+        // The company's own price counts where the customer names none.
+        valorUnitario: read.valor || (product ? precoDeVenda(product, "avista", parentOf(context, product)) : 0),
+      })),
+      servicos: services.map(({ read, service }) => ({
+        servicoId: service!.id,
+        servicoNome: service!.nome,
+        un: service!.un || "UN",
+        quantidade: read.quantidade || 1,
+        valorUnitario: read.valor || service!.valorUnitario,
+      })),
     },
     avisos,
-    nomesLidos: itens.map(({ nome }) => nome),
+    nomesLidos: [...products, ...services].map(({ read }) => read.nome),
   };
 });

@@ -339,3 +339,21 @@ it("links documents by hand, and keeps what was merged together", async () => {
   expect(await linked(shop.call(ana, "DELETE", `${path}/${third.id}`))).toEqual([one.numero, other.numero]);
   expect(await outcome(shop.call(ana, "DELETE", `${path}/${one.id}`))).toMatch("foi mesclado aqui");
 });
+
+it("shows quick products at the price that the counter charges", async () => {
+  const configs = ana.records(ConfigSchema);
+  const config = configs.get("loja");
+  configs.update("loja", { ...config, vendas: { ...config.vendas, precoVendaPadrao: "aprazo" } });
+  const coffee = ana.records(ProdutoSchema).get("cafe");
+  ana.records(ProdutoSchema).update("cafe", { ...coffee, precoVendaAprazo: 11.99 });
+  const [line] = (await sale(1, "rita")).produtos!;
+  const { maisVendidos } = await shop.call<{ maisVendidos: { produtoId: string; valorUnitario: number }[] }>(
+    ana,
+    "GET",
+    "/pedidos/quick-produtos",
+  );
+  const card = maisVendidos.find(({ produtoId }) => produtoId === "cafe")!;
+  ana.records(ProdutoSchema).update("cafe", coffee);
+  configs.update("loja", config);
+  expect([line.valorUnitario, card.valorUnitario]).toEqual([11.99, 11.99]);
+});

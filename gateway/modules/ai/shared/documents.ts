@@ -1,6 +1,7 @@
 /** Documents of others, such as a customer's wish or a supplier's bill, read by an AI and matched with what the company knows. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { readWorkbook, TooLong } from "../../../../src/core/format/readWorkbook.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { readDocument as readCpfCnpj } from "../../../../src/modules/people/shared/columns.ts";
@@ -43,6 +44,7 @@ const documentShape = {
   pessoa: { nome: "", cpfCnpj: "", telefone: "", email: "" },
   numero: "",
   observacoes: "",
+  equipamento: { nome: "", marca: "", modelo: "", numeroSerie: "", defeito: "", acessorios: "" },
   condicaoPagamento: "",
   frete: 0,
   desconto: 0,
@@ -87,7 +89,7 @@ const reading = defineAi({
   title: "Leitura de documentos",
   type: "image_with_text",
   instruction:
-    "Leia o documento comercial. Em pessoa, quem o enviou ou pediu. Em itens, os produtos e serviços com quantidade e valor de cada unidade. Em contas, o que há a pagar ou a receber, com vencimento AAAA-MM-DD. O que não estiver no documento fica vazio.",
+    "Leia o documento comercial. Em pessoa, quem o enviou ou pediu. Em itens, os produtos e serviços com quantidade e valor de cada unidade. Em equipamento, o aparelho, a máquina ou o veículo que alguém traz para conserto, com número de série ou placa. Em contas, o que há a pagar ou a receber, com vencimento AAAA-MM-DD. O que não estiver no documento fica vazio.",
   shape: documentShape,
   play: ({ texto: sent }: { texto: string }, _context, image) => {
     const texto = tidyText(sent);
@@ -113,6 +115,14 @@ const reading = defineAi({
       },
       numero: labelled(texto, "n[úu]mero|pedido"),
       observacoes: labelled(texto, "obs|observa[çc][õo]es"),
+      equipamento: {
+        nome: labelled(texto, "equipamento|aparelho|m[áa]quina|ve[íi]culo"),
+        marca: labelled(texto, "marca"),
+        modelo: labelled(texto, "modelo"),
+        numeroSerie: labelled(texto, "placa|s[ée]rie|n[úu]mero de s[ée]rie"),
+        defeito: labelled(texto, "defeito|problema"),
+        acessorios: labelled(texto, "acess[óo]rios"),
+      },
       condicaoPagamento: labelled(texto, "pagamento|condi[çc][ãa]o"),
       frete: amount(labelled(texto, "frete").replace(/^R\$\s*/, "")),
       desconto: amount(labelled(texto, "desconto").replace(/^R\$\s*/, "")),
@@ -179,6 +189,26 @@ export const unknownPerson = (context: Context, person: ReadDocument["pessoa"], 
     ? `"${person.nome}" pode ser mais de uma pessoa do cadastro: escolha a certa.`
     : unregistered;
 
+const searchedWords = (nome: string) =>
+  (nome.match(/[\p{L}\d]{3,}/gu) ?? [])
+    .map(singular)
+    .sort((one, other) => other.length - one.length)
+    .slice(0, 4);
+
+/** The service that the document means, unless the `product` that was found fits its words better. */
+export function knownService(context: Context, nome: string, product?: ProdutoJson): ServicoJson | undefined {
+  if (!context.can("cadastros.servico.consulta")) return undefined;
+  const services = context.records(ServicoSchema);
+  const found = searchedWords(nome).flatMap((main) => services.list({ main, match: { situacao: "ATIVO" }, limit: 60 }));
+  const same = found.filter((service) => isSameThing(nome, service.nome ?? ""));
+  const best = closest<ServicoJson | ProdutoJson>(
+    nome,
+    [...(product ? [product] : []), ...same],
+    (one) => one.nome ?? "",
+  );
+  return same.find((service) => service === best);
+}
+
 /** The product that the document means: by its code, else by its name. Where that leaves a doubt, there is none. */
 export function knownProduct(
   context: Context,
@@ -187,10 +217,7 @@ export function knownProduct(
   if (!seesProducts(context)) return undefined;
   const [byCode] = codigo ? findByCode(context, codigo) : [];
   if (byCode) return byCode;
-  const words = (nome.match(/[\p{L}\d]{3,}/gu) ?? [])
-    .map(singular)
-    .sort((one, other) => other.length - one.length)
-    .slice(0, 4);
+  const words = searchedWords(nome);
   const products = context.records(ProdutoSchema);
   const found = new Map(
     words
