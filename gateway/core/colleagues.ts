@@ -5,10 +5,38 @@ import { joinChanges } from "../../src/core/services/bothChanged.ts";
 import { captionOf } from "./captions.ts";
 import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
-import type { JsonObject } from "./protoJson.ts";
+import { type JsonObject, readMessage } from "./protoJson.ts";
 
 const changedAt = ({ fields, updatedAt }: JsonObject): number =>
   Date.parse(String((fields as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
+
+/** The record as it was when the page read it, where somebody has written it since. */
+export function asRead<Row extends object>(
+  context: Context,
+  desc: DescMessage,
+  stored: Row,
+  sent: Row,
+): Row | undefined {
+  const readAt = changedAt(sent as JsonObject);
+  if (!(readAt < changedAt(stored as JsonObject))) return undefined;
+  const versions = context.records(desc).versions(String((stored as JsonObject).id));
+  const read = versions.find(({ data }) => changedAt(data) <= readAt);
+  return read && (readMessage(desc, read.data) as Row);
+}
+
+/**
+ * A whole record as a page sends it, of which most is what it has read: there, what colleagues have changed since stays. Where
+ * both changed the same, the later one stands.
+ */
+export function wholeBesideColleagues(
+  context: Context,
+  desc: DescMessage,
+  stored: JsonObject,
+  sent: JsonObject,
+): JsonObject {
+  const read = asRead(context, desc, stored, sent);
+  return read ? joinChanges(read, sent, stored) : sent;
+}
 
 function captionAt(record: DescMessage, path: readonly string[]): string {
   let [fields, caption] = [record.fields, ""];

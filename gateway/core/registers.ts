@@ -2,6 +2,7 @@
 import type { DescField, DescMessage, DescMethod, JsonValue } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
+import { wholeBesideColleagues } from "./colleagues.ts";
 import type { Context } from "./context.ts";
 import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -73,7 +74,9 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const id = idOf(request.id ? request : changes);
       const records = context.records(record);
       const mask = request.updateMask as FieldMaskJson | undefined;
-      return answer(id, records.update(id, changed(record, records.get(id) as JsonObject, changes, mask) as JsonValue));
+      const stored = records.get(id) as JsonObject;
+      const sent = mask?.paths?.length ? changes : wholeBesideColleagues(context, record, stored, changes);
+      return answer(id, records.update(id, changed(record, stored, sent, mask) as JsonValue));
     },
     delete: (request, context) => {
       const id = idOf(request);

@@ -75,32 +75,9 @@ rule(method.create, ({ servico = {} }, context, generic) =>
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
-/** What differs between the record as it was opened and as it was sent, put into the record as it now stands. */
-function withChanges(now: JsonObject, opened: JsonObject, sent: JsonObject): JsonObject {
-  const changes = Object.entries(sent).filter(([name, value]) => !isSame(value, opened[name]));
-  const merged = changes.map(([name, value]) => {
-    const [current, before] = [now[name], opened[name]];
-    return [
-      name,
-      isObject(value) && isObject(current) && isObject(before) ? withChanges(current, before, value) : value,
-    ];
-  });
-  return { ...now, ...Object.fromEntries(merged) };
-}
-
-/** Services arrive whole. What a colleague has saved since this one was opened stays, unless both changed the same. */
-function merged(context: Context, id: string, sent: ServicoJson): ServicoJson {
-  const stored = services(context).get(id);
-  if (!sent.updatedAt || sent.updatedAt === stored.updatedAt) return sent;
-  const opened = services(context)
-    .versions(id)
-    .find(({ data }) => data.updatedAt === sent.updatedAt)?.data;
-  return opened ? (withChanges(stored as JsonObject, opened, sent as JsonObject) as ServicoJson) : sent;
-}
-
 rule(method.update, ({ id = "", servico = {}, updateMask }, context, generic) => {
   const target = id || servico.id || "";
-  const next = updateMask?.paths?.length ? servico : merged(context, target, settled({ ...servico, id: target }));
+  const next = updateMask?.paths?.length ? servico : settled({ ...servico, id: target });
   return saved(
     context,
     () => generic({ id: target, servico: next, updateMask }).servico!,

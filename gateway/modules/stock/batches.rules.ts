@@ -1,8 +1,9 @@
 /** The register of batches. What a batch holds changes with the stock alone, so a typed quantity becomes an adjustment. */
 import { BatchSchema, BatchService, type BatchJson, type ListBatchRequestJson } from "#schema/batch/batch_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { daysLeft, hasExpired } from "../../../src/modules/stock/shared/expiry.ts";
+import { daysLeft, hasExpired, isBlocked } from "../../../src/modules/stock/shared/expiry.ts";
 import { startOfDay } from "../../../src/core/format/dates.ts";
+import { asRead } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -63,8 +64,12 @@ rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
   context.transaction(() => {
     const batches = context.records(BatchSchema);
     const before = batches.get(id || request.batch?.id || "");
-    const counted = request.batch?.quantity;
-    const { batch: after = {} } = generic({ ...request, id: before.id });
+    const { batch: sent = {} } = request;
+    const counted = sent.quantity;
+    // Sales change its state all the time: of what a page sends, only that somebody has blocked or freed the batch counts.
+    const read = asRead(context, BatchSchema, before, sent);
+    const status = read && isBlocked(read) === isBlocked(sent) ? before.status : sent.status;
+    const { batch: after = {} } = generic({ ...request, batch: { ...sent, status }, id: before.id });
     checkDays(after);
     const { productId, productName, stockId, stockName, quantity } = before;
     const batchNumber = after.batchNumber?.trim() || before.batchNumber;

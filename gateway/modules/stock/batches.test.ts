@@ -57,6 +57,18 @@ it("a form that was open while the shop sold gives nothing back", async () => {
   await expect(call("DELETE", `/batch-control/${open.id}`, {})).rejects.toThrow(/ainda tem mercadoria/);
 });
 
+it("a batch that was blocked meanwhile stays blocked when an older form is saved", async () => {
+  const { quantity: _, ...opened } = await create({ batchNumber: "A", quantity: 4, supplierName: "Sítio" });
+  const save = (batch: BatchJson) => call("PUT", "/batch-control", { id: opened.id, batch: { ...opened, ...batch } });
+  moveStock(context, { origem: "VENDA", origemId: cheese }, [{ lineId: "1", produtoId: cheese, quantidade: -1 }]);
+  await new Promise((done) => setTimeout(done, 5));
+  await save({ status: "BATCH_STATUS_BLOCKED" });
+  await save({ supplierName: "", manufacturingDate: day(-2) });
+  const [stored] = await list();
+  expect(stored).toMatchObject({ status: "BATCH_STATUS_BLOCKED", manufacturingDate: day(-2), quantity: 3 });
+  expect(stored.supplierName).toBeFalsy();
+});
+
 it("the state follows from the day and the quantity, but for what is blocked", async () => {
   const batch = await create({ batchNumber: "A", quantity: 4, expirationDate: day(0) });
   await create({ batchNumber: "B" });

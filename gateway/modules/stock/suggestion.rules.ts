@@ -110,7 +110,7 @@ function toBuy(needed: number, { isFracionavel }: ProdutoJson): number {
 interface Analysed {
   product: ProdutoJson;
   row: SugestaoJson;
-  /** What is there or on its way beyond the product's own need. */
+  /** What is there, on its way or bought in whole units beyond the product's own need. */
   spare: number;
 }
 
@@ -157,7 +157,7 @@ function analyse(
     const suggestedQuantity = toBuy(wanted - there, product);
     found.set(id, {
       product,
-      spare: Math.max(0, there - (isByMinimum ? minimum : wanted)),
+      spare: Math.max(0, isByMinimum && !isShort ? there - minimum : there + suggestedQuantity - wanted),
       row: {
         productId: id,
         productCode,
@@ -189,8 +189,9 @@ function inputsOf(context: Context, { product, row }: Analysed, spare: Map<strin
       const part = context.records(ProdutoSchema).find(produtoId);
       if (!part) return [];
       const free = spare.get(produtoId) ?? 0;
-      spare.set(produtoId, Math.max(0, free - quantidade));
       const suggestedQuantity = toBuy(quantidade - free, part);
+      // Half a sack that is left over is there for the next product that needs it.
+      spare.set(produtoId, Math.max(0, free + suggestedQuantity - quantidade));
       return [
         {
           productId: produtoId,

@@ -165,4 +165,12 @@ it("replaces what is composed by what is missing of its parts", async () => {
     ["farinha", "bolo", 3],
     ["ovo", "bolo", 30],
   ]);
+
+  // 10 of each take 2.5 boxes: 5 for both, and not 3 for each.
+  product("caixa");
+  const composicao = [{ id: "1", itemId: "caixa", quantidade: 0.25 }];
+  for (const id of ["torta", "quiche"])
+    product(id, { composto: true, composicaoFixa: true, composicao, quantidadeMinima: 4, quantidadeMaxima: 10 });
+  const boxes = await analyse({ method: "MINIMO", productIds: ["torta", "quiche"], explodeComposition: true });
+  expect(boxes.map(({ suggestedQuantity }) => suggestedQuantity)).toEqual([3, 2]);
 });
