@@ -1,4 +1,4 @@
-import { ref, shallowRef } from "vue";
+import { ref, shallowRef, watch } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
@@ -6,6 +6,8 @@ import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
 
 interface Options<Entry extends { id?: string; name?: string }> {
   form: OrderForm;
+  /** The open rental. */
+  rentalId: () => string | undefined;
   empty: () => Entry;
   /** What is still missing, or nothing. */
   problem: (entry: Entry) => string;
@@ -16,6 +18,7 @@ interface Options<Entry extends { id?: string; name?: string }> {
 /** Entries that are stored one by one. What was typed stays until it has arrived, under the id of its first try. */
 export function useEntries<Entry extends { id?: string; name?: string }>({
   form,
+  rentalId,
   empty,
   problem,
   add,
@@ -31,6 +34,9 @@ export function useEntries<Entry extends { id?: string; name?: string }>({
     entry.value = { ...empty(), id: newUuid() };
     isEditing.value = false;
   }
+
+  // What was typed for one rental is not for the next; a new one only gets its id.
+  watch(rentalId, (_now, before) => before && renew());
 
   async function save() {
     if (isBusy.value) return;
