@@ -1,6 +1,8 @@
 /** A quote is a sales document like the others: its own rules say who may make it. */
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { QuoteService } from "#schema/pedido/quotes_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { callRule, rule } from "../../core/rules.ts";
 import { invalid } from "../../core/errors.ts";
 import type { Context } from "../../core/context.ts";
@@ -14,9 +16,15 @@ rule(QuoteService.method.createQuote, ({ pedido = {} }, context) =>
   callRule(PedidoService.method.create, { pedido: { ...pedido, tipo: "orc" } }, context),
 );
 
-rule(QuoteService.method.addQuoteProduct, (request, context) => {
+/** A reminder names the piece that was bought; in a sales document it stands under the product that comes in variations. */
+function withFamily(context: Context, line: PedidoProdutoJson = {}): PedidoProdutoJson {
+  const { id, variation } = (line.produtoId && context.records(ProdutoSchema).find(line.produtoId)) || {};
+  return variation?.parentId ? { ...line, produtoId: variation.parentId, variationProductId: id } : line;
+}
+
+rule(QuoteService.method.addQuoteProduct, ({ product, ...request }, context) => {
   demandQuote(context, request.parentId);
-  return callRule(PedidoService.method.addProduct, request, context);
+  return callRule(PedidoService.method.addProduct, { ...request, product: withFamily(context, product) }, context);
 });
 
 rule(QuoteService.method.addQuoteService, (request, context) => {

@@ -590,7 +590,9 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       return;
     }
     if (agreement.emiteNfe) return emiteNfeDoConvenio(order);
-    let isNoteDue = state.emiteNFceAutomaticamente && !state.caixaSemSerie;
+    // Services have a note of their own, and what is lent or hired is not sold.
+    const hasGoods = order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao);
+    let isNoteDue = state.emiteNFceAutomaticamente && !state.caixaSemSerie && Boolean(hasGoods);
     if (isNoteDue) {
       try {
         isNoteDue = !(await pagamentosDispensamNfce(order, methods));
