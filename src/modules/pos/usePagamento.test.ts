@@ -32,6 +32,29 @@ it("gives no change for a payment that arrives with the sale after its answer wa
   scope.stop();
 });
 
+it("hears that somebody else has taken the money, and takes it no second time", async () => {
+  setActivePinia(createPinia());
+  const [concluido, pagoFora] = [vi.fn(), vi.fn()];
+  const props = reactive<PagamentoProps>({
+    modelValue: true,
+    subtotal: 80,
+    pagamentos: [],
+    inserePagamentosCallback: vi.fn(),
+  });
+  const scope = effectScope();
+  scope.run(() => usePagamento({ props, concluido, focusForm: vi.fn(), pixPresencial: vi.fn(), pagoFora }));
+  const arrive = (...paid: number[]) => {
+    const pagamentos = paid.map((valorPago) => ({ id: String(valorPago), situacao: "EFETIVADO", valorPago }));
+    Object.assign(props, { totalPago: paid.reduce((sum, value) => sum + value), pagamentos });
+    return nextTick();
+  };
+  await arrive(30);
+  expect(pagoFora).not.toHaveBeenCalled();
+  await arrive(30, 50);
+  expect([pagoFora.mock.calls.length, concluido.mock.calls.length]).toEqual([1, 0]);
+  scope.stop();
+});
+
 it("pays a part once, and not the rest with it, when the key is pressed twice", async () => {
   vi.useFakeTimers({ toFake: ["performance"] });
   setActivePinia(createPinia());

@@ -101,9 +101,11 @@ interface Options {
   focusForm: (index: number) => void;
   /** Charges a Pix in person; resolves once it is paid. */
   pixPresencial: (form: PaymentForm) => void;
+  /** All was paid elsewhere while the dialog was open. */
+  pagoFora?: () => void;
 }
 
-export function usePagamento({ props, concluido, focusForm, pixPresencial }: Options) {
+export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoFora }: Options) {
   const corvane = new CorvaneService();
   const methods = new FormaPagamentoService();
   const org = useAppStore().currentOrg.id;
@@ -340,14 +342,19 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   // A payment whose answer was lost comes back with the sale: nobody pays it again, or gets change for it.
-  watch([done, () => state.loading], ([recorded, isLoading]) => {
+  watch([done, () => state.loading], ([recorded, isLoading], [before, wasLoading]) => {
     if (isLoading) return;
     const ids = new Set(recorded.map(({ id }) => id));
     const arrived = formasPagamentos.value.filter(
       ({ paymentId, aprovacao }) => paymentId && !aprovacao && ids.has(paymentId),
     );
     arrived.forEach(emptyForm);
-    if (arrived.length && open.value === 0) concluido();
+    if (open.value > 0) return;
+    if (arrived.length) return concluido();
+    // Somebody else has taken the money, at another till or from afar.
+    const isNews = ({ id, situacao }: PedidoPagamentoJson) =>
+      situacao !== "LANCADO" && !before.some((payment) => payment.id === id);
+    if (props.modelValue && !wasLoading && recorded.some(isNews)) pagoFora?.();
   });
 
   const tell = (title: string, failure: unknown) =>
