@@ -5,6 +5,7 @@ import {
   type GoalJson,
   type ListGoalRequestJson,
 } from "#schema/salestarget/salestarget_pb.js";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { goalCurrency } from "../../../src/modules/policies/shared/goalCurrency.ts";
 import { inLaterMonth } from "../../../src/modules/policies/shared/months.ts";
@@ -202,16 +203,24 @@ const states: Record<string, string> = {
 };
 
 const rowsOf = (found: GoalJson[]) =>
-  found.map((goal) => ({
-    ...goal,
-    situacao: states[goal.status ?? ""] ?? "",
-    alvo:
-      goal.teamConfiguration?.monthlyValueGoal ||
-      goal.teamConfiguration?.weeklyValueGoal ||
-      goal.teamConfiguration?.dailyValueGoal,
-    realizado: goal.progress?.achievedValue,
-    percentual: `${Number(goal.progress?.achievedPercentage ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 1 })}%`,
-  }));
+  found.map((goal) => {
+    const { teamConfiguration: targets = {}, progress = {} } = goal;
+    const alvo = targets.monthlyValueGoal || targets.weeklyValueGoal || targets.dailyValueGoal;
+    const sales = targets.monthlySalesQuantity || targets.weeklySalesQuantity || targets.dailySalesQuantity;
+    const text = (value: number | string | undefined, count: number | undefined) =>
+      targets.useValueAsCriteria === false
+        ? countText(Number(count ?? 0), "venda", "vendas")
+        : formataDinheiro(Number(value ?? 0), goalCurrency(goal));
+    return {
+      ...goal,
+      situacao: states[goal.status ?? ""] ?? "",
+      alvo,
+      alvoTexto: text(alvo, sales),
+      realizado: progress.achievedValue,
+      realizadoTexto: text(progress.achievedValue, progress.achievedQuantity),
+      percentual: `${Number(progress.achievedPercentage ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 1 })}%`,
+    };
+  });
 
 defineSource("metasDeVendas", {
   permission: "vendas.meta.consulta",
