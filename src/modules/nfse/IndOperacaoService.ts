@@ -27,7 +27,8 @@ export class IndOperacaoService extends StandardService<IndOperacaoJson> {
   }
 
   async getByCodigo(codigoIndop: string): Promise<IndOperacaoJson | undefined> {
-    return (await this.call(calls.get, { id: "", codigoIndop })).indOperacao;
+    // A row is found by its code as by its id, and an address needs one of them.
+    return (await this.call(calls.get, { id: codigoIndop, codigoIndop })).indOperacao;
   }
 
   async importaTabela(arquivoBase64: string): Promise<string> {
