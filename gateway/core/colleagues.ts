@@ -71,7 +71,8 @@ export function besideColleagues<Desc extends DescMessage>(
   const known = versions.findIndex(({ data }) => changedAt(data) <= readAt);
   const colleague = versions.slice(0, Math.max(known, 0)).find(({ userId }) => userId !== context.caller.user?.id);
   if (!colleague) return sent;
-  const before = versions[known].data;
+  // With its defaults, as the page has read it: an option that nobody touched is no choice.
+  const before = readMessage(desc, versions[known].data);
   const both = new Set<string>();
   const named = desc.fields.filter(
     ({ name, jsonName }) => !apart.includes(jsonName) && mask.paths!.some((path) => path === name || path === jsonName),

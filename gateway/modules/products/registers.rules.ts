@@ -125,7 +125,9 @@ function updateCategory(
   { id = "", categoria = {}, updateMask }: MessageJsonType<(typeof CategoriaService.method.update)["input"]>,
 ) {
   const stored = context.records(CategoriaSchema).get(id || categoria.id || "");
-  return saveCategory(context, changed(CategoriaSchema, stored, categoria, updateMask), stored.id);
+  const mask = updateMask ?? wholeRecord(CategoriaSchema);
+  const sent = besideColleagues(context, CategoriaSchema, stored, categoria, mask);
+  return saveCategory(context, changed(CategoriaSchema, stored, sent, updateMask), stored.id);
 }
 
 rule(CategoriaService.method.create, ({ categoria = {} }, context) => ({
@@ -162,7 +164,9 @@ function updateMaker(
   { id = "", fabricante = {}, updateMask }: MessageJsonType<(typeof FabricanteService.method.update)["input"]>,
 ) {
   const stored = context.records(FabricanteSchema).get(id || fabricante.id || "");
-  return saveMaker(context, changed(FabricanteSchema, stored, fabricante, updateMask), stored.id);
+  const mask = updateMask ?? wholeRecord(FabricanteSchema);
+  const sent = besideColleagues(context, FabricanteSchema, stored, fabricante, mask);
+  return saveMaker(context, changed(FabricanteSchema, stored, sent, updateMask), stored.id);
 }
 
 rule(FabricanteService.method.create, ({ fabricante = {} }, context) => ({
