@@ -2,6 +2,8 @@ import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import {
   MovimentoCaixaSchema,
   type DashboardMovimentoCaixaResponseJson,
@@ -10,6 +12,7 @@ import {
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import "./cashFlow.rules.ts";
+import "./chart.rules.ts";
 import "./movements.rules.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
@@ -109,4 +112,15 @@ it("classifies many movements, all or none", async () => {
   ).toMatchObject({ updatedCount: 2 });
   expect(await change({ origemIds: [ids[0]], centroCustoId })).toMatchObject({ updatedCount: 1 });
   expect(of(ids[0])).toMatchObject({ planoContaNome: "Vendas", centroCustoNome: "Centro", valor: 100 });
+
+  // Both are called otherwise from now on, also where something was posted.
+  const title = ana.records(ContasSchema).create({ tipo: "pag", centroCustoId, centroCustoNome: "Centro" }).id!;
+  await call(ana, "PUT", `/centrocusto/${centroCustoId}`, { centroCusto: { id: centroCustoId, nome: "Filial Sul" } });
+  await call(ana, "PUT", `/plano-contas/${planoContaId}`, {
+    planoConta: { id: planoContaId, nome: "Vendas no balcão" },
+  });
+  expect(of(ids[0])).toMatchObject({ planoContaNome: "Vendas no balcão", centroCustoNome: "Filial Sul" });
+  expect(ana.records(ContasSchema).get(title).centroCustoNome).toBe("Filial Sul");
+  ana.store.put(ConfigSchema.typeName, "loja", { id: "loja", data: { vendas: { centroCustoId } } });
+  expect(of(move("e", "", 1_00, "2026-03-05")).centroCustoNome).toBe("Filial Sul");
 });

@@ -1,5 +1,6 @@
 /** The chart of accounts: codes follow the place in the tree, and what postings name stays. */
 import { CentroCustoSchema, CentroCustoService } from "#schema/centrocusto/centro_custo_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
@@ -10,6 +11,7 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { savingName } from "./names.ts";
 import {
   chart,
   childrenOf,
@@ -35,10 +37,12 @@ function demandBudgets({ monthlyBudgetOverrides }: PlanoContaJson): void {
 }
 
 /** Its place, and with it its code, changes by moving alone. */
-rule(method.update, ({ planoConta = {}, ...request }, context, generic) => {
+rule(method.update, async ({ planoConta = {}, ...request }, context, generic) => {
   demandBudgets(planoConta);
-  const { parentId, codigo } = chart(context).get(request.id || planoConta.id || "");
-  return generic({ ...request, planoConta: { ...planoConta, parentId, codigo } });
+  const { id, parentId, codigo } = chart(context).get(request.id || planoConta.id || "");
+  return savingName(context, "planoConta", { id, nome: planoConta.nome }, () =>
+    generic({ ...request, planoConta: { ...planoConta, parentId, codigo } }),
+  );
 });
 
 rule(method.create, ({ planoConta = {} }, context, generic) => {
@@ -112,8 +116,18 @@ rule(CentroCustoService.method.report, async ({ filter = {}, reportName, sendByE
   };
 });
 
+rule(CentroCustoService.method.update, async (request, context, generic) =>
+  savingName(context, "centroCusto", { ...request.centroCusto, id: request.id || request.centroCusto?.id }, () =>
+    generic(request),
+  ),
+);
+
 rule(CentroCustoService.method.delete, ({ id = "", ...request }, context, generic) => {
   const { nome } = context.records(CentroCustoSchema).get(id);
+  if (context.records(ConfigSchema).find(context.orgId)?.vendas?.centroCustoId === id)
+    throw invalid(
+      `O centro de custo "${nome}" recebe lançamentos que o sistema faz. Escolha outro nas configurações antes de excluir.`,
+    );
   if (isUsed(context, { centroCustoId: id }))
     throw invalid(`O centro de custo "${nome}" tem lançamentos e não pode ser excluído.`);
   return generic({ ...request, id });

@@ -1,3 +1,4 @@
+import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -35,11 +36,12 @@ export function purchasePlaces(context: Context, isMaterial: boolean): Places {
 /** Account of the chart and cost centre that the company's settings name for postings without any of their own. */
 export function usualPlaces(context: Context, isIncome: boolean): Places {
   const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
+  const centre = vendas.centroCustoId ? context.records(CentroCustoSchema).find(vendas.centroCustoId) : undefined;
   return {
     ...(isIncome
       ? accountNamed(context, vendas.planoContaEntradaId, vendas.planoContaEntradaNome)
       : accountNamed(context, vendas.planoContaSaidaId, vendas.planoContaSaidaNome)),
-    ...(vendas.centroCustoId && { centroCustoId: vendas.centroCustoId, centroCustoNome: vendas.centroCustoNome }),
+    ...(centre && { centroCustoId: centre.id, centroCustoNome: centre.nome }),
   };
 }
 
