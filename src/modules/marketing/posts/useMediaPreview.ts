@@ -21,6 +21,8 @@ export function useMediaPreview(find: (id: string) => SocialPostJson | undefined
   function show(marker: Element, pinned = false): boolean {
     const post = find(marker.getAttribute("data-id") ?? "");
     if (!post?.medias?.length) return false;
+    clearTimeout(opening);
+    clearTimeout(closing);
     const { bottom, left } = marker.getBoundingClientRect();
     const isLow = bottom + 230 > innerHeight;
     mediaPreview.value = {
@@ -38,7 +40,13 @@ export function useMediaPreview(find: (id: string) => SocialPostJson | undefined
     clearTimeout(closing);
     mediaPreview.value = null;
     mediaPreviewFixo.value = false;
+    // What vanishes under the pointer never tells that it was left.
+    mediaPreviewSobreCard.value = false;
     anchor = null;
+  }
+  function leaveCard() {
+    mediaPreviewSobreCard.value = false;
+    if (!mediaPreviewFixo.value) close();
   }
 
   const markerOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(MARKER) : null);
@@ -89,5 +97,5 @@ export function useMediaPreview(find: (id: string) => SocialPostJson | undefined
     document.removeEventListener("scroll", close, true);
     close();
   });
-  return { mediaPreview, mediaPreviewFixo, mediaPreviewSobreCard, close };
+  return { mediaPreview, mediaPreviewFixo, mediaPreviewSobreCard, close, leaveCard };
 }

@@ -125,6 +125,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
       ...publications(),
       { ...service.getPublicationModel(), network, ...timing(), ...members },
     ];
+    if (!perNetworkSchedule.value) syncScheduleFromRecord();
   }
 
   function selectNetworkWithAccount(network: SocialNetworkJson, integrationId: string) {
@@ -164,6 +165,8 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
         return notify("Essa publicação não pode ser removida porque já foi publicada.", "warning");
       await removePublication(publication);
       selectedNetwork.value = publications()[0]?.network ?? null;
+      if (previewNetwork.value === network && !getPublicationByNetwork(network))
+        previewNetwork.value = selectedNetwork.value;
       return;
     }
     const accounts = accountsOf(network);
@@ -252,11 +255,24 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
     syncScheduleFromRecord();
   }
 
-  /** Every publication that is not out yet follows the common choice. */
-  function applySchedule(mode = scheduleMode.value, date = globalScheduledAt.value) {
+  /** Every publication that is not out yet follows the common choice: without a date of their own they get the usual one. */
+  function applySchedule(mode: ScheduleMode) {
     scheduleMode.value = mode;
-    globalScheduledAt.value = date;
     for (const publication of unlocked()) Object.assign(publication, timing());
+    // Whoever looks at the other ways finds his date again.
+    if (mode === "schedule") syncScheduleFromRecord();
+  }
+  /** A date that is taken away leaves the post without one. */
+  function applyDate(date: string | null) {
+    globalScheduledAt.value = date;
+    for (const publication of unlocked())
+      Object.assign(publication, { publishNow: false, scheduledAt: date ?? undefined, scheduleMode: "" });
+  }
+  /** Back to one date for all: the first of them. */
+  function applyPerNetwork(isPerNetwork: boolean) {
+    perNetworkSchedule.value = isPerNetwork;
+    const dates = unlocked().flatMap(({ scheduledAt }) => toComparableDate(scheduledAt)?.toISOString() ?? []);
+    if (!isPerNetwork) applyDate(dates.toSorted()[0] ?? null);
   }
 
   function getPublicationSummaryText({ status, publishNow, scheduledAt }: PublicationJson): string {
@@ -304,6 +320,8 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
     syncScheduleFromRecord,
     begin,
     applySchedule,
+    applyDate,
+    applyPerNetwork,
     getPublicationSummaryText,
   };
 }
