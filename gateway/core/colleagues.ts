@@ -35,7 +35,8 @@ export function wholeBesideColleagues(
   sent: JsonObject,
 ): JsonObject {
   const read = asRead(context, desc, stored, sent);
-  return read ? joinChanges(read, sent, stored) : sent;
+  // Writes without a version leave none. Beside an older one, what they have added would look as if both had added it.
+  return read && changedAt(read) === changedAt(sent) ? joinChanges(read, sent, stored) : sent;
 }
 
 function captionAt(record: DescMessage, path: readonly string[]): string {
