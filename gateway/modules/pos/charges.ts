@@ -87,19 +87,20 @@ export function withExpiry(context: Context, charge: TransactionJson): Transacti
     : charge;
 }
 
+const belongTo = (context: Context, charge: TransactionJson, { id, numero, tipo }: PedidoJson): TransactionJson =>
+  charges(context).update(charge.id!, {
+    ...charge,
+    originId: id,
+    originNumber: String(numero ?? ""),
+    originType: tipo,
+    originDescription: documentLabel({ numero, tipo }),
+  });
+
 /** What pays a cart makes it an order first, which the charge then belongs to. */
 function ofSale(context: Context, charge: TransactionJson): TransactionJson {
   if (orders(context).find(charge.originId!)?.tipo !== "cart") return charge;
   let own = charge;
-  orderFromCart(context, charge.originId!, (order) => {
-    const facts = {
-      originId: order.id,
-      originNumber: String(order.numero ?? ""),
-      originType: order.tipo,
-      originDescription: documentLabel(order),
-    };
-    own = charges(context).update(charge.id!, { ...charge, ...facts });
-  });
+  orderFromCart(context, charge.originId!, (order) => void (own = belongTo(context, charge, order)));
   return own;
 }
 
@@ -210,11 +211,15 @@ joinSales("charges", {
   /** Once a document is paid or cancelled, nobody shall pay another charge of it. Those that hang in the air are settled when they are heard of. */
   changed: (context, order) => {
     if (order.situacao === "PENDENTE") return;
+    // Whoever holds a code or a boleto for a cart pays the order that came out of it.
+    const next =
+      order.tipo === "cart" && order.convertidoParaId ? orders(context).find(order.convertidoParaId) : undefined;
     for (const charge of charges(context).list({
       match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" },
     })) {
       const isOwn = charge.paid || charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
-      if (!isOwn)
+      if (next) belongTo(context, charge, next);
+      else if (!isOwn)
         changeCharge(
           context,
           charge,

@@ -330,6 +330,20 @@ it("gives the money of a card whose answer was lost to the order that the staff 
   ]);
 });
 
+it("lets the buyer pay the code that he holds for the order that the staff made of his cart", async () => {
+  const cart = await add("vinho");
+  const { transactionId: id } = await pay(cart.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  await staff("POST", "/cart/convert-to-order", { cartId: cart.id });
+  expect(await look(cart.id!)).toMatchObject({ pedido: { situacao: "PENDENTE" }, pixPending: { id } });
+  await shop.call(visitor, "POST", "/public/banco-pix", { id, action: "pay" });
+  const { pedido } = await look(cart.id!);
+  expect([pedido!.tipo, pedido!.situacao, (await order(pedido!.id!)).pagamentos!.length]).toEqual([
+    "ped",
+    "FECHADO",
+    1,
+  ]);
+});
+
 it("keeps the price of a code that the buyer may be paying, and asks today's price of everybody else", async () => {
   const [paying, looking] = [await add("vinho"), await add("vinho")];
   const { transactionId } = await pay(paying.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });

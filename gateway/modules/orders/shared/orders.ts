@@ -327,11 +327,13 @@ export function tellPages(
   { id = "", tipo = "", revisao = 0, situacao = "", convertidoDeId = "" }: PedidoJson,
 ): void {
   publish(channelAddress("orders", { org }), "changed", { id, tipo, revisao, situacao });
+  // A cart closes when it becomes an order, whether that is paid or not.
+  const isPaid = situacao === "FECHADO" && tipo !== "cart";
   // Who pays a cart knows it by its own id, also once it is an order.
   for (const pedidoId of tipo === "ped" && convertidoDeId ? [id, convertidoDeId] : [id]) {
     publish(channelAddress("checkout", { org, pedidoId }), "changed", {
-      pedidoSituacao: situacao,
-      transactionStatus: situacao === "FECHADO" ? "TRANSACTION_STATUS_AUTHORIZED" : "",
+      pedidoSituacao: isPaid || situacao !== "FECHADO" ? situacao : "",
+      transactionStatus: isPaid ? "TRANSACTION_STATUS_AUTHORIZED" : "",
     });
   }
 }

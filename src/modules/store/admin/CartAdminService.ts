@@ -22,6 +22,8 @@ const count = (cart: PedidoJson) =>
 /** The carts of the store's visitors. */
 export class CartAdminService extends PedidoService {
   storeSlug = "";
+  /** Carts lead to the store in which they were filled. */
+  slugs = new Map<string, string>();
   slugReading?: Promise<string>;
 
   constructor() {
@@ -59,7 +61,7 @@ export class CartAdminService extends PedidoService {
         width: 240,
         isSized: true,
         hint: "Links públicos do carrinho e do checkout na loja virtual. Clique para abrir ou no ícone para copiar.",
-        ...drawn(({ id }) => storeLinksHtml(this.storeSlug, id)),
+        ...drawn(({ id, origemId }) => storeLinksHtml(this.slugs.get(origemId ?? "") ?? this.storeSlug, id)),
       },
       { name: "createdAt", caption: "Criado em", type: "datetime", format: minutes, width: 142 },
       { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 150, onCard: true },
@@ -152,6 +154,7 @@ export class CartAdminService extends PedidoService {
     try {
       const { EcommerceAdminService } = await import("./EcommerceAdminService");
       const stores = (await new EcommerceAdminService().crudList()).filter(({ storeSlug }) => storeSlug);
+      this.slugs = new Map(stores.map(({ id = "", storeSlug = "" }) => [id, storeSlug]));
       this.storeSlug = (stores.find(({ enabled }) => enabled) ?? stores[0])?.storeSlug ?? "";
     } catch (failure) {
       console.warn("Erro ao carregar slug da loja:", failure);

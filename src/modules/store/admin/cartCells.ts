@@ -38,7 +38,7 @@ const link = (address: string, text: string) =>
   address &&
   `<span class="cart-link"><a href="${escapeHtml(address)}" target="_blank" rel="noopener">${text}</a><button type="button" data-copy="${escapeHtml(address)}" aria-label="Copiar o link: ${text}"><i class="ri-file-copy-line"></i></button></span>`;
 export const storeLinksHtml = (slug: string, id = ""): string =>
-  slug ? link(cartAddress(slug), "Carrinho") + link(checkoutAddress(slug, id), "Checkout") : "—";
+  slug ? link(cartAddress(slug, id), "Carrinho") + link(checkoutAddress(slug, id), "Checkout") : "—";
 
 type Loose = Record<string, unknown>;
 const MARK = "__ECO_CHECKOUT__";

@@ -2,7 +2,9 @@
 const origin = () => globalThis.location?.origin ?? "";
 
 export const storeAddress = (slug = ""): string => (slug ? `${origin()}/loja/${slug}` : "");
-export const cartAddress = (slug = ""): string => (slug ? `${storeAddress(slug)}/carrinho` : "");
+/** Opens this very cart, in whatever browser. */
+export const cartAddress = (slug = "", id = ""): string =>
+  slug && id ? `${storeAddress(slug)}/carrinho?id=${id}` : "";
 export const checkoutAddress = (slug = "", id = ""): string =>
   slug && id ? `${storeAddress(slug)}/checkout/${id}` : "";
 

@@ -144,6 +144,7 @@ export const useCartStore = defineStore("storeCart", () => {
     cartId.value = given.id ?? null;
     // After a reload the coupon is known by the cart alone.
     coupon.value = given.cupomCodigo ? { code: given.cupomCodigo, discount: coupon.value?.discount ?? 0 } : null;
+    followFreight();
     return cart.value;
   }
 
@@ -203,6 +204,22 @@ export const useCartStore = defineStore("storeCart", () => {
         if (codeOf(failure) === "NOT_FOUND") forget();
       } finally {
         if (!silent) loading.value = false;
+      }
+    });
+
+  /** A cart that somebody was sent the link of becomes his own; one that is over leaves him the cart that he has. */
+  const openCart = (id: string): Promise<Result> =>
+    inTurn(async () => {
+      if (!storeSlug.value || id === cartId.value) return { success: true as const };
+      try {
+        const { cart: found } = await ask(calls.cart, { slug: storeSlug.value, cartId: id });
+        if (!found?.id || isOver(found)) return fail(t("Este carrinho já foi encerrado."));
+        await setCartData(found);
+        setCartCookie(found.id);
+        return { success: true as const };
+      } catch (failure) {
+        console.error("Error fetching cart:", failure);
+        return fail(failureText(failure));
       }
     });
 
@@ -388,18 +405,29 @@ export const useCartStore = defineStore("storeCart", () => {
     }
   }
 
+  /** Weight and amount decide what a delivery costs: another cart has another freight. */
+  let freightOf = "";
+  function followFreight(): void {
+    const { id, valorSubtotal, produtos = [] } = cart.value ?? {};
+    const now = JSON.stringify([id, valorSubtotal, produtos.map((line) => [line.produtoId, line.quantidade])]);
+    if (now !== freightOf && shippingOptions.value.length) void calculateShipping(shippingCep.value);
+    freightOf = now;
+  }
+
   let shippingTurn = 0;
   async function calculateShipping(cep: string): Promise<Result<{ options: ShippingOptionJson[]; message?: string }>> {
     if (!storeSlug.value || !cartId.value) return fail("No cart for shipping calculation");
     const turn = ++shippingTurn;
     shippingLoading.value = true;
-    shippingCep.value = cep;
     // Those of another postcode say nothing about this one.
-    shippingOptions.value = [];
-    selectedShipping.value = null;
+    if (cep !== shippingCep.value) [shippingOptions.value, selectedShipping.value] = [[], null];
+    shippingCep.value = cep;
     try {
       const { options = [], message } = await ask(calls.shipping, { slug: storeSlug.value, cartId: cartId.value, cep });
-      if (turn === shippingTurn) shippingOptions.value = options;
+      if (turn === shippingTurn) {
+        shippingOptions.value = options;
+        selectedShipping.value = options.find(({ id }) => id === selectedShipping.value?.id) ?? null;
+      }
       return { success: true, options, message };
     } catch (failure) {
       console.error("Error calculating shipping:", failure);
@@ -440,6 +468,7 @@ export const useCartStore = defineStore("storeCart", () => {
     setItemLoading,
     enrichCartImages,
     fetchCart,
+    openCart,
     addItem,
     removeItem,
     updateItemQuantity,

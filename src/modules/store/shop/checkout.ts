@@ -271,10 +271,26 @@ export function useCheckout(service = new StoreCheckoutService()) {
     if (answer.obstacle) obstacleClock = setTimeout(() => void load(true), OBSTACLE_MS);
   }
 
+  /** Whoever asked for the freight in the cart types the postcode once, and finds what he chose there. */
+  function takeFreight(): void {
+    const cep = cart.shippingCep.replace(/\D/g, "");
+    if (standalone.value || cep.length !== 8 || deliveryAddress.cep || deliveryState.selectedType) return;
+    const { id = "", name = "", fee, days } = cart.selectedShipping ?? {};
+    if (id) {
+      deliveryState.selectedType = "delivery";
+      deliveryState.selectedShipping = { id, name, fee: Number(fee) || 0, days: Number(days) || 0 };
+    }
+    if (address.cep.replace(/\D/g, "") === cep) return;
+    deliveryState.sameAsBilling = false;
+    deliveryAddress.cep = cep;
+    void lookupCep(deliveryAddress);
+  }
+
   function restoreDelivery({ pedido, hasDeliveryStep, mayDeliver, mayPickUp }: CheckoutDataJson): void {
     const delivery = pedido?.delivery;
     if (!hasDeliveryStep) return;
     if (!delivery?.deliveryMethod) {
+      if (mayDeliver) takeFreight();
       if (!deliveryState.selectedType && mayDeliver !== mayPickUp)
         deliveryState.selectedType = mayDeliver ? "delivery" : "pickup";
       return;

@@ -222,6 +222,7 @@ export default {
   "Seu boleto": "Your boleto",
   "Seu carrinho": "Your cart",
   "Seu carrinho está vazio.": "Your cart is empty.",
+  "Este carrinho já foi encerrado.": "This cart has been closed.",
   "Seu nome": "Your name",
   "Seus dados": "Your data",
   Sobre: "About",
