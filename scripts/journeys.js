@@ -4,7 +4,7 @@ import { availableParallelism, totalmem } from "node:os";
 import { join } from "node:path";
 import { run } from "node:test";
 import { spec } from "node:test/reporters";
-import { Failure, testEnvironment, main, root } from "./project.js";
+import { build, Failure, main, root, testEnvironment } from "./project.js";
 
 const FEW = 5;
 /** A journey has a server and a browser of its own. */
@@ -30,6 +30,7 @@ async function work(files, concurrency) {
 
 main(async () => {
   Object.assign(process.env, testEnvironment);
+  await build();
   const named = process.argv.slice(2);
   let failed = await work(named.length ? named : allFiles(), SIDE_BY_SIDE);
   // On a busy machine one may run out of time: a few are tried once more, by themselves.

@@ -18,13 +18,13 @@ const HEAD_START = 500;
 let firstScreen: Promise<unknown> | undefined;
 export const afterFirstScreen = () => (firstScreen ??= new Promise((resolve) => setTimeout(resolve, HEAD_START)));
 
-const components = new Map<Guest, Component>();
+const components = new Map<object, Component>();
 
 /**
  * A guest's component, always the same one: another would begin anew and lose what was done in it. What stands around
  * the screens (`isAside`) lets the first of them go ahead.
  */
-export function guestComponent(guest: Guest, isAside = false): Component {
+export function guestComponent(guest: Pick<Guest, "component">, isAside = false): Component {
   const known = components.get(guest);
   if (known) return known;
   const component = defineAsyncComponent({

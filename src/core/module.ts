@@ -1,5 +1,6 @@
 import type { RouteMeta, RouteRecordRaw } from "vue-router";
 import type { Permission, Resource } from "#schema/permissions.ts";
+import type { Command } from "@/core/commands";
 import type { ScreenLoader } from "@/core/screens";
 import type { MenuBuilder, MenuEntry } from "@/core/stores/menu";
 import type { OrgRecord } from "@/core/stores/app";
@@ -71,6 +72,8 @@ export interface ModuleDefinition {
    * show nothing that is not so), "Person:tabs", "Config:panels", "Config:tabs", …
    */
   guests?: Record<string, Guest[]>;
+  /** What else can be done on another module's screen, by the screen's name. */
+  commands?: Record<string, Command<never>[]>;
   /** Runs for each organisation that becomes the current one; the function it returns runs when that ends. */
   onOrg?: (org: OrgRecord) => void | (() => void);
   /** True when the module took the click on a notification. */

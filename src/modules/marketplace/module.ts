@@ -1,5 +1,6 @@
 import { defineModule, screen } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
+import { isOff, productCommands } from "@/modules/products/shared/productCommands";
 
 const permission = "vendas.marketplace.consulta";
 
@@ -18,7 +19,18 @@ export default defineModule({
       load: () => import("./Marketplace.vue"),
     }),
   ],
-  screens: { PublicarMarketplace: () => import("./MarketplaceWizard.vue") },
+  commands: {
+    Produto: productCommands({
+      cmd: "publicarMarketplace",
+      text: "Publicar no Marketplace",
+      icon: "store",
+      group: "Canais de venda",
+      when: ({ may }) => may("vendas.marketplace.cria"),
+      isOff: (subject) => isOff(subject) || !subject.product?.id,
+      component: () => import("./MarketplaceWizard.vue"),
+      props: ({ product }) => ({ productId: product?.id }),
+    }),
+  },
   guests: {
     "Produto:tabs": [
       {

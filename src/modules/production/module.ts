@@ -1,6 +1,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { defineModule, screen } from "@/core/module";
 import { isModuleEnabled } from "@/core/stores/app";
+import { productCommands } from "@/modules/products/shared/productCommands";
 
 const ProductionCost = () => import("./ProductionCost.vue");
 
@@ -79,7 +80,19 @@ export default defineModule({
       load: ProductionCost,
     }),
   ],
-  screens: { CustoProducao: ProductionCost, QuickProductionDialog: () => import("./QuickProductionDialog.vue") },
+  screens: { CustoProducao: ProductionCost },
+  commands: {
+    Produto: productCommands({
+      cmd: "produzir",
+      text: "Produzir",
+      icon: "hammer",
+      group: "Movimentações",
+      order: 10,
+      when: ({ product }) => product?.id && product.composto && product.composicaoFixa,
+      component: () => import("./QuickProductionDialog.vue"),
+      props: async ({ whole }) => ({ product: await whole() }),
+    }),
+  },
   guests: {
     "Pedido:tabs": [
       {

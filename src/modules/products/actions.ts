@@ -1,111 +1,96 @@
-/** What can be done with products from the menu of their screen. */
+/** What can be done with products from the menus of their screen. Other areas add theirs in their `module.ts`. */
+import type { AlteracoesConjuntasRequestJson } from "#schema/produto/service_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { Command } from "@/core/commands";
+import type { ListParams } from "@/core/services/BaseService";
+import { useConfigStore } from "@/core/stores/config";
+import type { LabelRow } from "./labels/rows";
+import { isOff, itsProduct, type ProductSubject } from "./shared/productCommands";
 
-export interface MenuEntry {
-  cmd: string;
-  text: string;
-  icon?: string;
-  header?: boolean;
-  disabled?: boolean;
+/** What the screen itself does for the windows. */
+export interface ProductActions {
+  labels: (products: readonly ProdutoJson[]) => Promise<LabelRow[] | undefined>;
+  alteraProdutos: (changes: AlteracoesConjuntasRequestJson) => void;
+  alteraPrecos: (products: ProdutoJson[]) => void;
+  filter: () => ListParams;
 }
 
-export interface MenuState {
-  /** The product that an entry for one product is about: the open one, or the only one selected. */
-  product?: ProdutoJson;
-  /** Several are selected in the list. */
-  isSelection: boolean;
-  podeProduzir: boolean;
-  usaBalanca: boolean;
-  hasPermission: (key: string) => boolean;
-  /** Whether there are marketplaces to publish on. */
-  podePublicar: boolean;
-}
+export const productActions = (screen: ProductActions): Command<ProductSubject>[] => [
+  {
+    cmd: "historicoPreco",
+    text: "Histórico de Preços",
+    icon: "money-bill-trend-up",
+    group: "Histórico",
+    order: 20,
+    when: ({ product }) => product?.historicoPreco?.length,
+    isOff,
+    component: () => import("./dialogs/HistoricoPreco.vue"),
+    props: itsProduct,
+  },
+  {
+    cmd: "imprimirEtiquetas",
+    text: "Imprimir Etiquetas",
+    icon: "barcode",
+    group: "Impressão",
+    component: () => import("./labels/ImpressaoEtiquetas.vue"),
+    props: async ({ produtos }) => {
+      const rows = await screen.labels(produtos);
+      return rows && { rows };
+    },
+  },
+  {
+    cmd: "arquivoCargaBalanca",
+    text: "Arquivo carga balança",
+    icon: "scale-balanced",
+    group: "Impressão",
+    when: ({ may }) => useConfigStore().config.vendas?.usaBalanca && may("estoque.produto.exportacao"),
+    component: () => import("./dialogs/ProdutoBalancaArquivoTxtCarga.vue"),
+    props: ({ service }) => ({ service }),
+  },
+  {
+    cmd: "alteracaoConjunta",
+    text: "Alteração Conjunta",
+    icon: "list-check",
+    group: "Em lote",
+    order: 10,
+    component: () => import("./dialogs/ProdutoAlteracaoConjunta.vue"),
+    props: ({ produtos }) => ({
+      produtos,
+      onAlteraProdutos: screen.alteraProdutos,
+      onAlteraPrecos: screen.alteraPrecos,
+    }),
+  },
+  {
+    cmd: "alteracaoPreco",
+    text: "Alterar preços por percentual",
+    icon: "ri-percent-line",
+    group: "Em lote",
+    order: 20,
+    when: ({ inDetail, may }) => !inDetail && may("estoque.produto.altera"),
+    component: () => import("./dialogs/AlteracaoPreco.vue"),
+    props: ({ service, produtos }) => ({ service, produtos }),
+  },
+  {
+    cmd: "importacaoProduto",
+    text: "Importação de Produtos",
+    icon: "upload",
+    group: "Em lote",
+    order: 40,
+    when: ({ may }) => may("estoque.produto.importacao"),
+    component: () => import("./dialogs/ProdutoImportacao.vue"),
+    props: ({ service }) => ({ service }),
+  },
+  {
+    cmd: "exportar",
+    text: "Exportar Produtos",
+    icon: "download",
+    group: "Em lote",
+    order: 50,
+    when: ({ may }) => may("estoque.produto.exportacao"),
+    component: () => import("./dialogs/ProdutoExportacao.vue"),
+    props: ({ service }) => ({ service, filter: screen.filter() }),
+  },
+];
 
-const headerOf = (text: string): MenuEntry => ({
-  cmd: `_header_${text.toLowerCase().replace(/[^a-z0-9]+/g, "_")}`,
-  text,
-  header: true,
-});
-
-/** Groups with a heading each; one without entries does not show. */
-export function menuDoProduto({
-  product,
-  isSelection: disabled,
-  podeProduzir,
-  usaBalanca,
-  hasPermission,
-  podePublicar,
-}: MenuState): MenuEntry[] {
-  const mayMove = hasPermission("estoque.produto.movimentoestoque") && Boolean(product?.id);
-  const mayExport = hasPermission("estoque.produto.exportacao");
-  const groups: [string, (MenuEntry & { shown: boolean })[]][] = [
-    [
-      "Movimentações",
-      [
-        { cmd: "produzir", text: "Produzir", icon: "hammer", shown: podeProduzir },
-        { cmd: "ajusteEstoque", text: "Ajuste de Estoque", icon: "check-double", shown: mayMove, disabled },
-        { cmd: "movimentoEstoque", text: "Movimentação de Estoque", icon: "file-alt", shown: mayMove, disabled },
-      ],
-    ],
-    [
-      "Histórico",
-      [
-        { cmd: "historicoCompras", text: "Histórico de Compras", icon: "file-alt", shown: mayMove, disabled },
-        {
-          cmd: "historicoPreco",
-          text: "Histórico de Preços",
-          icon: "money-bill-trend-up",
-          shown: Boolean(product?.historicoPreco?.length),
-          disabled,
-        },
-      ],
-    ],
-    [
-      "Canais de venda",
-      [
-        {
-          cmd: "publicarMarketplace",
-          text: "Publicar no Marketplace",
-          icon: "store",
-          shown: podePublicar && hasPermission("vendas.marketplace.cria"),
-          disabled: disabled || !product?.id,
-        },
-      ],
-    ],
-    [
-      "Impressão",
-      [
-        { cmd: "imprimirEtiquetas", text: "Imprimir Etiquetas", icon: "barcode", shown: true },
-        {
-          cmd: "arquivoCargaBalanca",
-          text: "Arquivo carga balança",
-          icon: "scale-balanced",
-          shown: usaBalanca && mayExport,
-        },
-      ],
-    ],
-    [
-      "Em lote",
-      [
-        { cmd: "alteracaoConjunta", text: "Alteração Conjunta", icon: "list-check", shown: true },
-        {
-          cmd: "fiscalIa",
-          text: "Dados fiscais com IA",
-          icon: "wand-magic-sparkles",
-          shown: hasPermission("estoque.produto.ai.fiscal"),
-        },
-        {
-          cmd: "importacaoProduto",
-          text: "Importação de Produtos",
-          icon: "upload",
-          shown: hasPermission("estoque.produto.importacao"),
-        },
-        { cmd: "exportar", text: "Exportar Produtos", icon: "download", shown: mayExport },
-      ],
-    ],
-  ];
-  return groups.flatMap(([title, entries]) => {
-    const shown = entries.filter((entry) => entry.shown).map(({ shown: _shown, ...entry }) => entry);
-    return shown.length ? [headerOf(title), ...shown] : [];
-  });
-}
+/** The headings of the menu; those of other areas follow. */
+export const productGroups = ["Movimentações", "Histórico", "Canais de venda", "Impressão", "Em lote"];

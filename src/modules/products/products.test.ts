@@ -1,7 +1,12 @@
 // @vitest-environment happy-dom
+import { createPinia, setActivePinia } from "pinia";
 import { describe, expect, it, vi } from "vitest";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import { menuDoProduto, type MenuState } from "./actions";
+import { type Command, menuOf } from "@/core/commands";
+import marketplace from "@/modules/marketplace/module";
+import purchasing from "@/modules/purchasing/module";
+import stock from "@/modules/stock/module";
+import { productActions, productGroups } from "./actions";
 import { buildAiHints } from "./aiHints";
 import { changePart } from "./composition";
 import { getNullData, getResumoAlteracoes, pedidoDeAlteracao } from "./dialogs/bulkChange";
@@ -16,6 +21,7 @@ import { productListRequest } from "./listRequest";
 import { ProdutoService } from "./shared/ProdutoService";
 import { normalizeProduct } from "./record";
 import { htmlLocalizacaoEstoque } from "./shared/stockPlace";
+import type { ProductSubject } from "./shared/productCommands";
 import { byTemplate, combinationKey } from "./shared/variations";
 import { alertaQuantidade, comLocalizacao, indicadoresPreco, montaLinhasDeEstoque } from "./stock";
 
@@ -253,24 +259,36 @@ describe("the preview card", () => {
 });
 
 describe("the menu", () => {
-  const state: MenuState = {
+  const own = productActions({ labels: vi.fn(), alteraProdutos: vi.fn(), alteraPrecos: vi.fn(), filter: () => ({}) });
+  const subject = {
+    produtos: [],
     isSelection: false,
-    podeProduzir: false,
-    usaBalanca: true,
-    hasPermission: () => true,
-    podePublicar: true,
-  };
+    inDetail: true,
+    may: () => true,
+  } as unknown as ProductSubject;
+  const foreign = [stock, purchasing, marketplace].flatMap(
+    ({ commands }) => commands!.Produto as unknown as Command<ProductSubject>[],
+  );
+  const menu = (more: Partial<ProductSubject>) => menuOf([...own, ...foreign], { ...subject, ...more }, productGroups);
+  const commands = (more: Partial<ProductSubject>) => menu(more).map(({ cmd }) => cmd);
+
   it("offers only what the user may do, and nothing for one product to several", () => {
-    const commands = (more: Partial<MenuState>) => menuDoProduto({ ...state, ...more }).map(({ cmd }) => cmd);
-    expect(commands({ hasPermission: () => false })).toEqual([
+    setActivePinia(createPinia());
+    expect(commands({ may: () => false })).toEqual([
       "_header_impress_o",
       "imprimirEtiquetas",
       "_header_em_lote",
       "alteracaoConjunta",
     ]);
-    expect(commands({ product: { id: "1" } })).toContain("ajusteEstoque");
+    expect(commands({ product: { id: "1" } }).slice(0, 5)).toEqual([
+      "_header_movimenta_es",
+      "ajusteEstoque",
+      "movimentoEstoque",
+      "_header_hist_rico",
+      "historicoCompras",
+    ]);
     expect(commands({})).not.toContain("ajusteEstoque");
-    const many = menuDoProduto({ ...state, product: { id: "1" }, isSelection: true });
+    const many = menu({ product: { id: "1" }, isSelection: true });
     expect(many.filter(({ disabled }) => disabled).map(({ cmd }) => cmd)).toEqual([
       "ajusteEstoque",
       "movimentoEstoque",

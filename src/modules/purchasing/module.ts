@@ -1,4 +1,5 @@
 import { defineModule, screen } from "@/core/module";
+import { isOff, mayMove, productCommands } from "@/modules/products/shared/productCommands";
 
 export default defineModule({
   key: "purchasing",
@@ -24,5 +25,17 @@ export default defineModule({
       load: () => import("./PurchaseOrder.vue"),
     }),
   ],
-  screens: { HistoricoCompras: () => import("./HistoricoCompras.vue") },
+  commands: {
+    Produto: productCommands({
+      cmd: "historicoCompras",
+      text: "Histórico de Compras",
+      icon: "file-alt",
+      group: "Histórico",
+      order: 10,
+      when: mayMove,
+      isOff,
+      component: () => import("./HistoricoCompras.vue"),
+      props: async ({ whole }) => ({ product: await whole() }),
+    }),
+  },
 });

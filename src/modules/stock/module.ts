@@ -1,4 +1,5 @@
 import { defineModule, screen } from "@/core/module";
+import { isOff, itsProduct, mayMove, productCommands } from "@/modules/products/shared/productCommands";
 
 const Entradas = () => import("./Entradas.vue");
 
@@ -88,7 +89,31 @@ export default defineModule({
   ],
   screens: {
     SerialControl: () => import("./SerialControl.vue"),
-    AjusteEstoque: () => import("./AjusteEstoque.vue"),
-    MovimentoEstoque: () => import("./MovimentoEstoque.vue"),
+  },
+  commands: {
+    Produto: productCommands(
+      {
+        cmd: "ajusteEstoque",
+        text: "Ajuste de Estoque",
+        icon: "check-double",
+        group: "Movimentações",
+        order: 20,
+        when: mayMove,
+        isOff,
+        component: () => import("./AjusteEstoque.vue"),
+        props: itsProduct,
+      },
+      {
+        cmd: "movimentoEstoque",
+        text: "Movimentação de Estoque",
+        icon: "file-alt",
+        group: "Movimentações",
+        order: 30,
+        when: mayMove,
+        isOff,
+        component: () => import("./MovimentoEstoque.vue"),
+        props: itsProduct,
+      },
+    ),
   },
 });

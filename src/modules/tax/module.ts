@@ -4,6 +4,7 @@ import { defineModule, screen } from "@/core/module";
 import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
+import { productCommands } from "@/modules/products/shared/productCommands";
 import { taxation } from "@/modules/products/shared/taxation";
 
 const Anp = () => import("./Anp.vue");
@@ -138,7 +139,18 @@ export default defineModule({
     Anp,
     AssistenteFiscal,
     DashboardNfStatWs,
-    ProdutoSugestaoFiscalIa: () => import("./ProdutoSugestaoFiscalIa.vue"),
     FarmaciaReceita: () => import("./FarmaciaReceita.vue"),
+  },
+  commands: {
+    Produto: productCommands({
+      cmd: "fiscalIa",
+      text: "Dados fiscais com IA",
+      icon: "wand-magic-sparkles",
+      group: "Em lote",
+      order: 30,
+      when: ({ may }) => may("estoque.produto.ai.fiscal"),
+      component: () => import("./ProdutoSugestaoFiscalIa.vue"),
+      props: ({ service, produtos }) => ({ service, produtos }),
+    }),
   },
 });

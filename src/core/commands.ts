@@ -1,0 +1,95 @@
+/** What can be done on a screen. Each command is a row: its name, when it is there, and the window that it opens. */
+import { type Component, computed, shallowRef } from "vue";
+import type { MenuOption } from "./crud/host";
+import { guestComponent, installed } from "./guests";
+import { iconClass } from "./kit/icons";
+import type { Guest } from "./module";
+import type { OptionsMenuEntry } from "./kit/OptionsMenu.vue";
+
+/** `Subject` is what the screen says of the records that its commands are about. */
+export interface Command<Subject> {
+  cmd: string;
+  text: string;
+  icon?: string;
+  /** The heading under which it stands; those of other areas join the one of the same name. */
+  group: string;
+  /** Smaller first within its group; 100 when missing. */
+  order?: number;
+  /** Missing: always there. */
+  when?: (subject: Subject) => unknown;
+  /** It is there, but can't be chosen now. */
+  isOff?: (subject: Subject) => boolean;
+  /** Its window is open while `modelValue` says so; "sucesso" tells the screen that something has changed. */
+  component: Guest["component"];
+  /** What else the window needs. Nothing: it does not open, and the user knows why. */
+  props?: (subject: Subject) => object | undefined | Promise<object | undefined>;
+}
+
+/** Lets the compiler check rows that a module hangs into another one's screen. */
+export const commandsFor =
+  <Subject>() =>
+  (...commands: Command<Subject>[]) =>
+    commands as Command<never>[];
+
+const title = (text: string): OptionsMenuEntry => ({
+  cmd: `_header_${text.toLowerCase().replace(/[^a-z0-9]+/g, "_")}`,
+  text,
+  header: true,
+});
+
+/** The rows that are there for this subject, under the headings of these groups; others come last. */
+export function menuOf<Subject>(
+  commands: readonly Command<Subject>[],
+  subject: Subject,
+  first: readonly string[] = [],
+): OptionsMenuEntry[] {
+  const groups = new Set([...first, ...commands.map(({ group }) => group)]);
+  return [...groups].flatMap((name) => {
+    const shown = commands
+      .filter(({ group, when }) => group === name && (!when || when(subject)))
+      .sort((one, other) => (one.order ?? 100) - (other.order ?? 100))
+      .map(({ cmd, text, icon, isOff }) => ({ cmd, text, icon, ...(isOff && { disabled: isOff(subject) }) }));
+    return shown.length ? [title(name), ...shown] : [];
+  });
+}
+
+/** What other modules hang into a screen. */
+export const foreignCommands = <Subject>(screen: string): Command<Subject>[] =>
+  installed.flatMap((module) => module.commands?.[screen] ?? []) as Command<Subject>[];
+
+interface Open {
+  cmd: string;
+  view: Component;
+  props: object;
+}
+
+/** The commands of a screen, with those that other modules hang into it, for the menus of its list and its form. */
+export function useCommands<Subject>(
+  screen: string,
+  own: readonly Command<Subject>[],
+  subject: () => Subject,
+  groups?: readonly string[],
+) {
+  const commands = [...own, ...foreignCommands<Subject>(screen)];
+  const open = shallowRef<Open>();
+  const items = computed(() => menuOf(commands, subject(), groups));
+  const listItems = computed(() =>
+    items.value.map(({ cmd, icon, ...entry }): MenuOption => ({
+      ...entry,
+      command: cmd,
+      iconClass: icon && iconClass(icon),
+    })),
+  );
+
+  /** Opens the window of a command, or closes it when the command is chosen again. */
+  async function choose(cmd: string, more?: object): Promise<void> {
+    const command = commands.find((one) => one.cmd === cmd);
+    if (!command) return;
+    if (open.value?.cmd === cmd) return close();
+    const props = command.props ? await command.props(subject()) : {};
+    if (props) open.value = { cmd, view: guestComponent(command), props: { ...props, ...more } };
+  }
+  const close = () => void (open.value = undefined);
+
+  return { items, listItems, open, choose, close };
+}
