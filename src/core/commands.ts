@@ -25,12 +25,6 @@ export interface Command<Subject> {
   props?: (subject: Subject) => object | undefined | Promise<object | undefined>;
 }
 
-/** Lets the compiler check rows that a module hangs into another one's screen. */
-export const commandsFor =
-  <Subject>() =>
-  (...commands: Command<Subject>[]) =>
-    commands as Command<never>[];
-
 const title = (text: string): OptionsMenuEntry => ({
   cmd: `_header_${text.toLowerCase().replace(/[^a-z0-9]+/g, "_")}`,
   text,

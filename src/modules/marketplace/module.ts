@@ -1,6 +1,7 @@
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
-import { isOff, productCommands } from "@/modules/products/shared/productCommands";
+import type { ProductSubject } from "@/modules/products/shared/ProductSubject";
 
 const permission = "vendas.marketplace.consulta";
 
@@ -20,16 +21,18 @@ export default defineModule({
     }),
   ],
   commands: {
-    Produto: productCommands({
-      cmd: "publicarMarketplace",
-      text: "Publicar no Marketplace",
-      icon: "store",
-      group: "Canais de venda",
-      when: ({ may }) => may("vendas.marketplace.cria"),
-      isOff: (subject) => isOff(subject) || !subject.product?.id,
-      component: () => import("./MarketplaceWizard.vue"),
-      props: ({ product }) => ({ productId: product?.id }),
-    }),
+    Produto: [
+      {
+        cmd: "publicarMarketplace",
+        text: "Publicar no Marketplace",
+        icon: "store",
+        group: "Canais de venda",
+        when: ({ may }) => may("vendas.marketplace.cria"),
+        isOff: ({ isSelection, product }) => isSelection || !product?.id,
+        component: () => import("./MarketplaceWizard.vue"),
+        props: ({ product }) => ({ productId: product?.id }),
+      },
+    ] satisfies Command<ProductSubject>[],
   },
   guests: {
     "Produto:tabs": [

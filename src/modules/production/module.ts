@@ -1,7 +1,8 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
 import { isModuleEnabled } from "@/core/stores/app";
-import { productCommands } from "@/modules/products/shared/productCommands";
+import type { ProductSubject } from "@/modules/products/shared/ProductSubject";
 
 const ProductionCost = () => import("./ProductionCost.vue");
 
@@ -82,16 +83,18 @@ export default defineModule({
   ],
   screens: { CustoProducao: ProductionCost },
   commands: {
-    Produto: productCommands({
-      cmd: "produzir",
-      text: "Produzir",
-      icon: "hammer",
-      group: "Movimentações",
-      order: 10,
-      when: ({ product }) => product?.id && product.composto && product.composicaoFixa,
-      component: () => import("./QuickProductionDialog.vue"),
-      props: async ({ whole }) => ({ product: await whole() }),
-    }),
+    Produto: [
+      {
+        cmd: "produzir",
+        text: "Produzir",
+        icon: "hammer",
+        group: "Movimentações",
+        order: 10,
+        when: ({ product }) => product?.id && product.composto && product.composicaoFixa,
+        component: () => import("./QuickProductionDialog.vue"),
+        props: async ({ whole }) => ({ product: await whole() }),
+      },
+    ] satisfies Command<ProductSubject>[],
   },
   guests: {
     "Pedido:tabs": [

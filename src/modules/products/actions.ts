@@ -5,7 +5,7 @@ import type { Command } from "@/core/commands";
 import type { ListParams } from "@/core/services/BaseService";
 import { useConfigStore } from "@/core/stores/config";
 import type { LabelRow } from "./labels/rows";
-import { isOff, itsProduct, type ProductSubject } from "./shared/productCommands";
+import type { ProductSubject } from "./shared/ProductSubject";
 
 /** What the screen itself does for the windows. */
 export interface ProductActions {
@@ -23,9 +23,9 @@ export const productActions = (screen: ProductActions): Command<ProductSubject>[
     group: "Histórico",
     order: 20,
     when: ({ product }) => product?.historicoPreco?.length,
-    isOff,
+    isOff: ({ isSelection }) => isSelection,
     component: () => import("./dialogs/HistoricoPreco.vue"),
-    props: itsProduct,
+    props: async ({ whole }) => ({ product: await whole() }),
   },
   {
     cmd: "imprimirEtiquetas",

@@ -21,7 +21,7 @@ import { productListRequest } from "./listRequest";
 import { ProdutoService } from "./shared/ProdutoService";
 import { normalizeProduct } from "./record";
 import { htmlLocalizacaoEstoque } from "./shared/stockPlace";
-import type { ProductSubject } from "./shared/productCommands";
+import type { ProductSubject } from "./shared/ProductSubject";
 import { byTemplate, combinationKey } from "./shared/variations";
 import { alertaQuantidade, comLocalizacao, indicadoresPreco, montaLinhasDeEstoque } from "./stock";
 
@@ -280,7 +280,7 @@ describe("the menu", () => {
       "_header_em_lote",
       "alteracaoConjunta",
     ]);
-    expect(commands({ product: { id: "1" } }).slice(0, 5)).toEqual([
+    expect(commands({ product: { id: "1" }, mayMove: true }).slice(0, 5)).toEqual([
       "_header_movimenta_es",
       "ajusteEstoque",
       "movimentoEstoque",
@@ -288,7 +288,7 @@ describe("the menu", () => {
       "historicoCompras",
     ]);
     expect(commands({})).not.toContain("ajusteEstoque");
-    const many = menu({ product: { id: "1" }, isSelection: true });
+    const many = menu({ product: { id: "1" }, mayMove: true, isSelection: true });
     expect(many.filter(({ disabled }) => disabled).map(({ cmd }) => cmd)).toEqual([
       "ajusteEstoque",
       "movimentoEstoque",

@@ -1,5 +1,6 @@
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
-import { isOff, mayMove, productCommands } from "@/modules/products/shared/productCommands";
+import type { ProductSubject } from "@/modules/products/shared/ProductSubject";
 
 export default defineModule({
   key: "purchasing",
@@ -26,16 +27,18 @@ export default defineModule({
     }),
   ],
   commands: {
-    Produto: productCommands({
-      cmd: "historicoCompras",
-      text: "Histórico de Compras",
-      icon: "file-alt",
-      group: "Histórico",
-      order: 10,
-      when: mayMove,
-      isOff,
-      component: () => import("./HistoricoCompras.vue"),
-      props: async ({ whole }) => ({ product: await whole() }),
-    }),
+    Produto: [
+      {
+        cmd: "historicoCompras",
+        text: "Histórico de Compras",
+        icon: "file-alt",
+        group: "Histórico",
+        order: 10,
+        when: ({ mayMove }) => mayMove,
+        isOff: ({ isSelection }) => isSelection,
+        component: () => import("./HistoricoCompras.vue"),
+        props: async ({ whole }) => ({ product: await whole() }),
+      },
+    ] satisfies Command<ProductSubject>[],
   },
 });

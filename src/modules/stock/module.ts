@@ -1,5 +1,6 @@
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
-import { isOff, itsProduct, mayMove, productCommands } from "@/modules/products/shared/productCommands";
+import type { ProductSubject } from "@/modules/products/shared/ProductSubject";
 
 const Entradas = () => import("./Entradas.vue");
 
@@ -91,17 +92,17 @@ export default defineModule({
     SerialControl: () => import("./SerialControl.vue"),
   },
   commands: {
-    Produto: productCommands(
+    Produto: [
       {
         cmd: "ajusteEstoque",
         text: "Ajuste de Estoque",
         icon: "check-double",
         group: "Movimentações",
         order: 20,
-        when: mayMove,
-        isOff,
+        when: ({ mayMove }) => mayMove,
+        isOff: ({ isSelection }) => isSelection,
         component: () => import("./AjusteEstoque.vue"),
-        props: itsProduct,
+        props: async ({ whole, service }) => ({ product: await whole(), service }),
       },
       {
         cmd: "movimentoEstoque",
@@ -109,11 +110,11 @@ export default defineModule({
         icon: "file-alt",
         group: "Movimentações",
         order: 30,
-        when: mayMove,
-        isOff,
+        when: ({ mayMove }) => mayMove,
+        isOff: ({ isSelection }) => isSelection,
         component: () => import("./MovimentoEstoque.vue"),
-        props: itsProduct,
+        props: async ({ whole, service }) => ({ product: await whole(), service }),
       },
-    ),
+    ] satisfies Command<ProductSubject>[],
   },
 });

@@ -1,10 +1,11 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { usesModule } from "@/core/config/modulesInUse";
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
 import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
-import { productCommands } from "@/modules/products/shared/productCommands";
+import type { ProductSubject } from "@/modules/products/shared/ProductSubject";
 import { taxation } from "@/modules/products/shared/taxation";
 
 const Anp = () => import("./Anp.vue");
@@ -142,15 +143,17 @@ export default defineModule({
     FarmaciaReceita: () => import("./FarmaciaReceita.vue"),
   },
   commands: {
-    Produto: productCommands({
-      cmd: "fiscalIa",
-      text: "Dados fiscais com IA",
-      icon: "wand-magic-sparkles",
-      group: "Em lote",
-      order: 30,
-      when: ({ may }) => may("estoque.produto.ai.fiscal"),
-      component: () => import("./ProdutoSugestaoFiscalIa.vue"),
-      props: ({ service, produtos }) => ({ service, produtos }),
-    }),
+    Produto: [
+      {
+        cmd: "fiscalIa",
+        text: "Dados fiscais com IA",
+        icon: "wand-magic-sparkles",
+        group: "Em lote",
+        order: 30,
+        when: ({ may }) => may("estoque.produto.ai.fiscal"),
+        component: () => import("./ProdutoSugestaoFiscalIa.vue"),
+        props: ({ service, produtos }) => ({ service, produtos }),
+      },
+    ] satisfies Command<ProductSubject>[],
   },
 });

@@ -1,6 +1,5 @@
 import type { Permission } from "#schema/permissions.ts";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import { commandsFor } from "@/core/commands";
 import type { ProdutoService } from "./ProdutoService";
 
 /** What the commands of the products' screen are about. */
@@ -15,16 +14,8 @@ export interface ProductSubject {
   inDetail: boolean;
   service: ProdutoService;
   may: (permission: Permission) => boolean;
+  /** One product is chosen, and the user may see and move its stock. */
+  mayMove: boolean;
   /** The product with all that lists leave out. */
   whole: () => Promise<ProdutoJson>;
 }
-
-export const productCommands = commandsFor<ProductSubject>();
-
-/** Of several products nobody can see one's stock. */
-export const isOff = ({ isSelection }: ProductSubject): boolean => isSelection;
-export const mayMove = ({ product, may }: ProductSubject): boolean =>
-  may("estoque.produto.movimentoestoque") && Boolean(product?.id);
-
-/** For windows of one product. */
-export const itsProduct = async ({ whole, service }: ProductSubject) => ({ product: await whole(), service });
