@@ -221,6 +221,7 @@ const printed = (rows: CaseReportRowJson[]) =>
     ...row,
     firstResponse: lasted(row.firstResponseSeconds),
     resolution: lasted(row.resolutionSeconds),
+    csatAverage: row.csatCount ? row.csatAverage : undefined,
   }));
 
 for (const name of Object.keys(caseReports)) {

@@ -3,6 +3,7 @@ import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
 import type { AgentLessonJson } from "#schema/ai/agent/lesson/lesson_pb.js";
 import type { CaseReportResponseJson, SugereRespostaIaResponseJson } from "#schema/supportcenter/case/assistance_pb.js";
 import type { AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
+import type { CaseInteractionJson } from "#schema/supportcenter/case/case_pb.js";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
@@ -230,7 +231,12 @@ it("suggests replies from sources and quick replies, and forgets them once someb
   rita("Aceitam cartão?", "simples");
   await later();
   expect(item(id).aiSuggestion).toMatchObject({ text: "Aceitamos Pix e cartão.", agentName: "Aurora" });
-  await post(`${id}/messages`, { content: "Aceitamos sim." });
+  // Sent by a person in the assistant's name: that is what the customer reads.
+  const { interaction } = await post<{ interaction: CaseInteractionJson }>(`${id}/messages`, {
+    content: "Aceitamos Pix e cartão.",
+    asAssistant: true,
+  });
+  expect(interaction).toMatchObject({ authorName: "Aurora", isBot: true });
   rita("Vocês consertam relógios?", "simples");
   expect(await outcome(suggest())).toContain("não falam disso");
 });

@@ -70,7 +70,8 @@ followMessages((context, { item, message }) => {
 
 defineAlarm(ALARM, (context, data) => {
   const id = String(data.id);
-  if (!casesOf(context).find(id)?.botActive) return;
+  const item = casesOf(context).find(id);
+  if (!item?.botActive || item.mergedIntoCaseId) return;
   plan(context, id, PATIENCE);
   const { store, orgId } = context;
   context.afterwards(

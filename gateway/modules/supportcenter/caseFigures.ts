@@ -8,6 +8,8 @@ import { invalid } from "../../core/errors.ts";
 import { casesOf } from "./cases.ts";
 import { listed } from "./listing.ts";
 
+const isNoSpam = { fieldName: "spam", fieldType: "BOOLEAN", value: "false" } as const;
+
 export const caseReports: Record<string, { title: string; group: (item: CaseJson) => string }> = {
   AtendimentosPorOperador: {
     title: "Atendimentos por operador",
@@ -23,6 +25,10 @@ export const caseReports: Record<string, { title: string; group: (item: CaseJson
   },
 };
 
+/** When somebody of the team answered first. A conversation that the company began has no such moment. */
+export const firstAnswerOf = ({ createdAt = "", firstResponseAt = "" }: CaseJson): string | undefined =>
+  Date.parse(firstResponseAt) - Date.parse(createdAt) >= 1000 ? firstResponseAt : undefined;
+
 class Sum {
   private cases = 0;
   private resolved = 0;
@@ -30,12 +36,14 @@ class Sum {
   private readonly whole: [seconds: number, count: number] = [0, 0];
   private readonly ratings: [points: number, count: number] = [0, 0];
 
-  add({ createdAt = "", firstResponseAt, resolvedAt, csatRating = 0 }: CaseJson): void {
+  add(item: CaseJson): void {
+    const { createdAt = "", resolvedAt, csatRating = 0 } = item;
+    const answeredAt = firstAnswerOf(item);
     const since = (end: string) => Math.max(0, (Date.parse(end) - Date.parse(createdAt)) / 1000);
     const note = (place: [number, number], value: number) => void ((place[0] += value), place[1]++);
     this.cases++;
     if (resolvedAt) this.resolved++;
-    if (firstResponseAt) note(this.first, since(firstResponseAt));
+    if (answeredAt) note(this.first, since(answeredAt));
     if (resolvedAt) note(this.whole, since(resolvedAt));
     if (csatRating) note(this.ratings, csatRating);
   }
@@ -69,7 +77,7 @@ export function figuresOf(
     page: 0,
     skip: 0,
     orderBy: undefined,
-    conditions: [...(filter.conditions ?? []), listed],
+    conditions: [...(filter.conditions ?? []), listed, isNoSpam],
   };
   for (const item of casesOf(context).iterate(whole)) {
     const name = report.group(item);

@@ -263,6 +263,8 @@ it("adds up a period, by department and operator, in the support's own time", as
     departmentName: "Vendas",
   });
   make("2026-12-21T12:10:00.000Z", { status: "CASE_STATUS_WAITING" });
+  // Begun by the company, and closed without having been resolved: it says nothing of how quickly customers are answered.
+  make("2026-12-21T15:00:00.000Z", { firstResponseAt: "2026-12-21T15:00:00.004Z", operatorId: "camila" });
   make("2026-12-21T12:10:00.000Z", { mergedIntoCaseId: "x" });
   make("2026-11-01T12:00:00.000Z", { status: "CASE_STATUS_WAITING", number: "7" });
   const figures = (more = {}) =>
@@ -273,7 +275,7 @@ it("adds up a period, by department and operator, in the support's own time", as
     });
   const { totals, perDay, perHour, oldestOpen, backlog, topics } = await figures();
   expect(totals).toEqual({
-    totalCases: 3,
+    totalCases: 4,
     openCases: 1,
     resolvedCases: 2,
     avgResolutionMinutes: 90,
@@ -283,7 +285,7 @@ it("adds up a period, by department and operator, in the support's own time", as
   });
   expect(perDay).toEqual([
     { day: "2026-12-20", count: 1 },
-    { day: "2026-12-21", count: 2 },
+    { day: "2026-12-21", count: 3 },
   ]);
   expect(perHour).toEqual(
     expect.arrayContaining([

@@ -173,7 +173,8 @@ function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
     unreadCount: 0,
     waitingSince: undefined,
     lastAnswerAt: at,
-    firstResponseAt: item.firstResponseAt ?? at,
+    // Whoever begins the conversation himself answers nobody: see `firstAnswerOf`.
+    firstResponseAt: item.firstResponseAt ?? (item.lastVisitorMessageAt ? at : item.createdAt),
     rescuing: false,
     autoRepliedAt: undefined,
     aiSuggestion: undefined,

@@ -5,6 +5,7 @@ import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { firstAnswerOf } from "./caseFigures.ts";
 import { casesOf, channelOf, isOpen, OPEN } from "./cases.ts";
 import { configOf } from "./config.ts";
 
@@ -139,7 +140,7 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
     (operator, end) => ({ fieldName: "createdAt", fieldType: "DATE_TIME", operator, value: end ? to : from }) as const,
   );
 
-  const totals = { totalCases: 0, openCases: 0, ratingCount: 0 };
+  const totals = { totalCases: 0, openCases: 0, resolvedCases: 0, ratingCount: 0 };
   const bot = { botMessages: 0, botTokens: 0, casesWithBot: 0, resolvedWithoutOperator: 0, handoffs: 0 };
   const [resolution, firstResponse, handoff] = [new Mean(), new Mean(), new Mean()];
   let stars = 0;
@@ -168,8 +169,10 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
     const isOver = !isOpen(item);
     totals.totalCases++;
     if (!isOver) totals.openCases++;
+    // One that ended without having been resolved is neither.
+    else if (item.resolvedAt) totals.resolvedCases++;
     resolution.add(begin, item.resolvedAt);
-    firstResponse.add(begin, item.firstResponseAt);
+    firstResponse.add(begin, firstAnswerOf(item));
     days.add(day, () => ({ day }));
     departments.add(`${day} ${department}`, () => ({
       day,
@@ -203,7 +206,6 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
   return {
     totals: {
       ...totals,
-      resolvedCases: totals.totalCases - totals.openCases,
       avgResolutionMinutes: resolution.value,
       avgFirstResponseMinutes: firstResponse.value,
       avgRating: totals.ratingCount ? stars / totals.ratingCount : 0,

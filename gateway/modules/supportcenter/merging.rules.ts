@@ -13,6 +13,8 @@ rule(CaseMergeService.method.merge, (request, context) => {
   return { auditId: id, interactionsMigratedCount, revertWindowUntil, visitorMergeAuditId };
 });
 rule(CaseMergeService.method.revert, ({ auditId = "", reason }, context) => {
+  if (context.records(CaseMergeAuditSchema).get(auditId).visitorMergeAuditId)
+    context.demand("atendimento.visitante.altera");
   revertCaseMerge(context, auditId, reason);
   return { success: true };
 });

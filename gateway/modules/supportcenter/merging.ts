@@ -25,7 +25,8 @@ import {
   partsOf,
 } from "./cases.ts";
 import { copiesOf, copyToCases, knowAs, visitorsOf } from "./contacts.ts";
-import { silence } from "./routing.ts";
+import { startAssistant } from "./assistant.ts";
+import { noTransfer, resume, silence } from "./routing.ts";
 
 const DAY = 24 * 3_600_000;
 const deadline = () => new Date(Date.now() + DAY).toISOString();
@@ -101,7 +102,12 @@ export function mergeCases(
       ...(source.joinedOperators ?? []),
     ];
     const news = joined.filter(({ id }) => !target.participantIds?.includes(id!));
-    changeCase(context, sourceId, { mergedIntoCaseId: targetId, ringOperatorId: "", ringExpiresAt: undefined });
+    changeCase(context, sourceId, {
+      ...noTransfer,
+      mergedIntoCaseId: targetId,
+      ringOperatorId: "",
+      ringExpiresAt: undefined,
+    });
     changeCase(context, targetId, {
       unreadCount: (target.unreadCount ?? 0) + (source.unreadCount ?? 0),
       waitingSince: [target.waitingSince, source.waitingSince].filter(Boolean).sort()[0],
@@ -179,6 +185,8 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
       casesOf(context).get(targetCaseId),
       `${context.user.name} desfez a mesclagem com o atendimento #${audit.sourceNumber}`,
     );
+    const { botActive, botAgentId } = casesOf(context).get(sourceCaseId);
+    if (!botActive || !startAssistant(context, { id: sourceCaseId }, botAgentId)) resume(context, sourceCaseId);
   });
 }
 

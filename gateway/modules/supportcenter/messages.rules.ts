@@ -1,4 +1,9 @@
-import { CaseService, type CaseInteractionJson, type CaseReactionJson } from "#schema/supportcenter/case/case_pb.js";
+import {
+  CaseService,
+  type CaseInteractionJson,
+  type CaseJson,
+  type CaseReactionJson,
+} from "#schema/supportcenter/case/case_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { canEditAt } from "../../../src/modules/supportcenter/shared/editing.ts";
 import type { Context } from "../../core/context.ts";
@@ -6,7 +11,9 @@ import { forbidden, invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
+import { agentFor } from "./assistant.ts";
 import {
+  type Author,
   addMessage,
   changeCase,
   changeMessage,
@@ -42,6 +49,13 @@ rule(method.pageMessages, ({ caseId, limit = 0, beforeId = "", markRead }, conte
   return { interactions: found.slice(0, most).reverse(), hasMore: found.length > most };
 });
 
+/** The customer reads the assistant's name; the team finds by the id who let it speak. */
+const assistantOf = (context: Context, item: CaseJson): Author => ({
+  authorType: "CASE_AUTHOR_TYPE_BOT",
+  authorId: context.user.id,
+  authorName: item.aiSuggestion?.agentName || agentFor(context, item)?.name || "Assistente",
+});
+
 rule(method.sendMessage, ({ caseId, ...answer }, context) =>
   context.transaction(() => {
     let item = getCase(context, caseId);
@@ -51,11 +65,11 @@ rule(method.sendMessage, ({ caseId, ...answer }, context) =>
     if (!item.operatorId && !answer.asAssistant) item = take(context, item, { id, name });
     else if (item.operatorId && !item.participantIds?.includes(id)) item = join(context, item, { id, name });
     const use = answer.aiSuggestionUse ?? 0;
-    const { message } = answerCustomer(
-      context,
-      item,
-      use ? { ...answer, facts: { ai_suggestion: use === 1 ? "sent" : "changed" } } : answer,
-    );
+    const { message } = answerCustomer(context, item, {
+      ...answer,
+      ...(use && { facts: { ai_suggestion: use === 1 ? "sent" : "changed" } }),
+      ...(answer.asAssistant && { author: assistantOf(context, item) }),
+    });
     if (!answer.asAssistant && !answer.templateName) rememberPhrase(context, message.content);
     return { interaction: message };
   }),

@@ -306,6 +306,14 @@ defineAlarm("begin", (context, { id }) => {
     begin(context, item);
 });
 
+/** One that had gone into another and is itself again calls whom it called then. */
+export function resume(context: Context, id: string): void {
+  const item = casesOf(context).get(id);
+  if (!isOpen(item) || item.operatorId || !item.waitingSince) return;
+  if (item.triageMode) setAlarm(context, "triage", id, Date.now() + TRIAGE, { id });
+  else offer(context, id);
+}
+
 function place(context: Context, item: CaseJson, department?: DepartmentJson): void {
   clearAlarm(context, "triage", item.id!);
   changeCase(context, item.id!, { triageMode: false, departmentId: department?.id, departmentName: department?.name });

@@ -225,7 +225,7 @@ it("merges two conversations of one person and parts them again, each with its o
       content: `i${index}`,
       files: index ? [] : [file],
     }).case!.id!;
-  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", {
+  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/cases/merges", {
     targetId: byMail,
     sourceId: byInsta,
     mergeVisitors: true,
@@ -236,14 +236,14 @@ it("merges two conversations of one person and parts them again, each with its o
   expect((await list(camila)).caseList).toMatchObject([{ id: byMail, interactionCount: 24 }]);
   receive(system, { channelId: "insta", address: "rita_a", content: "Obrigada" });
 
-  await companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
+  await companies.call(camila, "POST", `/supportcenter/cases/merges/${auditId}/revert`);
   expect([(await spoken(byMail)).length, (await spoken(byInsta)).length]).toEqual([16, 9]);
   const fileId = (await messages(byInsta)).find(({ attachments }) => attachments?.length)!.attachments![0].fileId!;
   const links = async (id: string) =>
     (await post<{ links: object[] }>(camila, `${id}/attachments/links`, { fileIds: [fileId] })).links.length;
   expect([await links(byInsta), await links(byMail)]).toEqual([1, 0]);
   later(25 * HOUR);
-  expect(await outcome(companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`))).toBe("done");
+  expect(await outcome(companies.call(camila, "POST", `/supportcenter/cases/merges/${auditId}/revert`))).toBe("done");
 });
 
 it("goes on in the case into which a conversation went, and answers each contact where he wrote last", async () => {
@@ -256,7 +256,7 @@ it("goes on in the case into which a conversation went, and answers each contact
   const target = write("mail", "lucio@x.example", "Bom dia").id!;
   const source = write("insta", "lucio_a", "Oi").id!;
   expect(await ways(target)).toEqual(["mail lucio@x.example"]);
-  await companies.call(camila, "POST", "/supportcenter/case-merges", { targetId: target, sourceId: source });
+  await companies.call(camila, "POST", "/supportcenter/cases/merges", { targetId: target, sourceId: source });
   expect(write("insta", "lucio_a", "Chegou?").id).toBe(target);
   expect(await ways(target)).toEqual(["insta lucio_a", "mail lucio@x.example"]);
   expect(await send(camila, target, "Chegou!")).toMatchObject({ channel: "CHANNEL_INSTAGRAM", channelId: "insta" });
@@ -302,9 +302,9 @@ it("parts a conversation from another with all that had gone into it before", as
       receive(system, { channelId: "mail", address: `${name}@x.example`, name, content: `De ${name}` }).case!.id!,
   );
   const merge = async (sourceId: string, targetId: string) =>
-    (await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", { targetId, sourceId }))
+    (await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/cases/merges", { targetId, sourceId }))
       .auditId;
-  const undo = (auditId: string) => companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
+  const undo = (auditId: string) => companies.call(camila, "POST", `/supportcenter/cases/merges/${auditId}/revert`);
   const offered = async (id: string) =>
     (await messages(id)).filter(({ channelMetadata }) => channelMetadata?.merge_until).length;
   const [a, b, c] = ids as [string, string, string];
@@ -329,7 +329,7 @@ it("gives each conversation its own turn back, and leaves a contact blocked who 
   await send(camila, answered.id!, "Bom dia, Rita!");
   write("insta", "rita_a", "Oi");
   const waiting = write("insta", "rita_a", "Alguém aí?");
-  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", {
+  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/cases/merges", {
     targetId: answered.id,
     sourceId: waiting.id,
     mergeVisitors: true,
@@ -342,7 +342,7 @@ it("gives each conversation its own turn back, and leaves a contact blocked who 
   const visitors = [answered, waiting].map(({ visitorId }) => visitorId!);
   visitorsOf(system).update(visitors[0]!, { ...visitorsOf(system).get(visitors[0]!), blocked: true });
 
-  await companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
+  await companies.call(camila, "POST", `/supportcenter/cases/merges/${auditId}/revert`);
   expect([state(answered.id), state(waiting.id)]).toEqual([
     [0, false],
     [2, true],
@@ -352,7 +352,7 @@ it("gives each conversation its own turn back, and leaves a contact blocked who 
 
 it("lets nobody who waits vanish into a case that is over, and rings for none that went into another", async () => {
   const merge = (sourceId?: string, targetId?: string) =>
-    companies.call(camila, "POST", "/supportcenter/case-merges", { targetId, sourceId });
+    companies.call(camila, "POST", "/supportcenter/cases/merges", { targetId, sourceId });
   const over = rita("Obrigada!").case!;
   await act(camila, over.id!, "close");
   const waiting = receive(system, { channelId: "mail", address: "rita@x.example", content: "E a nota fiscal?" }).case!;
@@ -370,6 +370,31 @@ it("lets nobody who waits vanish into a case that is over, and rings for none th
   later(6 * 60 * SECOND);
   expect(casesOf(system).get(asked.id!)).toMatchObject({ triageMode: true, mergedIntoCaseId: waiting.id });
   expect(casesOf(system).list({ match: { ringOperatorId: "bruno" } })).toEqual([]);
+});
+
+it("calls again for whoever waits once a merge is undone, and asks him again for a department", async () => {
+  const undone = async (source: CaseJson) => {
+    const target = receive(system, { channelId: "insta", address: "rita_a", content: "Oi" }).case!;
+    const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/cases/merges", {
+      targetId: target.id,
+      sourceId: source.id,
+    });
+    expect(casesOf(system).get(source.id!).ringOperatorId ?? "").toBe("");
+    later(6 * 60 * SECOND);
+    await companies.call(camila, "POST", `/supportcenter/cases/merges/${auditId}/revert`);
+    return () => casesOf(system).get(source.id!);
+  };
+  await present(bruno);
+  const ringing = rita("Vocês abrem no sábado?").case!;
+  expect(ringing.ringOperatorId).toBe("bruno");
+  expect((await undone(ringing))().ringOperatorId).toBe("bruno");
+
+  for (const name of ["Vendas", "Financeiro"]) system.records(DepartmentSchema).create({ name });
+  system.records(SupportChannelSchema).create({ name: "Geral", type: "CHANNEL_TELEGRAM" }, "geral");
+  const asked = await undone(receive(system, { channelId: "geral", address: "rita", content: "Oi" }).case!);
+  expect(asked().triageMode).toBe(true);
+  later(6 * 60 * SECOND);
+  expect(asked().departmentName).toBeTruthy();
 });
 
 it("takes in what is answered on the company's own phone, and keeps the cases of a deleted channel", async () => {
@@ -575,7 +600,7 @@ it("finds a case by its number before all others, also one that went into anothe
   const second = receive(system, { channelId: "mail", address: "a@x.example", name: "2 irmãos", content: "Oi" }).case!;
   const find = async () => (await list(camila, { filter: { main: "2", limit: 1 } })).caseList![0].id;
   expect(await find()).toBe(second.id);
-  await companies.call(camila, "POST", "/supportcenter/case-merges", { targetId: first.id, sourceId: second.id });
+  await companies.call(camila, "POST", "/supportcenter/cases/merges", { targetId: first.id, sourceId: second.id });
   expect(await find()).toBe(first.id);
 });
 

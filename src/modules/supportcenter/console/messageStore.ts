@@ -15,6 +15,10 @@ export function joinPage(held: readonly ChatMessage[], page: readonly ChatMessag
   return [...held.slice(0, first), ...page, ...newer];
 }
 
+/** Ids grow with time. What was sent without an answer has none of them, and stands by its time. */
+const isBefore = (one: ChatMessage, other: ChatMessage) =>
+  one.id.length === other.id.length ? one.id < other.id : one.createdAt <= other.createdAt;
+
 export function useMessageStore() {
   const lists = shallowReactive(new Map<string, ChatMessage[]>());
   const get = (caseId: string): ChatMessage[] => lists.get(caseId) ?? [];
@@ -29,7 +33,9 @@ export function useMessageStore() {
     },
     append(caseId: string, message: ChatMessage): ChatMessage[] {
       const held = get(caseId);
-      if (!held.some(({ id }) => id === message.id)) replace(caseId, [...held, message]);
+      // "Camila assumiu" comes after the answer with which she did, and stands before it.
+      if (!held.some(({ id }) => id === message.id))
+        replace(caseId, held.toSpliced(held.findLastIndex((one) => isBefore(one, message)) + 1, 0, message));
       return get(caseId);
     },
     /** Whether the conversation is held at all: a single new message is no conversation. */

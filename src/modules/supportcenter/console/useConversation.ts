@@ -223,7 +223,7 @@ export function useConversation(desk: Console, hooks: Hooks) {
               : localMessage(what.content, channelNumber(channel), quoted),
           );
           if (!asAssistant) state.phrases = rememberPhrase(state.phrases, what.content);
-          if (isFirst) hooks.firstAnswer(caseId);
+          if (isFirst && !asAssistant) hooks.firstAnswer(caseId);
           hooks.sent(caseId, what.content);
         },
         failed: (error) => {

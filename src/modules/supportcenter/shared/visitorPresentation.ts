@@ -57,7 +57,7 @@ export function shortAddress(address = ""): string {
 }
 
 /** Nothing but web addresses may become links: sites tell them. */
-const linkOf = (address = ""): string => (/^https?:\/\//i.test(address) ? address : "");
+export const linkOf = (address = ""): string => (/^https?:\/\//i.test(address) ? address : "");
 
 export const estaOnline = ({ id = "" }: VisitorJson): boolean => presencaVisitantes.online.has(id);
 export const emConversa = ({ openCaseId }: VisitorJson): boolean => Boolean(openCaseId);
