@@ -1,6 +1,3 @@
-import type { Catalog } from "../../core/catalogs.ts";
-import cases from "./supportcenter.catalog.ts";
+import { reportCatalog } from "./reportCatalog.ts";
 
-/** By what the report on departments can be filtered. */
-const catalog: Catalog = { ...cases, module: "AtendimentosPorDepartamento" };
-export default catalog;
+export default reportCatalog("AtendimentosPorDepartamento");
