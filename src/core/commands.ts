@@ -31,6 +31,10 @@ const title = (text: string): OptionsMenuEntry => ({
   header: true,
 });
 
+/** The same entries in the menu of the list. */
+export const forList = (entries: readonly OptionsMenuEntry[]): MenuOption[] =>
+  entries.map(({ cmd, icon, ...entry }) => ({ ...entry, command: cmd, iconClass: icon && iconClass(icon) }));
+
 /** The rows that are there for this subject, under the headings of these groups; others come last. */
 export function menuOf<Subject>(
   commands: readonly Command<Subject>[],
@@ -67,13 +71,7 @@ export function useCommands<Subject>(
   const commands = [...own, ...foreignCommands<Subject>(screen)];
   const open = shallowRef<Open>();
   const items = computed(() => menuOf(commands, subject(), groups));
-  const listItems = computed(() =>
-    items.value.map(({ cmd, icon, ...entry }): MenuOption => ({
-      ...entry,
-      command: cmd,
-      iconClass: icon && iconClass(icon),
-    })),
-  );
+  const listItems = computed(() => forList(items.value));
 
   /** Opens the window of a command, or closes it when the command is chosen again. */
   async function choose(cmd: string, more?: object): Promise<void> {

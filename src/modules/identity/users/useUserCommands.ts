@@ -177,9 +177,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       ["removerCodigoAcesso", "Remover código de acesso", "ri-delete-bin-line", Boolean(hasAccessCode)],
       ["desbloquearLogin", "Desbloquear login", "ri-lock-unlock-line", !isPending],
     ];
-    return offered
-      .filter(([, , , isOffered]) => !id || isOffered)
-      .map(([command, text, icon]) => ({ command, text, icon }));
+    return offered.filter(([, , , isOffered]) => !id || isOffered).map(([cmd, text, icon]) => ({ cmd, text, icon }));
   });
 
   return { actions, groupChange, accessCode, profileOf, onUserAction, changeStatus, confirmUserGroupChange };
