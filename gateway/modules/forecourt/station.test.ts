@@ -617,8 +617,11 @@ it("the book closes a day once, with what pumps, gauges and readings say", async
     expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ id: stored.id, totalRecebido: 10_000 });
   expect(closings[0]!.lmcs.map(({ id }) => id)).toEqual(closings[1]!.lmcs.map(({ id }) => id));
   // A loss has to be explained, also on a sheet that was there before.
-  const measured = (estoqueFechamento: number) =>
-    station.call(ana, "PUT", "/posto/lmc/update", { id: stored.id, lmc: { ...stored, estoqueFechamento } });
+  let sheet = stored;
+  const measured = async (estoqueFechamento: number) => {
+    const lmc = { ...sheet, estoqueFechamento };
+    ({ lmc: sheet } = await station.call<{ lmc: LmcJson }>(ana, "PUT", "/posto/lmc/update", { id: stored.id, lmc }));
+  };
   await measured(17_000);
   const { avisos } = await post<{ avisos: string[] }>(ana, "/posto/lmc/fecha-dia", { data: day });
   expect(avisos.join()).toContain("Etanol: perda de 769,500 L");

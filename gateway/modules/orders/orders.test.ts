@@ -223,8 +223,10 @@ it("asked for what no document has, finds none, whatever member asks", async () 
   ana.records(ProdutoSchema).create({ nome: "Chá", un: "UN", categoriaId: "chas", situacao: "ATIVO" }, "cha");
   const { id } = await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "cha", quantidade: 1 }] } });
   expect((await list({ categoryId: "chas" })).map((order) => order.id)).toEqual([id]);
+  // A shipment says for which one goods are sought, not what an order has.
+  const others = /^(tipo|types|forShipmentId)$/;
   const texts = ListPedidoRequestSchema.fields.filter(
-    (field) => "scalar" in field && field.scalar === ScalarType.STRING && !/^(tipo|types)$/.test(field.localName),
+    (field) => "scalar" in field && field.scalar === ScalarType.STRING && !others.test(field.localName),
   );
   const found = await Promise.all(
     texts.map(async ({ localName, fieldKind }) => [
