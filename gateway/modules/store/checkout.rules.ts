@@ -50,8 +50,10 @@ import {
   checkoutData,
   demandReady,
   findCheckout,
+  hasDeliveryChoice,
   isOwner,
   keepVisit,
+  mayChooseDelivery,
   mayPayPart,
   OFFLINE,
   storeOfOrder,
@@ -210,19 +212,26 @@ function chosenDelivery(
   };
 }
 
-const hasDeliveryChoice = ({ delivery }: PedidoJson) =>
-  delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP" || Boolean(delivery?.deliveryZoneId);
-
-/** Stores what was typed. Another browser than the customer's own changes nothing: it has not even seen it. */
+/** Stores what was typed. Another browser than the customer's own changes nothing of his: it has not even seen it. */
 function withTyped(
   { context, order, store }: Checkout,
   { deviceId, pessoa, delivery }: Pick<CheckoutPaymentRequestJson, "deviceId" | "pessoa" | "delivery">,
 ): PedidoJson {
-  if (!isPending(order) || !isOwner(context, order, deviceId)) return order;
+  if (!isPending(order)) return order;
+  if (!isOwner(context, order, deviceId)) {
+    if (order.tipo !== "cart" || !store || !delivery?.type || !mayChooseDelivery(context, order, deviceId))
+      return order;
+    keepVisit(context, order.id!, { deliveryDeviceId: deviceId });
+    const own = { ...delivery, sameAsBilling: false };
+    return changeCart(context, store, order.id!, (cart) => ({
+      ...cart,
+      delivery: chosenDelivery(context, store, cart, own),
+    }));
+  }
   const isKnown = Boolean(order.pessoa?.id) && order.tipo !== "cart";
   const hasPerson = pessoa && Object.values(pessoa).some(Boolean) && !isKnown;
   if (hasPerson) demandPerson(pessoa);
-  if (deviceId) keepVisit(context, order.id!, { deviceId });
+  if (deviceId) keepVisit(context, order.id!, { deviceId, ...(delivery?.type && { deliveryDeviceId: "" }) });
   const person = hasPerson
     ? typedPerson(context, pessoa, order.pessoa, {
         buyer: buyerOf(context),

@@ -33,6 +33,8 @@ const VISIT = "gateway.CheckoutVisit";
 export interface Visit {
   /** The browser in which the customer typed his data: it alone reads them in full. */
   deviceId?: string;
+  /** Another browser, in which somebody said where the goods go because the customer had not. */
+  deliveryDeviceId?: string;
   /** He pays at the pickup or on delivery, and this he was told. */
   offline?: string;
   /** The e-mail to which the link went that makes an order of it; until then it is a cart. */
@@ -126,7 +128,21 @@ const isEmpty = ({ nome, cpfCnpj, email, telefone }: CheckoutPersonJson = {}) =>
 export const isOwner = (context: Context, { id, pessoa }: PedidoJson, deviceId = ""): boolean =>
   isEmpty(pessoa) || (Boolean(deviceId) && visitOf(context, id).deviceId === deviceId);
 
-function publicOrder(order: PedidoJson, isOwn: boolean, short: Map<string, string>): CheckoutOrderJson {
+export const hasDeliveryChoice = ({ delivery }: PedidoJson): boolean =>
+  delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP" || Boolean(delivery?.deliveryZoneId);
+
+const knowsPlace = (context: Context, order: PedidoJson, deviceId = ""): boolean =>
+  isOwner(context, order, deviceId) || (Boolean(deviceId) && visitOf(context, order.id).deliveryDeviceId === deviceId);
+
+/** Whoever was sent the link of a cart can pay it: what its customer has not chosen, he chooses. */
+export const mayChooseDelivery = (context: Context, order: PedidoJson, deviceId?: string): boolean =>
+  !hasDeliveryChoice(order) || knowsPlace(context, order, deviceId);
+
+function publicOrder(
+  order: PedidoJson,
+  { isOwn, seesPlace }: { isOwn: boolean; seesPlace: boolean },
+  short: Map<string, string>,
+): CheckoutOrderJson {
   const {
     id,
     tipo,
@@ -168,8 +184,8 @@ function publicOrder(order: PedidoJson, isOwn: boolean, short: Map<string, strin
       shippingFee: delivery.shippingFee,
       estimatedDays: delivery.estimatedDays,
       pickupLocationName: delivery.pickupLocationName,
-      deliveryInstructions: isOwn ? delivery.deliveryInstructions : "",
-      address: isOwn ? { cep, street, number, neighborhood, city, state } : { city, state },
+      deliveryInstructions: seesPlace ? delivery.deliveryInstructions : "",
+      address: seesPlace ? { cep, street, number, neighborhood, city, state } : { city, state },
     },
   };
 }
@@ -321,7 +337,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
   const { offline, waitsFor, paymentId } = visitOf(context, order.id);
   const hasGoods = Boolean(order.produtos?.length);
   return {
-    pedido: publicOrder(order, isOwn, short),
+    pedido: publicOrder(order, { isOwn, seesPlace: knowsPlace(context, order, deviceId) }, short),
     ...accountData(context, isCart ? store : undefined),
     ...pendingOf(context, order.id),
     paymentMethods: methods,
@@ -342,7 +358,11 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
       line: companyLine(context),
     },
     storeSlug: store?.storeSlug,
-    hasDeliveryStep: isCart && hasGoods && store!.delivery?.deliveryType !== "DELIVERY_TYPE_NONE",
+    hasDeliveryStep:
+      isCart &&
+      hasGoods &&
+      store!.delivery?.deliveryType !== "DELIVERY_TYPE_NONE" &&
+      mayChooseDelivery(context, order, deviceId),
     mayDeliver: isCart && delivers(store!),
     mayPickUp: isCart && handsOver(store!),
     pickupInstructions: store?.delivery?.pickupInstructions,

@@ -564,6 +564,25 @@ it("shows a customer's data to his own browser alone, and never stores what it s
   ]);
 });
 
+it("lets whoever was sent a cart choose the delivery that its customer has not, and see nothing of what he typed", async () => {
+  const cart = await add("vinho");
+  await pay(cart.id!, "/progress", { step: 0, pessoa: rita });
+  const other = { deviceId: "dev_2_bbbbbbbb" };
+  const choice = { type: "pickup", sameAsBilling: false };
+  expect(await look(cart.id!, other.deviceId)).toMatchObject({ isMasked: true, hasDeliveryStep: true });
+  const after = await pay<CheckoutDataJson>(cart.id!, "/progress", { step: 1, delivery: choice, ...other });
+  expect([after.pedido!.delivery!.deliveryMethod, after.hasDeliveryStep, after.pedido!.pessoa!.nome]).toEqual([
+    "DELIVERY_METHOD_PICKUP",
+    true,
+    "R*** P***",
+  ]);
+  expect((await pay(cart.id!, "/pix", { formaPagamentoId: "pix", ...other })).status).toBe("pix");
+  // What the customer chooses himself is closed to everybody else.
+  const own = await add("vinho");
+  await pay(own.id!, "/progress", { step: 1, pessoa: rita, delivery: choice });
+  expect((await look(own.id!, other.deviceId)).hasDeliveryStep ?? false).toBe(false);
+});
+
 it("narrows and sorts the list by the price that it shows", async () => {
   const rule = ana.records(DescontoSchema).create({
     nome: "Vinhos da semana",

@@ -113,10 +113,10 @@ export function useCheckout(service = new StoreCheckoutService()) {
   const currentStep = ref(0);
 
   const hasDelivery = computed(() => Boolean(data.value?.hasDeliveryStep) && !isOver(order.value));
-  /** Whoever did not type them does not see the customer's data, and is not asked for them. */
+  /** Whoever did not type them does not see the customer's data, and is not asked for them; the delivery is his to choose where nobody has. */
   const steps = computed(() => [
     ...(data.value?.isMasked ? [] : ["customer"]),
-    ...(hasDelivery.value && !data.value?.isMasked ? ["delivery"] : []),
+    ...(hasDelivery.value ? ["delivery"] : []),
     "payment",
   ]);
   const deliveryStep = computed(() => steps.value.indexOf("delivery"));
@@ -256,8 +256,8 @@ export function useCheckout(service = new StoreCheckoutService()) {
           cidade: account.endCidade,
           uf: account.endUf,
         });
-      restoreDelivery(answer);
     }
+    if (isNew) restoreDelivery(answer);
     const methods = answer.paymentMethods ?? [];
     selectedFormaPagamento.value =
       methods.find(
@@ -341,7 +341,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
         };
 
   function deliveryPayload(): DeliveryChoiceJson | undefined {
-    if (!hasDelivery.value || data.value?.isMasked || !deliveryState.selectedType) return undefined;
+    if (!hasDelivery.value || !deliveryState.selectedType) return undefined;
     const target = deliveryState.sameAsBilling ? address : deliveryAddress;
     return {
       type: deliveryState.selectedType,
