@@ -137,8 +137,12 @@ function open(request: IncomingMessage, store: Store, { public: isPublic, portal
     return new Context(store, { ...origin, partner: user, session, token: own });
   }
   const token = header("token");
-  // Programs that talk to one company, such as that at a fuel pump, prove themselves by a token of their own.
-  if (isPublic) return new Context(store, { ...origin, token, signature: header("x-signature") });
+  if (isPublic) {
+    // Programs that talk to one company, such as that at a fuel pump, prove themselves by a token of their own. Those
+    // of others bring it in the usual header.
+    const bearer = /^Bearer (\S+)$/i.exec(header("authorization"))?.[1] ?? "";
+    return new Context(store, { ...origin, token: token || bearer, signature: header("x-signature") });
+  }
   const { user, session } = readSession(store, token);
   return new Context(store, {
     ...origin,

@@ -154,6 +154,9 @@ path(
           serverInfo: { name: "orbiva", version: "1.0" },
           capabilities: { tools: {} },
         });
+      if (method === "ping") return reply({});
+      // What an application merely tells wants no answer.
+      if (method.startsWith("notifications/")) return {};
       if (method === "tools/list") {
         const { context: own, grant } = enter(context.store, access);
         const disabled = configOf(own).disabledTools ?? [];

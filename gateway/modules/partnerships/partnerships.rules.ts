@@ -26,6 +26,24 @@ function checkPrice({ amount = 0, commission = 0, serviceName = "" }: Partnershi
     throw invalid(`O repasse de ${serviceName} não pode ser maior que o valor.`, "partnershipService.commission");
 }
 
+/** Who has but a price or a share of his own takes the other one from the agreement. */
+function checkOwnPrices(
+  context: Context,
+  { partnershipId, serviceId, amount, commission }: PartnershipServiceJson,
+): void {
+  for (const { personName, prices = [] } of context
+    .records(PartnershipProfessionalSchema)
+    .iterate({ match: { partnershipId } })) {
+    const own = prices.find((price) => price.serviceId === serviceId);
+    if (own)
+      checkPrice({
+        serviceName: `${own.serviceName} a ${personName}`,
+        amount: own.amount ?? amount,
+        commission: own.commission ?? commission,
+      });
+  }
+}
+
 rule(PartnershipServiceService.method.create, (request, _context, generic) => {
   checkPrice(request.partnershipService);
   return generic(request);
@@ -33,7 +51,9 @@ rule(PartnershipServiceService.method.create, (request, _context, generic) => {
 rule(PartnershipServiceService.method.update, (request, context, generic) => {
   const { id = "", partnershipService = {}, updateMask } = request;
   const stored = context.records(PartnershipServiceSchema).find(id);
-  checkPrice(stored ? changed(PartnershipServiceSchema, stored, partnershipService, updateMask) : partnershipService);
+  const next = stored ? changed(PartnershipServiceSchema, stored, partnershipService, updateMask) : partnershipService;
+  checkPrice(next);
+  checkOwnPrices(context, next);
   return generic(request);
 });
 

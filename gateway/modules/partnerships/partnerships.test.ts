@@ -101,4 +101,14 @@ it("keeps the price that one person changes while another changes the share", as
   expect(await change("commission", 100)).toContain("maior que o valor");
   expect(await change("commission", 70)).toBe("done");
   expect(staff.records(PartnershipServiceSchema).get(id!)).toMatchObject({ amount: 80, commission: 70 });
+
+  // One professional has a share of his own, and takes the price from the agreement.
+  staff.records(PartnershipProfessionalSchema).create({
+    partnershipId: "b",
+    personId: "m",
+    personName: "Davi",
+    prices: [{ serviceId: "exame", serviceName: "Exame", commission: 78 }],
+  });
+  expect(await change("amount", 75)).toContain("O repasse de Exame a Davi não pode ser maior que o valor.");
+  expect(await change("amount", 90)).toBe("done");
 });

@@ -33,6 +33,10 @@ export const isOwnPassword = (
 ): Promise<boolean> =>
   isCredential(account && (store.get(CREDENTIAL, orgId, account.id!)?.data as Credential | undefined), password);
 
+/** Whether the owner has a password by now. */
+export const hasPassword = ({ store, orgId }: Context, id: string): boolean =>
+  Boolean(store.get(CREDENTIAL, orgId, id)?.data);
+
 /** A new password ends all sessions, and the links by which another one could be chosen. */
 export function setPassword(
   context: Context,

@@ -379,6 +379,19 @@ describe("access", () => {
     staff.records(PersonSchema).update(person.id!, { ...person, cpfCnpj: "28625587887" });
     expect((await login("286.255.878-87")).user).toMatchObject({ name: "Nina Sá" });
     expect(await outcome(login("86288366757"))).toContain("INVALID_CREDENTIALS");
+
+    // Approved before he has chosen a password, he is invited to do so.
+    const early = createAccount(
+      staff,
+      staff.records(PersonSchema).create({ name: "Téo Luz", contacts: [{ email: "teo@x.example" }] }),
+      { status: "waiting" },
+    );
+    expect(await call(staff, "POST", `/portal-users/${early.id}/approve`)).toMatchObject({
+      portalUser: { status: "invited" },
+    });
+    expect(
+      await call(visitor, "POST", "/portal/public/password", { token: tokenIn("teo@x.example"), password }),
+    ).toHaveProperty("token");
     config.update("loja", { ...config.get("loja"), portalSettings: { enabled: true, allowSelfRegistration: true } });
   });
 

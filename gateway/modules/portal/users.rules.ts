@@ -11,7 +11,7 @@ import { inTurns } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
-import { accounts, createAccount, emailOf, invite, plainEmail, setPassword } from "./accounts.ts";
+import { accounts, createAccount, emailOf, hasPassword, invite, plainEmail, setPassword } from "./accounts.ts";
 
 const MOST_CANDIDATES = 500;
 
@@ -117,6 +117,12 @@ function tellApproved(context: Context, { email = "", name }: { email?: string; 
 rule(PortalUserService.method.approve, ({ id = "" }, context) => {
   const account = accounts(context).get(id);
   if (account.status !== "waiting") return { portalUser: account };
+  // Approved before he has chosen a password: the invitation lets him do it.
+  if (!hasPassword(context, id)) {
+    openPortal(context.store, context.orgId);
+    context.transaction(() => invite(context, accounts(context).update(id, { ...account, status: "invited" })));
+    return { portalUser: accounts(context).get(id) };
+  }
   context.afterwards(() => tellApproved(context, account));
   return { portalUser: accounts(context).update(id, { ...account, status: "active" }) };
 });

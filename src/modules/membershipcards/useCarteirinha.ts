@@ -22,10 +22,10 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
   const state = reactive({ isRenewing: false, isSending: false, isJudging: false });
   const tellAlert = (title: string, message: string) => void useAlertStore().show({ title, message, type: "error" });
 
-  /** The files' own calls answer the whole card. */
+  /** The files' own calls answer the whole card. By then another one may be open, which stays. */
   async function taken(change: Promise<{ pedido?: PedidoJson }>): Promise<PedidoJson | undefined> {
     const { pedido } = await change;
-    if (pedido) await screen().stored(async () => service.take(pedido));
+    if (pedido && pedido.id === service.record.id) await screen().stored(async () => service.take(pedido));
     return pedido;
   }
 
@@ -58,29 +58,36 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
     }
   }
 
-  async function moderaFoto(status: FileApprovalStatusJson, note = ""): Promise<void> {
+  /** True when the verdict is recorded. */
+  async function moderaFoto(status: FileApprovalStatusJson, note = ""): Promise<boolean> {
     const photo = photoOf(service.record);
-    if (!photo?.id || !service.record.id || state.isJudging) return;
+    if (!photo?.id || !service.record.id || state.isJudging) return false;
     state.isJudging = true;
     try {
       await taken(service.call(calls.setFileApproval, { id: service.record.id, fileId: photo.id, status, note }));
+      return true;
     } catch (failure) {
       console.error("Erro ao moderar foto da carteirinha:", failure);
       tellAlert(
         "Não foi possível registrar a conferência",
         getErrorMessage(failure, "Erro ao atualizar a situação da foto"),
       );
+      return false;
     } finally {
       state.isJudging = false;
     }
   }
 
-  async function enviaFoto({ base64, fileName }: { base64: string; fileName?: string }): Promise<void> {
+  /** The card for which the photo was chosen; without one, the open one, which is stored first. */
+  async function enviaFoto(
+    { base64, fileName }: { base64: string; fileName?: string },
+    cardId?: string,
+  ): Promise<void> {
     if (state.isSending) return;
     state.isSending = true;
     try {
       try {
-        await service.ensureCreated();
+        if (!cardId) await service.ensureCreated();
       } catch (failure) {
         return tellAlert(
           "Não foi possível salvar a carteirinha",
@@ -88,7 +95,7 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
         );
       }
       const photo = { path: PHOTO_FOLDER, fileName: fileName || "imagem", base64Content: base64 };
-      await taken(service.call(calls.addFiles, { id: service.record.id, files: [photo] }));
+      await taken(service.call(calls.addFiles, { id: cardId || service.record.id, files: [photo] }));
     } catch (failure) {
       console.error("Erro ao anexar arquivo na carteirinha:", failure);
       $showMessage({
@@ -102,17 +109,18 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
   }
 
   async function removeFoto(): Promise<void> {
-    const photo = photoOf(service.record);
-    if (!photo || !service.record.id) return;
+    const card = service.record;
+    const photo = photoOf(card);
+    if (!photo || !card.id) return;
     try {
       const pedido = await taken(
         service.call(calls.removeFiles, {
-          id: service.record.id,
+          id: card.id,
           fileIds: photo.id ? [photo.id] : [],
           paths: photo.id ? [] : [photo.path ?? ""],
         }),
       );
-      if (!pedido) service.record.files = service.record.files?.filter((file) => file !== photo);
+      if (!pedido) card.files = card.files?.filter((file) => file !== photo);
     } catch (failure) {
       console.error("Erro ao remover foto:", failure);
     }

@@ -3,6 +3,8 @@ import { lettersOn } from "@/core/format/colors";
 /** The company's colours, as the portal's pages take them. */
 interface Colors {
   primaryColor?: string;
+  /** Of the bar on top, as long as that has none of its own. */
+  secondaryColor?: string;
   titleBarBackgroundColor?: string;
   titleBarTextColor?: string;
 }
@@ -11,12 +13,16 @@ const isColor = (text = ""): boolean => /^#[\da-f]{6}$/i.test(text);
 
 export const portalColors = ({
   primaryColor = "",
+  secondaryColor = "",
   titleBarBackgroundColor = "",
   titleBarTextColor = "",
-}: Colors): Record<string, string> => ({
-  ...(isColor(primaryColor) && { "--accent": primaryColor, "--on-accent": lettersOn(primaryColor) }),
-  ...(isColor(titleBarBackgroundColor) && {
-    "--bar": titleBarBackgroundColor,
-    "--on-bar": isColor(titleBarTextColor) ? titleBarTextColor : lettersOn(titleBarBackgroundColor),
-  }),
-});
+}: Colors): Record<string, string> => {
+  const bar = isColor(titleBarBackgroundColor) ? titleBarBackgroundColor : secondaryColor;
+  return {
+    ...(isColor(primaryColor) && { "--accent": primaryColor, "--on-accent": lettersOn(primaryColor) }),
+    ...(isColor(bar) && {
+      "--bar": bar,
+      "--on-bar": isColor(titleBarTextColor) ? titleBarTextColor : lettersOn(bar),
+    }),
+  };
+};

@@ -14,9 +14,11 @@ beforeEach(() => {
   sent.length = 0;
   for (const service of [PartnershipContactService, PartnershipServiceService]) {
     vi.spyOn(service.prototype, "_executeRequest").mockImplementation((async (...given: unknown[]) => {
-      const [, path, body] = given as [string, string, object];
+      const [, path, body] = given as [string, string, { filter?: { conditions?: { value: string }[] } }];
       sent.push({ path, body });
-      return { data: { partnershipServiceList: rows, partnershipContactList: [] } };
+      const wanted = body.filter?.conditions?.[0]?.value;
+      const found = rows.filter(({ inactive = false }) => !wanted || String(inactive) === wanted);
+      return { data: { partnershipServiceList: found, partnershipContactList: [] } };
     }) as never);
   }
 });
@@ -43,7 +45,7 @@ it("offers the services in use as items at the agreement's price, once each", as
     serviceName: "Consulta",
   };
   expect(await lookup.crudList()).toEqual([expect.objectContaining(item)]);
-  expect(await lookup.crudListByIds(["r1"])).toEqual([expect.objectContaining(item)]);
+  expect(await lookup.crudListByIds(["r1", "r2"])).toEqual([expect.objectContaining(item), expect.anything()]);
   expect(await lookup.crudList({ situacao: "all" })).toHaveLength(2);
   expect(await lookup.crudList({ conditions: [{ fieldName: "situacao", value: "inactive" }] })).toMatchObject([
     { id: "s2", valorUnitario: 0 },

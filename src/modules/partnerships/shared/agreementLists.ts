@@ -85,14 +85,19 @@ export class PartnershipServiceService extends AgreementList<PartnershipServiceJ
     return String(situacao || named?.value || "active");
   }
 
-  override async crudList(params: ListParams = {}): Promise<PartnershipServiceJson[]> {
-    const rows = await super.crudList(params);
-    const situation = this.situacaoDoFiltro(params);
-    return situation === "active"
-      ? rows.filter(({ inactive }) => !inactive)
-      : situation === "inactive"
-        ? rows.filter(({ inactive }) => inactive)
-        : rows;
+  /** The gateway leaves the others out: else a page could be full of services that are switched off. */
+  override buildListRequest(params: ListParams): AnyRecord {
+    const { filter, ...request } = super.buildListRequest(params) as { filter: AnyRecord };
+    const value = { active: "false", inactive: "true" }[this.situacaoDoFiltro(params)];
+    return {
+      ...request,
+      filter: { ...filter, ...(value && { conditions: [{ fieldName: "inactive", operator: "EQUALS", value }] }) },
+    };
+  }
+
+  /** Whoever names a row wants it, in use or not. */
+  override crudListByIds(ids: string[]): Promise<PartnershipServiceJson[]> {
+    return this.crudList({ ids, situacao: "all" });
   }
 }
 
