@@ -1,0 +1,307 @@
+/** What the notes of a month say in the ICMS and IPI books: each note, its items, and their sums by code and rate. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
+import { SALE_RETURN } from "../../../src/modules/nfe/shared/codes.ts";
+import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import type { Context } from "../../core/context.ts";
+import { bookValue } from "./bookValue.ts";
+import { entryOperation } from "./shared/tables.ts";
+import { amount, fileDay, type SpedFile } from "./spedFile.ts";
+import type { IpiBook } from "./spedIpi.ts";
+import type { StateBooks } from "./spedStates.ts";
+
+/** Those of notes that stand in the books. */
+export const situations: Record<string, string> = {
+  AUTORIZADA: "00",
+  CANCELADA: "02",
+  DENEGADA: "04",
+  INUTILIZADA: "05",
+};
+/** A supplier's code as its buyer sees it: a tax that was withheld is paid, and codes of the Simples would mean something else here. */
+const bought: Record<string, string> = {
+  "10": "60",
+  "30": "60",
+  "70": "60",
+  "103": "40",
+  "201": "60",
+  "202": "60",
+  "203": "60",
+  "300": "41",
+  "400": "41",
+  "500": "60",
+};
+/** The company's table of entries decides, unless it only says that goods are taxed: how, the supplier knows better. */
+function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson, isSimples: boolean): string {
+  const cst = impostos?.icms?.cst ?? "";
+  // It may have spoken in the words of the Simples, which the company has left since.
+  const own = entradaIcmsCst.length === 3 && !isSimples ? bought[entradaIcmsCst] : entradaIcmsCst;
+  return own && !["00", "102"].includes(own) ? own : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
+}
+/** The company's own code, also on notes of the time when it was in the Simples. */
+const issuedUnder = (cst = "", isSimples: boolean): string =>
+  isSimples || cst.length !== 3 ? cst : /^20/.test(cst) ? "10" : (bought[cst] ?? "90");
+/** Goods that come back take back what their sale was charged, under its own code; returns of the Simples say it in other ones. */
+const returnedUnder = ({ impostos }: NfeProdutoJson): string => {
+  const cst = impostos?.icms?.cst ?? "";
+  return cst.length === 3 ? "90" : cst;
+};
+/** What the company uses itself, and what carries no ICMS or one that is paid for good, gives no credit. */
+const withoutCredit = (cfop: string, code: string): boolean =>
+  /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
+/** Nor does any of it become due when such goods go back to their supplier. */
+const withoutDebit = (cfop: string): boolean => /^[56](41[0-3]|66[0-2])$/.test(cfop);
+/** Codes of the Simples have three digits, and no origin before them. */
+const situationOf = (origin = "", cst = ""): string => (cst.length === 3 ? cst : `${origin || "0"}${cst || "90"}`);
+const freights: Record<string, string> = { emi: "0", des: "1", ter: "2" };
+
+interface Sums {
+  operation: Cents;
+  base: Cents;
+  icms: Cents;
+  stBase: Cents;
+  st: Cents;
+  reduction: Cents;
+  ipi: Cents;
+}
+
+/** An item as its company books it. */
+interface Row {
+  item: NfeProdutoJson;
+  cfop: string;
+  code: string;
+  rate?: number;
+  base: Cents;
+  icms: Cents;
+}
+
+const money = (value: Decimal) => amount(value);
+const inMoney = (cents: Cents) => money(fromCents(cents));
+
+/** What the books must know of a note before its items. */
+function characterOf({ tipo, naturezaOperacao, finalidadeEmissao, tipoOperacao, situacao }: NfeJson) {
+  const { isIncoming, isConsumerNote, model } = noteKind(tipo);
+  return {
+    isIncoming,
+    isConsumer: isConsumerNote,
+    model,
+    isSaleReturn: isIncoming && naturezaOperacao === SALE_RETURN,
+    isToSupplier: !isIncoming && finalidadeEmissao === "dev" && tipoOperacao === "s",
+    situation: isIncoming ? "00" : situations[situacao ?? ""]!,
+    head: [isIncoming || tipoOperacao === "e" ? "0" : "1", isIncoming ? "1" : "0"],
+  };
+}
+type Character = ReturnType<typeof characterOf>;
+
+interface Company {
+  isSimples: boolean;
+  /** Where it makes goods. */
+  ipi?: IpiBook;
+  states: StateBooks;
+}
+
+export class NoteBooks {
+  /** Whom, what and which units the notes name: the file explains them at its beginning. */
+  readonly people = new Map<string, NfePessoaJson>();
+  readonly items = new Map<string, NfeProdutoJson>();
+  readonly units = new Set<string>();
+  debits: Cents = 0;
+  credits: Cents = 0;
+  notes = 0;
+  private readonly codes = new Map<string, string>();
+  private readonly context: Context;
+  private readonly file: SpedFile;
+  private readonly company: Company;
+
+  constructor(context: Context, file: SpedFile, company: Company) {
+    this.context = context;
+    this.file = file;
+    this.company = company;
+  }
+
+  add(note: NfeJson): void {
+    const character = characterOf(note);
+    const { situation, head, model } = character;
+    this.notes++;
+    if (situation !== "00") {
+      const none = Array<string>(20).fill("");
+      this.file.add("C100", ...head, "", model, situation, note.serie, note.numero, note.chave, ...none);
+      return;
+    }
+    const rows = (note.produtos ?? []).map((item) => this.rowOf(item, note, character));
+    this.addHead(note, rows, character);
+    this.addToStates(note, character);
+    const sums = new Map<string, Sums>();
+    rows.forEach((row, index) => {
+      // Consumer notes have no place for it.
+      const ipiCode = character.isConsumer ? "" : (this.company.ipi?.add(row.item, row.cfop) ?? "");
+      if (character.isIncoming) this.addItem(row, this.codeOf(row.item, note, index + 1), index + 1, ipiCode);
+      addTo(sums, row);
+    });
+    for (const [key, { operation, base, icms, stBase, st, reduction, ipi }] of sums) {
+      const cents = [operation, base, icms, stBase, st, reduction, ipi].map(inMoney);
+      this.file.add("C190", ...key.split("|"), ...cents, "");
+      if (head[0] === "0") this.credits += icms;
+      else this.debits += icms;
+    }
+  }
+
+  private rowOf(item: NfeProdutoJson, note: NfeJson, { isIncoming, isSaleReturn, isToSupplier }: Character): Row {
+    const { isSimples } = this.company;
+    const { icms = {} } = item.impostos ?? {};
+    const cfop = isIncoming
+      ? entryOperation(this.context, item.cfop ?? "", item.naturezaOperacao || note.naturezaOperacao).cfop
+      : (item.cfop ?? "");
+    const cst = isSaleReturn
+      ? returnedUnder(item)
+      : isIncoming
+        ? enteredUnder(item, isSimples)
+        : issuedUnder(icms.cst, isSimples);
+    const code = situationOf(icms.origem, cst);
+    const counts = isIncoming ? !(isSimples || withoutCredit(cfop, code)) : !(isToSupplier && withoutDebit(cfop));
+    return {
+      item,
+      cfop,
+      code,
+      rate: counts && icms.valor ? icms.aliquota : 0,
+      base: counts ? toCents(icms.baseValor as Decimal) : 0,
+      icms: counts ? toCents(icms.valor as Decimal) : 0,
+    };
+  }
+
+  private addHead(note: NfeJson, rows: readonly Row[], character: Character): void {
+    const { isIncoming, isConsumer, head, model, situation } = character;
+    const issued = dayOf(note.dataHoraEmissao!);
+    const entered = isIncoming
+      ? dayOf(note.entradaDataHoraAceiteRejeicao ?? note.dataHoraEmissao!)
+      : dayOf(note.dataHoraSaida ?? note.dataHoraEmissao!);
+    // Consumer notes leave out what concerns companies.
+    const business = (value: Decimal) => (isConsumer ? "" : amount(value));
+    const inAll = (member: "base" | "icms") => inMoney(rows.reduce((cents, row) => cents + row[member], 0));
+    this.file.add(
+      "C100",
+      ...head,
+      isConsumer ? "" : this.partner(note.pessoa),
+      model,
+      situation,
+      note.serie,
+      note.numero,
+      note.chave,
+      fileDay(issued),
+      isConsumer ? "" : fileDay(entered),
+      money(note.total as Decimal),
+      note.duplicatas?.length ? "1" : "0",
+      money(note.totalDesconto as Decimal),
+      "0,00",
+      money(note.subtotal as Decimal),
+      freights[note.transpModFrete ?? ""] ?? "9",
+      money(note.totalFrete as Decimal),
+      money(note.totalSeguro as Decimal),
+      money(note.totalOutrasDespesas as Decimal),
+      inAll("base"),
+      inAll("icms"),
+      business(note.valorIcmsStBc as Decimal),
+      business(note.valorIcmsSt as Decimal),
+      business(note.valorIpi as Decimal),
+      business(note.valorPis as Decimal),
+      business(note.valorCofins as Decimal),
+      business(0),
+      business(0),
+    );
+  }
+
+  private addToStates(note: NfeJson, { isIncoming, isSaleReturn, isToSupplier }: Character): void {
+    const { states } = this.company;
+    if (isSaleReturn) states.add({ ...note, tipoOperacao: "e" });
+    // What a supplier had withheld goes back to him, and is not owed to a state.
+    if (isIncoming || isToSupplier) return;
+    const { destination, origin, poverty } = states.add(note);
+    if (destination || poverty) this.file.add("C101", ...[poverty, destination, origin].map(inMoney));
+  }
+
+  /** An item of a supplier's note. */
+  private addItem({ item, cfop, code, rate, base, icms: credit }: Row, key: string, place: number, ipiCode: string) {
+    const { icms = {}, ipi = {}, pis = {}, cofins = {} } = item.impostos ?? {};
+    if (!this.items.has(key)) this.items.set(key, item);
+    const unit = (item.un || "UN").toUpperCase();
+    this.units.add(unit);
+    this.file.add(
+      "C170",
+      place,
+      key,
+      "",
+      amount(item.quantidade as Decimal, 5),
+      unit,
+      money(item.total as Decimal),
+      money(item.descontoRateado as Decimal),
+      "0",
+      code,
+      cfop,
+      "",
+      inMoney(base),
+      money(rate as Decimal),
+      inMoney(credit),
+      money(icms.stBaseValor as Decimal),
+      money(icms.stAliquota as Decimal),
+      money(icms.stValor as Decimal),
+      "0",
+      ipiCode,
+      "",
+      money(ipi.baseValor as Decimal),
+      money(ipi.aliquota as Decimal),
+      money(ipi.valor as Decimal),
+      "",
+      money(pis.baseValor as Decimal),
+      amount(pis.aliquota as Decimal, 4),
+      "",
+      "",
+      money(pis.valor as Decimal),
+      "",
+      money(cofins.baseValor as Decimal),
+      amount(cofins.aliquota as Decimal, 4),
+      "",
+      "",
+      money(cofins.valor as Decimal),
+      "",
+      "",
+    );
+  }
+
+  private partner(pessoa: NfePessoaJson = {}): string {
+    const document = onlyCpfCnpj(pessoa.cpfCnpj);
+    if (!document && !pessoa.nome) return "";
+    const code = document || (pessoa.id ?? "").slice(-12);
+    if (!this.people.has(code)) this.people.set(code, pessoa);
+    return code;
+  }
+
+  /** Goods go under the company's own code: suppliers have the same ones for different things. */
+  private codeOf({ produtoId = "", codigo = "" }: NfeProdutoJson, { pessoa }: NfeJson, place: number): string {
+    if (!produtoId) return `${onlyCpfCnpj(pessoa?.cpfCnpj)}-${codigo || place}`;
+    const known = this.codes.get(produtoId);
+    if (known) return known;
+    const own = this.context.records(ProdutoSchema).find(produtoId)?.codigoProduto ?? "";
+    const code = own && !this.items.has(own) ? own : produtoId;
+    this.codes.set(produtoId, code);
+    return code;
+  }
+}
+
+/** The sums of a note, by situation, operation and rate. */
+function addTo(sums: Map<string, Sums>, { item, code, cfop, rate, base, icms: own }: Row): void {
+  const { icms = {}, ipi = {} } = item.impostos ?? {};
+  const key = `${code}|${cfop}|${money(rate as Decimal)}`;
+  const sum = sums.get(key) ?? { operation: 0, base: 0, icms: 0, stBase: 0, st: 0, reduction: 0, ipi: 0 };
+  sum.operation += bookValue(item);
+  sum.base += base;
+  sum.icms += own;
+  sum.stBase += toCents(icms.stBaseValor as Decimal);
+  sum.st += toCents(icms.stValor as Decimal);
+  const reduction = Number(icms.reducaoBase ?? 0);
+  if (reduction > 0 && reduction < 100) sum.reduction += Math.round((base * reduction) / (100 - reduction));
+  sum.ipi += toCents(ipi.valor as Decimal);
+  sums.set(key, sum);
+}
