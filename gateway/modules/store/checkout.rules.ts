@@ -14,6 +14,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import {
@@ -527,8 +528,8 @@ function tell(context: Context, id: string): void {
   const { email, nome = "" } = order.pessoa ?? {};
   if (!email || !store) return;
   const lines = [
-    ...(order.produtos ?? []).map((line) => `${line.quantidade} × ${line.nome}`),
-    ...(order.servicos ?? []).map((line) => `${line.quantidade} × ${line.servicoNome}`),
+    ...(order.produtos ?? []).map((line) => `${quantityText(line.quantidade, 4)} × ${line.nome}`),
+    ...(order.servicos ?? []).map((line) => `${quantityText(line.quantidade, 4)} × ${line.servicoNome}`),
   ];
   const text = `Olá, ${calledName(nome).split(" ")[0]}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${order.situacao === "FECHADO" ? "O pagamento foi confirmado." : "O pagamento será feito na retirada ou na entrega."}`;
   sendMail(context, {

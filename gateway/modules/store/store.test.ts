@@ -1,10 +1,10 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
 import type { SummaryResponseJson } from "#schema/ecommerce/dashboard_pb.js";
-import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type {
   CartJson,
   CouponResponseJson,
@@ -619,6 +619,32 @@ it("offers only what is online, and names a closed store in words that the page 
     more: { error: expect.stringContaining("desativada") },
   });
   await staff("PUT", "/ecommerce", { id: store.id, ecommerce: { enabled: true }, updateMask: { paths: ["enabled"] } });
+});
+
+it("keeps what two colleagues change in one store at once", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const { id: _1, ...admin } = shop.system.users.get("loja.admin");
+  shop.system.users.create({ ...admin, email: "bia@x.example", username: "bia", name: "Bia" }, "bia");
+  const record = { ...newStore(), storeInfo: { storeName: "Dupla" }, storeSlug: "dupla" };
+  const { ecommerce: read } = await staff<{ ecommerce: EcommerceJson }>("POST", "/ecommerce", { ecommerce: record });
+  const save = (who: Context, change: EcommerceJson) => {
+    vi.setSystemTime(Date.now() + 1000);
+    return outcome(shop.call(who, "PUT", "/ecommerce", { id: read.id, ecommerce: { ...read, ...change } }));
+  };
+  const zones = [{ id: "1", name: "Centro", cepFrom: "30000-000", cepTo: "30999-999", fee: 12 }];
+  const outcomes = [
+    await save(shop.as("bia"), { delivery: { ...read.delivery, zones } }),
+    await save(ana, { footerConfig: { ...read.footerConfig, bottomText: "Até logo" } }),
+    await save(ana, { delivery: { ...read.delivery, pickupInstructions: "Toque a campainha" } }),
+  ];
+  const stored = ana.records(EcommerceSchema).get(read.id!);
+  vi.useRealTimers();
+  expect([outcomes, stored.delivery!.zones!.length, stored.footerConfig!.bottomText]).toEqual([
+    ["done", "done", "done"],
+    1,
+    "Até logo",
+  ]);
+  ana.records(EcommerceSchema).remove(read.id!);
 });
 
 it("keeps addresses apart, and lets no link of a banner run anything", async () => {

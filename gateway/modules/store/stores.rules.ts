@@ -15,6 +15,7 @@ import { countText } from "../../../src/core/format/numbers.ts";
 import { mayLink } from "../../../src/modules/store/shared/links.ts";
 import { displayConfigOf } from "../../../src/modules/store/shared/model.ts";
 import { nextSlug, normalizeSlug, slugFault } from "../../../src/modules/store/shared/slug.ts";
+import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
@@ -149,7 +150,9 @@ rule(EcommerceService.method.create, ({ ecommerce = {} }, context) => ({
 rule(EcommerceService.method.update, ({ id, ecommerce = {}, updateMask }, context) =>
   context.transaction(() => {
     const stored = stores(context).get(id || ecommerce.id || "");
-    const next = settle(context, changed(EcommerceSchema, stored, ecommerce, updateMask), stored);
+    const mask = updateMask ?? wholeRecord(EcommerceSchema);
+    const sent = besideColleagues(context, EcommerceSchema, stored, ecommerce, mask);
+    const next = settle(context, changed(EcommerceSchema, stored, sent, updateMask), stored);
     return { ecommerce: follow(context, stores(context).update(stored.id!, next), stored) };
   }),
 );

@@ -14,9 +14,16 @@ const named: Readonly<Record<string, string>> = {
   "store.checkout.orderNumber": "Pedido Nº",
 };
 
+/** "1,25" */
+export const numberText = (value: unknown): string =>
+  (Number(value) || 0).toLocaleString(locale.value, { maximumFractionDigits: 4 });
+
 export function t(text: string, parameters: Readonly<Record<string, string | number>> = {}): string {
   const known = table.value[text] ?? named[text] ?? text;
-  return known.replace(/\{(\w+)\}/g, (whole, name: string) => String(parameters[name] ?? whole));
+  return known.replace(/\{(\w+)\}/g, (whole, name: string) => {
+    const value = parameters[name] ?? whole;
+    return typeof value === "number" ? numberText(value) : value;
+  });
 }
 
 /** "1 item", "2 itens" */
