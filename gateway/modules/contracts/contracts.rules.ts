@@ -17,6 +17,7 @@ import {
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { owedCents, paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
+import { pick } from "../../core/pick.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { inTurns } from "../../core/pieces.ts";
@@ -59,9 +60,6 @@ const ownMembers = [
   "encargos",
 ] as const satisfies (keyof ContractJson)[];
 const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof ContractJson)[];
-
-const pick = (contract: ContractJson, members: readonly (keyof ContractJson)[]): ContractJson =>
-  Object.fromEntries(members.map((name) => [name, contract[name]]));
 
 /** The first cycle takes its terms as they are typed, until something was paid or charged for it. */
 const isBeingMade = (order: PedidoJson): boolean => {

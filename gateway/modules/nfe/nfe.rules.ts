@@ -18,6 +18,7 @@ import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { withFuelProfile } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import { internalRate, standardRate } from "../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../core/context.ts";
+import { pick } from "../../core/pick.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -100,9 +101,6 @@ const ofIssuer = [
 
 const incomingItem = (sent: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson =>
   withFreshCosts({ ...sent, ...Object.fromEntries(ofIssuer.map((name) => [name, before[name]])) }, before);
-
-const pick = (note: NfeJson, names: readonly (keyof NfeJson)[]): NfeJson =>
-  Object.fromEntries(names.map((name) => [name, note[name]]));
 
 const directions: Record<string, Record<string, string>> = {
   e: { "5": "1", "6": "2", "7": "3" },

@@ -9,6 +9,7 @@ import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.
 import { isRateLine, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
 import { carOf } from "../../../src/modules/rentals/shared/vehicle.ts";
 import { Context } from "../../core/context.ts";
+import { pick } from "../../core/pick.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -56,9 +57,6 @@ const typed = [
   "vehicleFuelLevel",
 ] as const satisfies (keyof RentCarJson)[];
 const ofCar = typed.filter((name) => name.startsWith("vehicle"));
-
-const pick = (block: RentCarJson, members: readonly (keyof RentCarJson)[]): RentCarJson =>
-  Object.fromEntries(members.map((name) => [name, block[name]]));
 
 const isSame = (a: RentCarJson, b: RentCarJson, members: readonly (keyof RentCarJson)[]) =>
   members.every((name) => (a[name] || "") === (b[name] || ""));

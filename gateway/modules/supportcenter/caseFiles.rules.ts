@@ -13,6 +13,7 @@ import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { statuses } from "../../../src/modules/supportcenter/shared/states.ts";
 import { Context } from "../../core/context.ts";
+import { pick } from "../../core/pick.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { members } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
@@ -244,90 +245,73 @@ const withNames = (content = "", attachments: CaseInteractionJson["attachments"]
     .filter(Boolean)
     .join("\n");
 
-function store(
-  { store: data, orgId }: Context,
-  { case: item, interactions = [], visitor: given, files = [] }: CaseWithInteractionsJson & { case: CaseJson },
-  importKey: string,
-  team: ReadonlySet<string>,
-): void {
-  // In the name of the system: whatever people make is of today.
-  const context = new Context(data, { orgId });
-  const visitor = contactOf(context, given, item);
+/** What a conversation keeps as it was elsewhere. */
+const keptOfCase = [
+  "title",
+  "priority",
+  "customFields",
+  "tags",
+  "channelOrigin",
+  "createdAt",
+  "firstResponseAt",
+  "waitingSince",
+  "resolvedAt",
+  "closedAt",
+  "lastVisitorMessageAt",
+  "lastAnswerAt",
+  "resolutionNote",
+  "closeReason",
+  "csatRating",
+  "csatComment",
+  "spam",
+  "reopenCount",
+  "interactionCount",
+  "lastMessagePreview",
+  "lastMessageChannel",
+  "unreadCount",
+  "origin",
+  "botMessageCount",
+  "botTokensUsed",
+  "titleByAi",
+  "handedOverAt",
+] as const satisfies (keyof CaseJson)[];
+
+const keptOfMessage = [
+  "authorType",
+  "authorName",
+  "createdAt",
+  "editedAt",
+  "channel",
+  "channelName",
+  "isBot",
+  "isSystem",
+  "isInternal",
+  "deleted",
+] as const satisfies (keyof CaseInteractionJson)[];
+
+/** Where an imported conversation comes to: whoever does not work here is not named by an id. */
+interface Arrival {
+  context: Context;
+  visitor: VisitorJson;
+  isMember: (id?: string) => boolean;
+}
+
+function storeCase({ context, visitor, isMember }: Arrival, item: CaseJson, importKey: string): CaseJson {
   const department = context.records(DepartmentSchema).find(item.departmentId ?? "");
   const channel = channelOf(context, item.channelId);
-  const isMember = (id?: string) => Boolean(id) && team.has(id!);
   const operator = isMember(item.operatorId) ? { operatorId: item.operatorId, operatorName: item.operatorName } : {};
   const joinedOperators = (item.joinedOperators ?? []).filter(({ id }) => isMember(id));
   const number = casesOf(context).nextNumber("number");
-  const {
-    title,
-    priority,
-    customFields,
-    tags,
-    channelOrigin,
-    createdAt,
-    firstResponseAt,
-    waitingSince,
-    resolvedAt,
-    closedAt,
-    lastActivityAt,
-    lastVisitorMessageAt,
-    lastAnswerAt,
-    resolutionNote,
-    closeReason,
-  } = item;
-  const {
-    csatRating,
-    csatComment,
-    spam,
-    reopenCount,
-    interactionCount,
-    lastMessagePreview,
-    lastMessageChannel,
-    unreadCount,
-    origin,
-    botMessageCount,
-    botTokensUsed,
-    titleByAi,
-    handedOverAt,
-    protocol,
-  } = item;
-  const kept = casesOf(context).create({
-    title,
-    priority,
-    customFields,
-    tags,
-    channelOrigin,
-    createdAt,
-    firstResponseAt,
-    waitingSince,
-    resolvedAt,
-    closedAt,
-    lastActivityAt: lastActivityAt ?? createdAt,
-    lastVisitorMessageAt,
-    lastAnswerAt,
-    resolutionNote,
-    closeReason,
-    csatRating,
-    csatComment,
-    spam,
-    reopenCount,
-    interactionCount,
-    lastMessagePreview,
-    lastMessageChannel,
-    unreadCount,
-    origin,
-    botMessageCount,
-    botTokensUsed,
-    titleByAi,
-    handedOverAt,
+  return casesOf(context).create({
+    ...pick(item, keptOfCase),
+    lastActivityAt: item.lastActivityAt ?? item.createdAt,
     ...copiesOf(visitor),
     ...operator,
     joinedOperators,
     participantIds: [operator.operatorId, ...joinedOperators.map(({ id }) => id)].filter(Boolean) as string[],
     status: isOpen(item) ? (operator.operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING") : item.status,
     number: String(number),
-    protocol: protocol || PROTOCOL(number),
+    protocol: item.protocol || PROTOCOL(number),
     departmentId: department?.id,
     departmentName: department?.name,
     channelId: channel?.id,
@@ -337,85 +321,76 @@ function store(
     importKey,
     importedAt: now(),
   });
-  const ids = new Map(interactions.map(({ id = "", createdAt: time }) => [id, messageId(Date.parse(time!))]));
-  const contents = new Map(files.map(({ fileId = "", base64Content }) => [fileId, base64Content]));
-  for (const message of interactions) {
-    const {
-      id = "",
-      content,
-      attachments = [],
-      authorType,
-      authorId,
-      authorName,
-      createdAt: time,
-      editedAt,
-      channelName,
-      isBot,
-      isSystem,
-      isInternal,
-      deleted,
-      linkPreview,
-      replyPreview,
-      replyToInteractionId = "",
-    } = message;
-    const isVisitor = authorType === "CASE_AUTHOR_TYPE_VISITOR";
-    const quoted = ids.get(replyToInteractionId);
-    const brought = attachments.filter(({ fileId = "" }) => contents.get(fileId));
-    const stored = storeFiles(
-      context,
-      kept.id!,
-      brought.map(({ fileId = "", name, contentType }) => ({ name, contentType, base64Content: contents.get(fileId) })),
-    );
-    messagesOf(context).create(
-      {
-        caseId: kept.id,
-        content: withNames(
-          content,
-          attachments.filter((one) => !brought.includes(one)),
-        ),
-        authorType,
-        authorId: isVisitor ? visitor.id : isMember(authorId) ? authorId : "",
-        authorName,
-        createdAt: time,
-        editedAt,
-        channel: message.channel,
-        channelId: channelOf(context, message.channelId)?.id,
-        channelName,
-        isBot,
-        isSystem,
-        isInternal,
-        deleted,
-        attachments: stored.map((file, place) => ({ ...file, transcription: brought[place]!.transcription })),
-        ...(quoted && { replyToInteractionId: quoted, replyPreview: { ...replyPreview, interactionId: quoted } }),
-        ...(/^https?:\/\//i.test(linkPreview?.url ?? "") && { linkPreview: { ...linkPreview, imageFileId: "" } }),
-        reactions: (message.reactions ?? []).map((reaction) => ({
-          ...reaction,
-          authorId: isMember(reaction.authorId) ? reaction.authorId : "",
-        })),
-        channelMetadata: Object.fromEntries(
-          Object.entries(message.channelMetadata ?? {}).filter(([key]) => isFact(key)),
-        ),
-      },
-      ids.get(id),
-    );
-  }
-  const last = ids.get(item.lastMessageInteractionId ?? "");
+}
+
+/** `ids` are those that the messages get here, by the ones that they had; `contents` those of files, by theirs. */
+function storeMessage(
+  { context, visitor, isMember }: Arrival,
+  caseId: string,
+  message: CaseInteractionJson,
+  ids: ReadonlyMap<string, string>,
+  contents: ReadonlyMap<string, string | undefined>,
+): void {
+  const { attachments = [], linkPreview, authorId } = message;
+  const quoted = ids.get(message.replyToInteractionId ?? "");
+  const brought = attachments.filter(({ fileId = "" }) => contents.get(fileId));
+  const stored = storeFiles(
+    context,
+    caseId,
+    brought.map(({ fileId = "", name, contentType }) => ({ name, contentType, base64Content: contents.get(fileId) })),
+  );
+  const missing = attachments.filter((one) => !brought.includes(one));
+  messagesOf(context).create(
+    {
+      ...pick(message, keptOfMessage),
+      caseId,
+      content: withNames(message.content, missing),
+      authorId: message.authorType === "CASE_AUTHOR_TYPE_VISITOR" ? visitor.id : isMember(authorId) ? authorId : "",
+      channelId: channelOf(context, message.channelId)?.id,
+      attachments: stored.map((file, place) => ({ ...file, transcription: brought[place]!.transcription })),
+      ...(quoted && {
+        replyToInteractionId: quoted,
+        replyPreview: { ...message.replyPreview, interactionId: quoted },
+      }),
+      ...(/^https?:\/\//i.test(linkPreview?.url ?? "") && { linkPreview: { ...linkPreview, imageFileId: "" } }),
+      reactions: (message.reactions ?? []).map((reaction) => ({
+        ...reaction,
+        authorId: isMember(reaction.authorId) ? reaction.authorId : "",
+      })),
+      channelMetadata: Object.fromEntries(Object.entries(message.channelMetadata ?? {}).filter(([key]) => isFact(key))),
+    },
+    ids.get(message.id ?? ""),
+  );
+}
+
+/** Conversations that belong together find each other again, whichever comes first. */
+function linkCases(context: Context, kept: CaseJson, item: CaseJson, last: string | undefined): void {
+  const { importKey = "" } = kept;
   const links = (item.linkedCases ?? []).flatMap(
     ({ id = "" }) => casesOf(context).first({ match: { importKey: importKey.replace(/[^:]*$/, id) } }) ?? [],
   );
   const refTo = (one: CaseJson) => ({ id: one.id, number: one.number, channelOrigin: one.channelOrigin });
-  if (last || links.length)
-    casesOf(context).update(
-      kept.id!,
-      { ...kept, lastMessageInteractionId: last, linkedCases: links.map(refTo) },
-      { version: false },
-    );
-  for (const other of links)
-    casesOf(context).update(
-      other.id!,
-      { ...other, linkedCases: [...(other.linkedCases ?? []), refTo(kept)] },
-      { version: false },
-    );
+  const update = (one: CaseJson, more: CaseJson) =>
+    casesOf(context).update(one.id!, { ...one, ...more }, { version: false });
+  if (last || links.length) update(kept, { lastMessageInteractionId: last, linkedCases: links.map(refTo) });
+  for (const other of links) update(other, { linkedCases: [...(other.linkedCases ?? []), refTo(kept)] });
+}
+
+function store(
+  { store: data, orgId }: Context,
+  { case: item, interactions = [], visitor: given, files = [] }: CaseWithInteractionsJson & { case: CaseJson },
+  importKey: string,
+  team: ReadonlySet<string>,
+): void {
+  // In the name of the system: whatever people make is of today.
+  const context = new Context(data, { orgId });
+  const isMember = (id?: string) => Boolean(id) && team.has(id!);
+  const arrival: Arrival = { context, visitor: contactOf(context, given, item), isMember };
+  const kept = storeCase(arrival, item, importKey);
+  const ids = new Map(interactions.map(({ id = "", createdAt }) => [id, messageId(Date.parse(createdAt!))]));
+  const contents = new Map(files.map(({ fileId = "", base64Content }) => [fileId, base64Content]));
+  for (const message of interactions) storeMessage(arrival, kept.id!, message, ids, contents);
+  linkCases(context, kept, item, ids.get(item.lastMessageInteractionId ?? ""));
 }
 
 const MOST_ERRORS = 200;
