@@ -101,6 +101,9 @@ export function messageEvent(item: CaseJson, message: CaseInteractionJson): Json
     shared_contact_photos: facts.shared_contact_photos ?? "",
     pix: facts.pix === "true",
     ai_suggestion: facts.ai_suggestion ?? "",
+    merge_audit_id: facts.merge_audit_id ?? "",
+    visitor_merge_audit_id: facts.visitor_merge_audit_id ?? "",
+    merge_until: facts.merge_until ?? "",
     delivery_status: facts.delivery_status ?? "",
     call: facts.call_status
       ? Object.fromEntries(Object.entries(facts).filter(([key]) => key.startsWith("call_")))

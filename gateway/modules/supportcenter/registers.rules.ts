@@ -19,6 +19,8 @@ import {
 } from "#schema/supportcenter/operator/operator_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { checkChanges } from "../../core/limits.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { casesOf, isActive, OPEN } from "./cases.ts";
@@ -162,7 +164,9 @@ rule(operators.delete, (request, context, generic) => {
 rule(operators.myPreferences, (_, context) => ({ preferences: preferencesOf(context, context.user.id!) }));
 rule(operators.updateMyPreferences, ({ preferences = {}, updateMask }, context) => {
   const { id = "" } = context.user;
-  const stored = changed(OperatorPreferencesSchema, preferencesOf(context, id), preferences, updateMask);
+  const before = preferencesOf(context, id);
+  const stored = changed(OperatorPreferencesSchema, before, preferences, updateMask);
+  checkChanges(OperatorPreferencesSchema, stored as JsonObject, before as JsonObject);
   savePreferences(context, id, stored);
   return { preferences: stored };
 });
@@ -174,9 +178,21 @@ rule(operators.updatePresence, ({ available = false, leaving, viewingCaseId = ""
 
 // General settings.
 
+/** Each message that comes in asks for the time there: with a place that nobody knows, none would. */
+function checkZone(timeZone?: string): void {
+  try {
+    new Intl.DateTimeFormat("pt-BR", { timeZone });
+  } catch {
+    throw invalid("Este fuso horário não existe.", "timeZone");
+  }
+}
+
 rule(SupportConfigService.method.get, (_, context) => ({ config: configOf(context) }));
 rule(SupportConfigService.method.update, ({ config = {}, updateMask }, context) => {
-  const stored = changed(SupportConfigSchema, configOf(context), config, updateMask);
+  const before = configOf(context);
+  const stored = changed(SupportConfigSchema, before, config, updateMask);
+  checkChanges(SupportConfigSchema, stored as JsonObject, before as JsonObject);
+  checkZone(stored.businessHours?.timeZone || undefined);
   saveConfig(context, stored);
   return { config: stored };
 });

@@ -20,7 +20,8 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
     get: () => instructions.get(state.selectedId) ?? "",
     set: (text) => void instructions.set(state.selectedId, text),
   });
-  const errors = shallowReactive(new Map<string, string>());
+  /** By case, each about the customer's words for which it was asked. */
+  const errors = shallowReactive(new Map<string, { text: string; about?: string }>());
   const setAside = shallowReactive(new Set<string>());
   /** Suggestions that were taken into the field to be changed, by case. */
   const taken = new Map<string, string>();
@@ -43,11 +44,15 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
       : undefined;
   });
   const isLoading = computed(() => bar.isLoading && bar.loadingFor === state.selectedId);
-  const error = computed(() => errors.get(state.selectedId) ?? "");
+  const error = computed(() => {
+    const found = errors.get(state.selectedId);
+    return found && isOpen.value && found.about === question.value?.id ? found.text : "";
+  });
 
   async function request() {
     const caseId = state.selectedId;
     if (!caseId || bar.isLoading) return;
+    const about = question.value?.id;
     Object.assign(bar, { isLoading: true, loadingFor: caseId });
     errors.delete(caseId);
     try {
@@ -59,7 +64,8 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
     } catch (failure) {
       // Whoever has broken it off, or left, wants to hear nothing of it.
       if ((failure as ErrorRecord).code === "CANCELED" || hasErrorCode(failure, "SESSION_ENDED")) return;
-      errors.set(caseId, getErrorMessage(failure, "A IA não conseguiu sugerir uma resposta. Tente de novo."));
+      const text = getErrorMessage(failure, "A IA não conseguiu sugerir uma resposta. Tente de novo.");
+      errors.set(caseId, { text, about });
     } finally {
       bar.isLoading = false;
     }
@@ -82,8 +88,9 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
     setAside.add(suggestion.value!.interactionId!);
   }
 
+  /** An error gives way to what was suggested before it. */
   const dismiss = () => {
-    errors.delete(state.selectedId);
+    if (error.value) return void errors.delete(state.selectedId);
     if (suggestion.value) setAside.add(suggestion.value.interactionId!);
   };
 

@@ -214,6 +214,9 @@ export function fromEvent(data: any, reader: Reader): ChatMessage {
     sharedContacts: data.shared_contact ? parseSharedContacts(content, data.shared_contact_photos) : [],
     pix: data.pix ? parsePix(content) : undefined,
     aiSuggestion: data.ai_suggestion ?? "",
+    mergeAuditId: data.merge_audit_id,
+    visitorMergeAuditId: data.visitor_merge_audit_id,
+    mergeUntil: data.merge_until,
     call: call ?? undefined,
   };
 }

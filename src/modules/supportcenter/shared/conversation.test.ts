@@ -284,4 +284,5 @@ it("says who is there and who types", () => {
     "Ana e Bia estão digitando…",
     "Ana, Bia e mais 2 estão digitando…",
   ]);
+  expect(typingText([{ nome: "(31) 99111-0008" }], true)?.texto).toBe("(31) 99111-0008 está digitando…");
 });

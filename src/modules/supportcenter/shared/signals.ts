@@ -32,7 +32,8 @@ export function presenceLabel(
   };
 }
 
-const shortName = (nome: string) => nome.trim().split(/\s+/)[0];
+/** A telephone number has no first name. */
+const shortName = (nome: string) => (/\p{L}/u.test(nome) ? nome.trim().split(/\s+/)[0] : nome.trim());
 /** More are counted instead of named. */
 const MOST_NAMES = 3;
 const list = new Intl.ListFormat("pt-BR", { type: "conjunction" });
