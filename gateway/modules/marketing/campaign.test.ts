@@ -534,3 +534,11 @@ it("schedules again nothing that has ended", async () => {
   await expect(call("POST", `/marketing/campaigns/${id}/schedule`)).rejects.toThrow("já foi enviada");
   expect(ana.records(CampaignSchema).get(id!).status).toBe("CAMPAIGN_STATUS_COMPLETED");
 });
+
+it("fills variables in links, also where their values have signs of their own", async () => {
+  const link = "https://loja.example/cupom?para={{ nome }}&b=2";
+  const { id } = await make([mail("João & Ana", "ja@quieto.example")], {}, `<a href="${link}">Veja</a>`);
+  const { renderedHtml } = await call<CampaignPreviewJson>("POST", `/marketing/campaigns/${id}/preview`);
+  const shown = "https://loja.example/cupom?para=Jo%C3%A3o%20%26%20Ana&amp;b=2&amp;utm_source=orbiva";
+  expect(renderedHtml).toContain(shown);
+});

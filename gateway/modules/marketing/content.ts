@@ -24,6 +24,23 @@ export const utmOf = ({ name = "", channel = "", settings }: Head): Required<Utm
   return { source: source || "orbiva", medium: medium || channel, campaign: campaign || name, content, term };
 };
 
+export type Values = Record<string, string>;
+
+/** A variable in an address is filled as part of one: "João & Ana" would end it. */
+const IN_ADDRESS = "endereco.";
+const forAddresses = (values: Values): Values =>
+  Object.fromEntries(Object.entries(values).map(([name, value]) => [IN_ADDRESS + name, encodeURIComponent(value)]));
+
+/** An address is written anew with its signs coded, which would hide its variables: letters stand in for them meanwhile. */
+function besideVariables(address: string, change: (address: string) => string): string {
+  const names = variablesIn(address);
+  const placeholders = Object.fromEntries(names.map((name, index) => [name, `qzv${index}vzq`]));
+  return change(fillVariables(address, placeholders)).replace(
+    /qzv(\d+)vzq/g,
+    (_, index: string) => `{{${IN_ADDRESS}${names[Number(index)]}}}`,
+  );
+}
+
 /** The address with what tells visits and sales where they come from. What the writer has set himself stays. */
 function marked(address: string, campaign: Head): string {
   if (!URL.canParse(address)) return address;
@@ -50,8 +67,6 @@ export function bare(address = ""): string {
     if (key.startsWith("utm_") || key === "campaign_id") url.searchParams.delete(key);
   return url.href;
 }
-
-export type Values = Record<string, string>;
 
 /** What the texts can say to a contact. What nobody knows of him stays out of them: no customer should read a variable. */
 export function valuesIn(context: Context, { senderName }: Head): (contact: ContactJson) => Values {
@@ -94,9 +109,12 @@ export function writer(campaign: Head, { htmlContent = "", textContent = "" }: C
   const subject = isMail ? (campaign.subject ?? "") : "";
   const body = isMail ? htmlContent || escapeHtml(textContent).replaceAll("\n", "<br>") : textContent;
   const names = variablesIn(subject + body);
-  const content = withLinks(isMail ? withWholeAddresses(body) : body, isMail, (address) => marked(address, campaign));
+  const content = withLinks(isMail ? withWholeAddresses(body) : body, isMail, (address) =>
+    besideVariables(address, (plain) => marked(plain, campaign)),
+  );
   return (values) => {
-    const known = { ...Object.fromEntries(names.map((name) => [name, ""])), ...values };
+    const plain = { ...Object.fromEntries(names.map((name) => [name, ""])), ...values };
+    const known = { ...plain, ...forAddresses(plain) };
     return {
       subject: fillVariables(subject, known),
       html: isMail ? fillVariables(content, known, escapeHtml) : "",
