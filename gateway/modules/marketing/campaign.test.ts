@@ -10,6 +10,7 @@ import {
   type CampaignPreviewJson,
   type ListSendsResponseJson,
 } from "#schema/marketing/campaign/campaign_pb.js";
+import { FolderSchema } from "#schema/folder/folder_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import {
   SegmentSchema,
@@ -31,6 +32,7 @@ import "../messages/clicks.rules.ts";
 import { readerOf, setSubscription } from "../privacy/shared/subscriptions.ts";
 import "./campaign.rules.ts";
 import { startDue } from "./dispatch.ts";
+import "./names.rules.ts";
 import "./segment.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-marketing-"));
@@ -541,4 +543,15 @@ it("fills variables in links, also where their values have signs of their own", 
   const { renderedHtml } = await call<CampaignPreviewJson>("POST", `/marketing/campaigns/${id}/preview`);
   const shown = "https://loja.example/cupom?para=Jo%C3%A3o%20%26%20Ana&amp;b=2&amp;utm_source=orbiva";
   expect(renderedHtml).toContain(shown);
+});
+
+it("bears the names of its folder, list and text as they are now, and is found by them and its number", async () => {
+  const folder = ana.records(FolderSchema).create({ name: "Festas", area: "marketing.campaign" });
+  const { id, number, segmentId = "", creativeId = "" } = await make([], { folderId: folder.id, folderName: "Festas" });
+  ana.records(FolderSchema).update(folder.id!, { ...folder, name: "Datas" });
+  ana.records(SegmentSchema).update(segmentId, { ...ana.records(SegmentSchema).get(segmentId), name: "Clube" });
+  ana.records(CreativeSchema).update(creativeId, { ...ana.records(CreativeSchema).get(creativeId), name: "Cesta" });
+  expect(await read(id)).toMatchObject({ folderName: "Datas", segmentName: "Clube", creativeName: "Cesta" });
+  const found = (main: string) => ana.records(CampaignSchema).list({ main }).length;
+  expect([String(number), "clube", "cesta", "natal", "festas"].map(found)).toEqual([1, 1, 1, 1, 0]);
 });

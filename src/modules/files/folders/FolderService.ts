@@ -1,5 +1,6 @@
 import { FolderService as calls } from "#schema/folder/folder_calls.js";
 import type { FolderJson } from "#schema/folder/folder_pb.js";
+import { escapeHtml } from "@/core/format/html";
 import { BaseService, type DeleteResult, type ListParams } from "@/core/services/BaseService";
 
 export const FolderArea = { marketingCampaign: "marketing.campaign" } as const;
@@ -22,16 +23,28 @@ const listed = (folder: FolderJson): ListedFolder => ({
   areaLabel: folderAreaLabels[folder.area ?? ""] || folder.area || "-",
 });
 
+const inUse = { fieldName: "active", fieldType: "BOOLEAN", operator: "EQUALS", value: "true" } as const;
+
+/** The name beside the folder's colour. */
+function nameCell({ name = "", color = "", active }: ListedFolder): string {
+  const shade = /^#[\da-f]{6}$/i.test(color) ? color : "var(--text-faint)";
+  const state = active ? "" : ' <small style="color:var(--text-muted)">(inativa)</small>';
+  return `<i class="ri-folder-2-fill" style="margin-right:6px;color:${shade}"></i>${escapeHtml(name)}${state}`;
+}
+
 /** The folders of one area, such as the campaigns; without an area, of all. */
 export class FolderService extends BaseService<ListedFolder> {
   readonly area: string;
+  /** For a record that is being filed: folders that are no longer used are not offered. */
+  private readonly isChoice: boolean;
 
-  constructor(area = "") {
+  constructor(area = "", isChoice = false) {
     super();
     this.area = area;
+    this.isChoice = isChoice;
     this.filterModule = "folder";
     this.findGridColumns = [
-      { name: "name", caption: "Pasta", width: 320 },
+      { name: "name", caption: "Pasta", width: 320, cellTemplate: (_cell, { data }) => nameCell(data) },
       { name: "areaLabel", sortBy: "area", caption: "Usada em", width: 200 },
     ];
     this.findFilters = [];
@@ -51,7 +64,8 @@ export class FolderService extends BaseService<ListedFolder> {
 
   override async crudList({ ids, ...filter }: ListParams = {}): Promise<ListedFolder[]> {
     if (ids) return this.crudListByIds(ids);
-    const { area = this.area, ...rest } = filter as { area?: string };
+    const { area = this.area, ...asked } = filter as ListParams & { area?: string };
+    const rest = this.isChoice ? { ...asked, conditions: [...(asked.conditions ?? []), inUse] } : asked;
     const { folderList = [] } = await this.call(calls.list, { filter: rest, ...(area && { area }) });
     return folderList.map(listed);
   }

@@ -78,6 +78,8 @@ export function settle(editor: Editor, askLink: () => void): void {
     result: askLink,
   });
   for (const name of ["preview", "fullscreen"]) editor.Panels.removeButton("options", name);
+  // There is no such device here.
+  editor.Panels.removeButton("devices-c", "set-device-tablet");
   const blocks = editor.Panels.getButton("views", "open-blocks");
   if (blocks && !blocks.get("active")) blocks.set("active", true);
 }

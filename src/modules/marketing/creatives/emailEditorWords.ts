@@ -17,6 +17,8 @@ export const blockLabels: Record<string, string> = {
 };
 
 export const buttonTitles: Record<string, string> = {
+  "set-device-desktop": "Ver como no computador",
+  "set-device-mobile": "Ver como no celular",
   "sw-visibility": "Ver contornos",
   undo: "Desfazer",
   redo: "Refazer",

@@ -33,7 +33,7 @@ export class CreativeService extends BaseCrudService<CreativeJson> {
       filterModule: "marketing.creative",
       fields: creativeFields,
       findGridColumns: [
-        { name: "name", caption: "Criativo", width: 280 },
+        { name: "name", caption: "Criativo", width: "*", minWidth: 220 },
         {
           name: "templateType",
           caption: "Canal",
@@ -51,9 +51,9 @@ export class CreativeService extends BaseCrudService<CreativeJson> {
         {
           name: "variables",
           caption: "Variáveis",
-          width: 260,
+          width: 380,
           cellTemplate: (cell, { data }) =>
-            setCellHtml(cell, renderChipsHtml(data.variables, { max: 2, mono: true, wrap: (name) => `{{${name}}}` })),
+            setCellHtml(cell, renderChipsHtml(data.variables, { mono: true, wrap: (name) => `{{${name}}}` })),
         },
         { name: "updatedAt", caption: "Alterado em", type: "datetime", width: 150 },
       ],

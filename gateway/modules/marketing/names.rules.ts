@@ -1,0 +1,31 @@
+/** Records bear the names of their folder, audience and text, as lists show and search them: a new name reaches them. */
+import { FolderSchema } from "#schema/folder/folder_pb.js";
+import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
+import { AutomationSchema } from "#schema/marketing_automation/marketing_automation_pb.js";
+import { Context } from "../../core/context.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { followRecords } from "../../core/records.ts";
+
+const names = [
+  { named: FolderSchema, member: "folder", bearers: [CampaignSchema, CreativeSchema, SegmentSchema] },
+  { named: SegmentSchema, member: "segment", bearers: [CampaignSchema, AutomationSchema] },
+  { named: CreativeSchema, member: "creative", bearers: [CampaignSchema] },
+] as const;
+
+followRecords((store, desc, { org, id }) => {
+  for (const { named, member, bearers } of names) {
+    if (named !== desc) continue;
+    const context = new Context(store, { orgId: org });
+    const name = context.records(named).find(id)?.name;
+    if (!name) continue;
+    for (const bearer of bearers) {
+      const found = context.records(bearer).list({ match: { [`${member}Id`]: id } }) as JsonObject[];
+      // Nobody has changed these records themselves: neither their date nor their history tells of it.
+      for (const record of found)
+        if (record[`${member}Name`] !== name)
+          store.put(bearer.typeName, org, { id: String(record.id), data: { ...record, [`${member}Name`]: name } });
+    }
+  }
+});
