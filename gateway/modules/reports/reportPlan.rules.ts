@@ -147,7 +147,9 @@ const scheduled = ({ situacao, periodicidade, hora, diaDaSemana, diaDoMes }: Rep
 /** A new schedule does not bring back what was due before it. */
 function noteSchedule(context: Context, plan: ReportPlanJson, before?: ReportPlanJson): ReportPlanJson {
   if (before && scheduled(before) === scheduled(plan)) return plan;
-  mark(context, plan.id!, { agendadoEm: new Date().toISOString() });
+  // The last day sent says nothing about months: the month of which it is one has not gone out.
+  const isOtherPeriod = before && before.periodicidade !== plan.periodicidade;
+  mark(context, plan.id!, { agendadoEm: new Date().toISOString(), ...(isOtherPeriod && { ultimoPeriodo: "" }) });
   return context.records(ReportPlanSchema).get(plan.id!);
 }
 

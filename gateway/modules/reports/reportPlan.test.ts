@@ -23,8 +23,8 @@ const store = new Store(folder);
 const { findRoute } = await import("../../core/routes.ts");
 const clerk = new Context(store, { user: { id: "u", name: "Ana" }, orgId: "loja" });
 
-async function call<T>(path: string, body: object): Promise<T> {
-  const { route, parameters } = findRoute("POST", path)!;
+async function call<T>(path: string, body: object, verb = "POST"): Promise<T> {
+  const { route, parameters } = findRoute(verb, path)!;
   return (await route.run(body as JsonObject, parameters, clerk)) as T;
 }
 const sent = () => clerk.records(MessageSchema).list().length;
@@ -96,4 +96,8 @@ it("sends each closed period once: by hand, by the clock, and again only when to
   expect([await run(23, 6), await run(23, 7), await run(23, 8), await run(25, 9), await run(25, 10)]).toEqual([
     234, 351, 351, 468, 468,
   ]);
+  // From now on by months: that its last days went out one by one does not hold December back.
+  const monthly = { ...reportPlan, periodicidade: "PERIODICIDADE_MENSAL", diaDoMes: 1 };
+  await call(`/report-plans/${reportPlan.id}`, { reportPlan: monthly }, "PUT");
+  expect([await run(26, 9), await run(32, 8), await run(32, 9)]).toEqual([468, 585, 585]);
 });

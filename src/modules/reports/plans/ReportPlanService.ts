@@ -7,6 +7,7 @@ import type {
 } from "#schema/reportplan/reportplan_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { ListParams } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 import { scheduleText } from "../shared/schedule";
 import { channelsLabel, lastSendLabel, reportLabel } from "./planCells";
 
@@ -15,6 +16,7 @@ const PATIENCE = 5 * 60_000;
 
 /** Plans that send customers a report about themselves. */
 export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
+  private readonly once = new OnceKeys();
   /** What plans may send; the list and the form name reports by it. */
   reports: RelatorioDisponivelJson[] = [];
 
@@ -78,6 +80,8 @@ export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
 
   /** Sends the last closed period; one that went out already only with `forcar`. */
   envia(id: string, forcar: boolean): Promise<EnviaReportPlanResponseJson> {
-    return this.call(calls.enviaReportPlan, { id, forcar }, { timeout: PATIENCE, skipDedup: true });
+    // Sent again, but not twice again where the answer got lost.
+    const once = forcar ? this.once.of("again", id) : undefined;
+    return this.call(calls.enviaReportPlan, { id, forcar }, { timeout: PATIENCE, skipDedup: true, once });
   }
 }
