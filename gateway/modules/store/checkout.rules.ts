@@ -49,6 +49,7 @@ import { freeOf } from "./catalogue.ts";
 import { cardOfToken } from "./cardTokens.ts";
 import {
   checkoutData,
+  CONFIRMED,
   demandReady,
   findCheckout,
   hasDeliveryChoice,
@@ -544,7 +545,9 @@ joinSales("store", {
   changed: (context, order, before) => {
     if (!isFromStore(order) || order.tipo === "cart") return;
     if (!before && order.convertidoDeId) {
-      keepVisit(context, order.id!, visitOf(context, order.convertidoDeId));
+      const visit = visitOf(context, order.convertidoDeId);
+      // Where the staff made the order, its buyer has nothing left to confirm.
+      keepVisit(context, order.id!, visit.waitsFor ? { ...visit, offline: CONFIRMED, waitsFor: "" } : visit);
       context.afterwards(() => tell(new Context(context.store, { orgId: context.orgId }), order.id!));
     }
     const { callbackUrl } = visitOf(context, order.id);

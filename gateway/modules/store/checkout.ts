@@ -88,6 +88,9 @@ export function findCheckout(
   return { context, order, store: storeOfOrder(context, order) };
 }
 
+/** What the page says of an order that is paid at the pickup or on delivery. */
+export const CONFIRMED = "Pedido confirmado. O pagamento será realizado na retirada ou na entrega.";
+
 /** What the page says until its buyer has made an order of the cart. */
 export const waitingText = (address: string): string =>
   `Falta confirmar: enviamos um link para ${address}. O pedido só vale, e os itens só ficam separados, depois que você o abrir.`;

@@ -514,6 +514,18 @@ it("takes an order that is paid at the pickup once, and leaves the money to the 
   const { pedido, offlineConfirmation } = await look(cart.id!);
   expect([pedido!.situacao, pedido!.tipo, Boolean(offlineConfirmation)]).toEqual(["PENDENTE", "ped", true]);
   expect(await outcome(staff("POST", "/cart/convert-to-order", { cartId: cart.id }))).toMatch("não está pendente");
+  // Where the staff was quicker than the buyer, he is asked for nothing more.
+  const other = await add("vinho");
+  await shop.call(new Context(shop.store, { ip: "10.0.0.2" }), "POST", `/public/checkout/loja/${other.id}/offline`, {
+    deviceId: DEVICE,
+    ...pickup,
+    formaPagamentoId: "offline",
+  });
+  await staff("POST", "/cart/convert-to-order", { cartId: other.id });
+  expect((await look(other.id!)).offlineConfirmation).toMatchObject({
+    description: expect.stringContaining("Pedido confirmado"),
+    waits: false,
+  });
 });
 
 it("lets one network address hold few goods without paying, and calls nobody by a link", async () => {

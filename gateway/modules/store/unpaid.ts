@@ -13,7 +13,7 @@ import type { Store } from "../../core/store.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { keepVisit, visitOf, waitingText } from "./checkout.ts";
+import { CONFIRMED, keepVisit, visitOf, waitingText } from "./checkout.ts";
 
 const PURPOSE = "store-order";
 const KIND = "gateway.UnpaidOrder";
@@ -59,11 +59,10 @@ export function countUnpaid(context: Context, cartId: string, captchaToken?: str
 
 /** The cart becomes an order, and its goods are put aside. */
 export function placeOrder(context: Context, cartId: string): string {
-  const message = "Pedido confirmado. O pagamento será realizado na retirada ou na entrega.";
   orderFromCart(context, cartId, (order) =>
-    keepVisit(context, order.id!, { ...visitOf(context, cartId), offline: message, waitsFor: "" }),
+    keepVisit(context, order.id!, { ...visitOf(context, cartId), offline: CONFIRMED, waitsFor: "" }),
   );
-  return message;
+  return CONFIRMED;
 }
 
 /** Sends the link that makes an order of the cart. What the page says until then is answered. */
