@@ -532,7 +532,13 @@ function tell(context: Context, id: string): void {
     ...(order.produtos ?? []).map((line) => `${quantityText(line.quantidade, 4)} × ${line.nome}`),
     ...(order.servicos ?? []).map((line) => `${quantityText(line.quantidade, 4)} × ${line.servicoNome}`),
   ];
-  const text = `Olá, ${calledName(nome).split(" ")[0]}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${order.situacao === "FECHADO" ? "O pagamento foi confirmado." : "O pagamento será feito na retirada ou na entrega."}`;
+  const payment =
+    order.situacao === "FECHADO"
+      ? "O pagamento foi confirmado."
+      : visitOf(context, id).offline
+        ? "O pagamento será feito na retirada ou na entrega."
+        : "Falta só o pagamento: abra o pedido e escolha como quer pagar.";
+  const text = `Olá, ${calledName(nome).split(" ")[0]}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${payment}`;
   sendMail(context, {
     to: email,
     subject: `${store.storeInfo?.storeName ?? "Loja"}: pedido Nº ${order.numero} recebido`,

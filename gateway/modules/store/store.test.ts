@@ -335,6 +335,7 @@ it("lets the buyer pay the code that he holds for the order that the staff made 
   const { transactionId: id } = await pay(cart.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
   await staff("POST", "/cart/convert-to-order", { cartId: cart.id });
   expect(await look(cart.id!)).toMatchObject({ pedido: { situacao: "PENDENTE" }, pixPending: { id } });
+  expect(mailsTo(shop.store, rita.email)[0]!.text).toContain("Falta só o pagamento");
   await shop.call(visitor, "POST", "/public/banco-pix", { id, action: "pay" });
   const { pedido } = await look(cart.id!);
   expect([pedido!.tipo, pedido!.situacao, (await order(pedido!.id!)).pagamentos!.length]).toEqual([

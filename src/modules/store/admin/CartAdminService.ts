@@ -1,3 +1,4 @@
+import { shallowReactive } from "vue";
 import { CartService } from "#schema/ecommerce/ecommerce_calls.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { escapeHtml } from "@/core/format/html";
@@ -22,8 +23,8 @@ const count = (cart: PedidoJson) =>
 /** The carts of the store's visitors. */
 export class CartAdminService extends PedidoService {
   storeSlug = "";
-  /** Carts lead to the store in which they were filled. */
-  slugs = new Map<string, string>();
+  /** Carts lead to the store in which they were filled. Their cells are drawn again once its address is known. */
+  readonly slugs = shallowReactive(new Map<string, string>());
   slugReading?: Promise<string>;
 
   constructor() {
@@ -154,8 +155,8 @@ export class CartAdminService extends PedidoService {
     try {
       const { EcommerceAdminService } = await import("./EcommerceAdminService");
       const stores = (await new EcommerceAdminService().crudList()).filter(({ storeSlug }) => storeSlug);
-      this.slugs = new Map(stores.map(({ id = "", storeSlug = "" }) => [id, storeSlug]));
       this.storeSlug = (stores.find(({ enabled }) => enabled) ?? stores[0])?.storeSlug ?? "";
+      for (const { id = "", storeSlug = "" } of stores) this.slugs.set(id, storeSlug);
     } catch (failure) {
       console.warn("Erro ao carregar slug da loja:", failure);
     }
