@@ -1,5 +1,5 @@
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
+import { AutoReplySchema, AutoReplyService } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import {
   SupportChannelSchema,
   SupportChannelService,
@@ -84,6 +84,49 @@ rule(channels.update, (request, context, generic) => {
 });
 // Its cases stay as they are; they go on through the other ways that the customer has.
 
+rule(AutoReplyService.method.delete, (request, context, generic) => {
+  const channel = context
+    .records(SupportChannelSchema)
+    .list()
+    .find(({ autoReply }) => autoReply?.enabled && autoReply.autoReplyId === request.id);
+  if (channel)
+    throw invalid(`O canal "${channel.name}" manda esta resposta. Escolha outra nele antes de excluir.`, "id");
+  return generic(request);
+});
+
+// Who belongs to which department can be said in either record, and holds for both.
+
+const belongs = (department: DepartmentJson, operator: OperatorJson): boolean =>
+  Boolean(department.operatorIds?.includes(operator.id!) || operator.departmentIds?.includes(department.id!));
+
+const withOperators = (context: Context, department: DepartmentJson, all?: OperatorJson[]): DepartmentJson => ({
+  ...department,
+  operatorIds: (all ?? context.records(OperatorSchema).list())
+    .filter((operator) => belongs(department, operator))
+    .map(({ id }) => id!),
+});
+
+const toggled = (ids: readonly string[] = [], id: string, isIn: boolean): string[] =>
+  isIn ? [...ids, id] : ids.filter((one) => one !== id);
+
+function tellOperators(context: Context, { id = "", operatorIds = [] }: DepartmentJson): void {
+  const operators = context.records(OperatorSchema);
+  for (const operator of operators.list()) {
+    const isIn = operatorIds.includes(operator.id!);
+    if (isIn !== Boolean(operator.departmentIds?.includes(id)))
+      operators.update(operator.id!, { ...operator, departmentIds: toggled(operator.departmentIds, id, isIn) });
+  }
+}
+
+function tellDepartments(context: Context, { id = "", departmentIds = [] }: OperatorJson): void {
+  const departments = context.records(DepartmentSchema);
+  for (const department of departments.list()) {
+    const isIn = departmentIds.includes(department.id!);
+    if (isIn !== Boolean(department.operatorIds?.includes(id)))
+      departments.update(department.id!, { ...department, operatorIds: toggled(department.operatorIds, id, isIn) });
+  }
+}
+
 // Departments: one of them takes whoever chose no other.
 
 function keepOneDefault(context: Context, department: DepartmentJson): void {
@@ -98,10 +141,19 @@ for (const method of [DepartmentService.method.create, DepartmentService.method.
     context.transaction(() => {
       const answer = generic(request);
       keepOneDefault(context, answer.department!);
+      tellOperators(context, answer.department!);
       return answer;
     }),
   );
 }
+rule(DepartmentService.method.list, (request, context, generic) => {
+  const operators = context.records(OperatorSchema).list();
+  const { departmentList = [] } = generic(request);
+  return { departmentList: departmentList.map((department) => withOperators(context, department, operators)) };
+});
+rule(DepartmentService.method.get, (request, context, generic) => ({
+  department: withOperators(context, generic(request).department!),
+}));
 rule(DepartmentService.method.delete, (request, context, generic) => {
   const match = { departmentId: request.id };
   const channel = context
@@ -115,10 +167,15 @@ rule(DepartmentService.method.delete, (request, context, generic) => {
 
 // Operators are users; their names come from there.
 
-const shown = (context: Context, operator: OperatorJson): OperatorJson => {
+const shown = (
+  context: Context,
+  operator: OperatorJson,
+  departments = context.records(DepartmentSchema).list(),
+): OperatorJson => {
   const user = context.users.find(operator.userId ?? "");
   return {
     ...operator,
+    departmentIds: departments.filter((department) => belongs(department, operator)).map(({ id }) => id!),
     name: user?.name ?? operator.name,
     email: user?.email ?? operator.email,
     avatarLink: user?.avatarLink ?? "",
@@ -128,6 +185,7 @@ const shown = (context: Context, operator: OperatorJson): OperatorJson => {
 const operators = OperatorService.method;
 rule(operators.list, ({ onlyActive, ...request }, context, generic) => {
   const { operatorList = [] } = generic(request);
+  const departments = context.records(DepartmentSchema).list();
   const openCases = casesOf(context).countValues(
     { fieldName: "operatorId" },
     { match: { status: OPEN, mergedIntoCaseId: "" } },
@@ -135,21 +193,27 @@ rule(operators.list, ({ onlyActive, ...request }, context, generic) => {
   return {
     operatorList: operatorList
       .filter((operator) => !onlyActive || isActive(operator))
-      .map((operator) => shown(context, operator)),
+      .map((operator) => shown(context, operator, departments)),
     onlineUserIds: connectedUsers(context),
     openCases: Object.fromEntries(operatorList.map(({ userId = "" }) => [userId, openCases.get(userId) ?? 0])),
   };
 });
+rule(operators.get, (request, context, generic) => ({ operator: shown(context, generic(request).operator!) }));
 rule(operators.create, (request, context, generic) => {
   const { name } = colleague(context, request.operator?.userId);
-  return {
-    operator: shown(
-      context,
-      generic({ operator: { ...request.operator, name: request.operator?.name || name } }).operator!,
-    ),
-  };
+  return context.transaction(() => {
+    const operator = generic({ operator: { ...request.operator, name: request.operator?.name || name } }).operator!;
+    tellDepartments(context, operator);
+    return { operator: shown(context, operator) };
+  });
 });
-rule(operators.update, (request, context, generic) => ({ operator: shown(context, generic(request).operator!) }));
+rule(operators.update, (request, context, generic) =>
+  context.transaction(() => {
+    const operator = generic(request).operator!;
+    tellDepartments(context, operator);
+    return { operator: shown(context, operator) };
+  }),
+);
 rule(operators.delete, (request, context, generic) => {
   const { userId } = context.records(OperatorSchema).get(request.id!);
   const open = casesOf(context).count({ match: { operatorId: userId, status: OPEN, mergedIntoCaseId: "" } });

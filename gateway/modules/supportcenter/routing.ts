@@ -63,13 +63,14 @@ const loadOf = (context: Context, userId: string): number => {
   );
 };
 
-/** The operators whom the case concerns: those of its channel, else of its department, else all. */
+/** The operators whom the case concerns: those of its channel who still answer, else of its department, else all. */
 function concerned(context: Context, item: CaseJson): OperatorJson[] {
   const operators = activeOperators(context);
   const departmentId = item.pendingDepartmentId || item.departmentId || "";
   const channel = channelOf(context, item.channelId);
   const ofChannel = departmentId === (channel?.departmentId ?? "") ? (channel?.operatorIds ?? []) : [];
-  if (ofChannel.length) return operators.filter(({ id }) => ofChannel.includes(id!));
+  const chosen = operators.filter(({ id }) => ofChannel.includes(id!));
+  if (chosen.length) return chosen;
   const department = context.records(DepartmentSchema).find(departmentId);
   const own = operators.filter(
     ({ id, departmentIds = [] }) => department?.operatorIds?.includes(id!) || departmentIds.includes(departmentId),

@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { DepartmentSchema, type DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
+import { OperatorSchema, type OperatorJson } from "#schema/supportcenter/operator/operator_pb.js";
+import { memberOf } from "../../core/access/companies.ts";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { receive } from "./inbound.ts";
+import { consoles } from "./presence.ts";
+
+let companies: TestCompanies;
+let camila: Context;
+let system: Context;
+const isOpen = consoles.isOpen;
+
+beforeEach(async () => {
+  consoles.isOpen = () => true;
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  system = companies.system;
+  const orgs = { loja: memberOf("loja", "admin") };
+  system.users.create(
+    { name: "Camila", email: "camila@x.example", username: "camila", defaultOrgId: "loja", orgs },
+    "camila",
+  );
+  camila = companies.as("camila", "loja");
+  camila.records(OperatorSchema).create({ userId: "camila", name: "Camila" }, "op-camila");
+});
+afterEach(() => {
+  consoles.isOpen = isOpen;
+  companies.close();
+});
+
+const call = <T>(method: string, path: string, body = {}) =>
+  companies.call<T>(camila, method, `/supportcenter/${path}`, body);
+const department = async () =>
+  (await call<{ departmentList: DepartmentJson[] }>("POST", "departments/list")).departmentList[0];
+const operator = async () => (await call<{ operatorList: OperatorJson[] }>("POST", "operators/list")).operatorList[0];
+
+it("lets an operator be put into a department and taken out of it on either side", async () => {
+  camila.records(DepartmentSchema).create({ name: "Vendas", operatorIds: ["op-camila", "gone"] }, "vendas");
+  expect(await operator()).toMatchObject({ departmentIds: ["vendas"] });
+  expect(await department()).toMatchObject({ operatorIds: ["op-camila"] });
+
+  await call("PUT", "operators/op-camila", { operator: { ...(await operator()), departmentIds: [] } });
+  expect((await department()).operatorIds ?? []).toEqual([]);
+  await call("PUT", "operators/op-camila", { operator: { ...(await operator()), departmentIds: ["vendas"] } });
+  expect(await department()).toMatchObject({ operatorIds: ["op-camila"] });
+
+  await call("PUT", "departments/vendas", { department: { ...(await department()), operatorIds: [] } });
+  expect((await operator()).departmentIds ?? []).toEqual([]);
+});
+
+it("rings for the others once nobody whom the channel names still answers", async () => {
+  camila
+    .records(SupportChannelSchema)
+    .create({ name: "Balcão", type: "CHANNEL_WHATSAPP", operatorIds: ["gone"] }, "zap");
+  await call("POST", "operators/presence", { available: true, screenId: "s" });
+  const { case: item } = receive(camila, { channelId: "zap", address: "31991110001", name: "Rita", content: "Oi" });
+  expect(item).toMatchObject({ ringOperatorId: "camila" });
+});
+
+it("keeps an automatic reply that a channel sends", async () => {
+  camila.records(AutoReplySchema).create({ name: "Noite", message: "Abrimos às 8h." }, "noite");
+  const channels = camila.records(SupportChannelSchema);
+  const autoReply = { enabled: true, autoReplyId: "noite" };
+  const channel = channels.create({ name: "Balcão", type: "CHANNEL_WHATSAPP", autoReply }, "zap");
+  expect(await outcome(call("DELETE", "autoreplies/noite"))).toContain("Balcão");
+  channels.update("zap", { ...channel, autoReply: { enabled: false } });
+  expect(await outcome(call("DELETE", "autoreplies/noite"))).toBe("done");
+});
