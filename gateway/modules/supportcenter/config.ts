@@ -1,6 +1,7 @@
 /** The general settings of the company's support. */
-import type { SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
+import type { BusinessDayJson, SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
 import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 
 const KIND = "supportcenter.config.SupportConfig";
@@ -20,12 +21,22 @@ export const configOf = ({ store, orgId }: Context): SupportConfigJson => ({
 export const saveConfig = ({ store, orgId }: Context, config: SupportConfigJson): void =>
   store.put(KIND, orgId, { id: ID, data: { ...config, id: ID } as unknown as JsonObject });
 
+/** "0000" ends a day as midnight does. */
+const endOf = ({ end = "" }: BusinessDayJson): string => (end === "" || end === "0000" ? "2400" : end);
+
+export function checkHours({ businessHours }: SupportConfigJson): void {
+  const days = businessHours?.days ?? [];
+  const isTime = (text = "") => text === "" || /^([01]\d|2[0-3])[0-5]\d$/.test(text);
+  if (!days.every((day) => isTime(day.start) && isTime(day.end) && (!day.active || (day.start ?? "") < endOf(day))))
+    throw invalid("O fim do horário vem depois do início.", "config.businessHours.days");
+}
+
 /** Whether the support works now. Without an active day it always does. */
 export function isWithinHours(context: Context, time = new Date()): boolean {
-  const { timeZone = "America/Sao_Paulo", days = [] } = configOf(context).businessHours ?? {};
+  const { timeZone, days = [] } = configOf(context).businessHours ?? {};
   if (!days.some(({ active }) => active)) return true;
   const parts = new Intl.DateTimeFormat("en-US", {
-    timeZone,
+    timeZone: timeZone || "America/Sao_Paulo",
     weekday: "short",
     hour: "2-digit",
     minute: "2-digit",
@@ -35,6 +46,6 @@ export function isWithinHours(context: Context, time = new Date()): boolean {
   const weekday = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(part("weekday"));
   const clock = part("hour") + part("minute");
   return days.some(
-    (day) => day.active && (day.weekday ?? 0) === weekday && (day.start ?? "") <= clock && clock < (day.end || "2400"),
+    (day) => day.active && (day.weekday ?? 0) === weekday && (day.start ?? "") <= clock && clock < endOf(day),
   );
 }

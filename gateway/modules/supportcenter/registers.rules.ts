@@ -24,7 +24,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { casesOf, isActive, OPEN } from "./cases.ts";
-import { configOf, saveConfig } from "./config.ts";
+import { checkHours, configOf, saveConfig } from "./config.ts";
 import { phrasesOf } from "./phrases.ts";
 import { availableCount, connectedUsers, report, viewing } from "./presence.ts";
 import { colleague, preferencesOf, savePreferences } from "./routing.ts";
@@ -257,6 +257,7 @@ rule(SupportConfigService.method.update, ({ config = {}, updateMask }, context) 
   const stored = changed(SupportConfigSchema, before, config, updateMask);
   checkChanges(SupportConfigSchema, stored as JsonObject, before as JsonObject);
   checkZone(stored.businessHours?.timeZone || undefined);
+  checkHours(stored);
   saveConfig(context, stored);
   return { config: stored };
 });

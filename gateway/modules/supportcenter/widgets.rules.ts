@@ -3,8 +3,10 @@ import {
   WidgetConfigService,
   type WidgetConfigJson,
 } from "#schema/supportcenter/widget/widget_pb.js";
+import { wholeBesideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { defaultWidget, widgetCode } from "./shared/widgets.ts";
 
@@ -36,10 +38,16 @@ rule(method.getDefault, (_, context) => {
   const widget = defaultWidget(context);
   return widget ? withCode(context, widget) : {};
 });
+/** The page's own one, even if another has become the default since; what colleagues have changed in it stays. */
 rule(method.saveDefault, ({ widgetConfig = {} }, context) => {
   check(widgetConfig);
   const widgets = context.records(WidgetConfigSchema);
-  const known = defaultWidget(context);
-  const record = { ...known, ...widgetConfig, isDefault: true };
-  return withCode(context, known ? widgets.update(known.id!, record) : widgets.create({ ...record, id: "" }));
+  const others = widgets.list({ match: { isDefault: true } }).filter(({ id }) => id !== widgetConfig.id);
+  if (!widgetConfig.id) return withCode(context, widgets.create({ ...widgetConfig, isDefault: others.length === 0 }));
+  const stored = widgets.get(widgetConfig.id);
+  const sent = wholeBesideColleagues(context, WidgetConfigSchema, stored as JsonObject, widgetConfig as JsonObject);
+  return context.transaction(() => {
+    for (const other of others) widgets.update(other.id!, { ...other, isDefault: false });
+    return withCode(context, widgets.update(stored.id!, { ...stored, ...sent, isDefault: true }));
+  });
 });

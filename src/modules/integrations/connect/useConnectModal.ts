@@ -8,7 +8,12 @@ import { cloneDeep, isSameData } from "@/core/services/records";
 import { serviceKey } from "../shared/catalog";
 import { isActiveStatus, isConnectedStatus } from "../shared/integrationEnums";
 import { IntegrationsService } from "../shared/IntegrationsService";
-import { aplicaResultadoEmbeddedSignup, carregaMetaSdk, normalizaConfigEmbeddedSignup } from "../shared/metaSignup";
+import {
+  aplicaResultadoEmbeddedSignup,
+  carregaMetaSdk,
+  normalizaConfigEmbeddedSignup,
+  runEmbeddedSignup,
+} from "../shared/metaSignup";
 import type { ConnectedEvent, ProviderEntry } from "../shared/providerEntry";
 import { type Account, accountsOf, type RuntimeState } from "./accounts";
 import { appliers, applyLinkedInPage, applyProfile, type ProviderProfile } from "./appliers";
@@ -508,20 +513,14 @@ export function useConnectModal(
           return;
         }
         const sdk = await carregaMetaSdk(appId, apiVersion);
-        const code = await new Promise<string>((resolve) =>
-          sdk.login(({ authResponse }) => resolve(authResponse?.code ?? ""), {
-            config_id: configId,
-            response_type: "code",
-            override_default_response_type: true,
-          }),
-        );
-        if (!code) throw new ConsentRefused("A autorização foi recusada na página do provedor.");
+        const signup = await runEmbeddedSignup(sdk, configId);
+        if (!signup.code) throw new ConsentRefused("A autorização foi recusada na página do provedor.");
         const isNew = selected.value === "new";
         let stored: IntegrationJson | undefined;
         try {
-          const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode({ code });
+          const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode(signup);
           const integration = record();
-          aplicaResultadoEmbeddedSignup(integration, { code, ...exchanged });
+          aplicaResultadoEmbeddedSignup(integration, { ...signup, ...exchanged });
           stored = await store(integration);
           if (!stored.id)
             throw new Error("A integração foi salva sem retornar o ID necessário para finalizar o onboarding.");

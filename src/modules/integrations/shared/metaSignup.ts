@@ -110,6 +110,50 @@ export function normalizaResultadoEmbeddedSignup(result?: object | null): Embedd
   };
 }
 
+interface SignupMessage {
+  type?: string;
+  event?: string;
+  data?: Answer;
+}
+
+/** Meta's page tells which number was connected in a message to the window; anybody else may send messages there too. */
+function reported({ origin, data }: MessageEvent): SignupMessage | undefined {
+  if (!/^https:\/\/([\w-]+\.)*facebook\.com$/.test(origin) || typeof data !== "string") return undefined;
+  try {
+    const message = JSON.parse(data) as SignupMessage | null;
+    return message?.type === "WA_EMBEDDED_SIGNUP" ? message : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Meta's window: the code for the token, and the number that was connected there. The code is empty when he gave up. */
+export async function runEmbeddedSignup(
+  sdk: MetaSdk,
+  configId: string,
+): Promise<{ code: string; phoneNumberId: string; businessAccountId: string; businessId: string }> {
+  let found: Answer;
+  const listen = (event: MessageEvent) => {
+    const message = reported(event);
+    if (message?.event?.startsWith("FINISH")) found = message.data;
+  };
+  window.addEventListener("message", listen);
+  try {
+    const code = await new Promise<string>((resolve) =>
+      sdk.login(({ authResponse }) => resolve(authResponse?.code ?? ""), {
+        config_id: configId,
+        response_type: "code",
+        override_default_response_type: true,
+        extras: { setup: {}, sessionInfoVersion: "3" },
+      }),
+    );
+    const { phoneNumberId, businessAccountId, businessId } = normalizaResultadoEmbeddedSignup(found);
+    return { code, phoneNumberId, businessAccountId, businessId };
+  } finally {
+    window.removeEventListener("message", listen);
+  }
+}
+
 /** Writes what the connection has brought into its record. */
 export function aplicaResultadoEmbeddedSignup(integration: IntegrationJson, result?: object | null): void {
   if (!integration || typeof integration !== "object") return;

@@ -3,23 +3,28 @@ import { $alert } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import type { ConfigService } from "../shared/ConfigService";
 
-/** Some of the support's settings as `<ConfigForm>` takes them: it saves these members and no others. */
+/**
+ * Some of the support's settings as `<ConfigForm>` takes them. It saves those of them that were changed here: a colleague may
+ * have changed the others.
+ */
 export function settingsFrame(service: ConfigService, fields: readonly (keyof SupportConfigJson)[], title: string) {
-  let saved = "";
-  const text = () => JSON.stringify(fields.map((field) => service.record[field]));
+  let saved: string[] = [];
+  const texts = () => fields.map((field) => JSON.stringify(service.record[field]));
+  const changed = () => texts().flatMap((text, index) => (text === saved[index] ? [] : fields[index]));
   return {
     get loading() {
       return service.loading;
     },
-    recordChanged: () => text() !== saved,
+    recordChanged: () => changed().length > 0,
     async loadConfig() {
       const config = await service.loadConfig();
-      saved = text();
+      saved = texts();
       return config;
     },
     async saveConfig() {
       try {
-        await service.saveFields(fields);
+        const own = changed();
+        if (own.length) await service.saveFields(own);
       } catch (error) {
         console.error("[SupportCenter Config] Falha ao salvar as configurações:", error);
         void $alert({
@@ -29,7 +34,7 @@ export function settingsFrame(service: ConfigService, fields: readonly (keyof Su
         });
         return undefined;
       }
-      saved = text();
+      saved = texts();
       return this.loadConfig();
     },
   };
