@@ -1,5 +1,6 @@
 /** The company's agents: what they know, and what an AI writes for their screen. */
 import { AgentSchema, AgentService, type AgentJson } from "#schema/ai/agent/agent_pb.js";
+import { AutomationSchema } from "#schema/supportcenter/automation/automation_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { agentTones } from "../../../src/modules/ai/shared/agentFields.ts";
 import { invalid } from "../../core/errors.ts";
@@ -64,6 +65,12 @@ rule(agents.delete, (request, context, generic) => {
     .find(({ botPolicy }) => botPolicy?.agentId === request.id);
   if (channel)
     throw invalid(`O canal "${channel.name}" responde com este agente. Escolha outro no canal antes de excluir.`, "id");
+  const automation = context.records(AutomationSchema).first({ match: { agentId: request.id } });
+  if (automation)
+    throw invalid(
+      `A automação "${automation.name}" escreve com este agente. Escolha outro nela antes de excluir.`,
+      "id",
+    );
   return generic(request);
 });
 

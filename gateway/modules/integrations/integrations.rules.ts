@@ -8,6 +8,7 @@ import {
   categoryNumber,
   isActiveStatus,
   isTestEnvironment,
+  isOperational,
 } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -162,7 +163,8 @@ rule(connections.create, async ({ integration = {} }, context) => {
   return context.transaction(() => {
     const now = new Date().toISOString();
     const { name } = context.user;
-    const isFirst = !connectionsOf(context, whole.service).some(({ isDefault }) => isDefault);
+    // One that works is the usual one even if nobody ever said so.
+    const isFirst = !connectionsOf(context, whole.service).some((one) => one.isDefault || isOperational(one));
     const made = withEvent(
       context,
       {

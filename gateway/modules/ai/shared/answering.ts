@@ -134,6 +134,13 @@ export interface Inquiry {
   spent?: AiOptions["spent"];
 }
 
+/** How the agent thinks. Its temperature may be 0, for the same answer each time; without an agent the company's own holds. */
+const settingsOf = ({ name, model, temperature = 0, maxTokens }: AgentJson): AiOptions["settings"] => ({
+  model,
+  temperature: name ? temperature : undefined,
+  maxTokens: maxTokens || undefined,
+});
+
 /** Finds the answer, and lets the agent's AI word it. Without one that works, the passage is sent as it stands. */
 export async function answerAs(
   context: Context,
@@ -141,16 +148,7 @@ export async function answerAs(
   { question: asked, history = [], request = "", more = [], isPartial = false, spent }: Inquiry,
 ): Promise<AgentAnswer> {
   const question = asked.slice(0, MOST_ASKED);
-  const {
-    name = "",
-    companyName = "",
-    toneOfVoice = "",
-    systemPrompt = "",
-    integrationId,
-    model,
-    temperature,
-    maxTokens,
-  } = agent;
+  const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId } = agent;
   const words = plain(question);
   if (PERSON.test(words)) return handOver("O cliente pediu uma pessoa.");
   if (!termsOf(question).filter((term) => !/^(agrad|valeu|briga|opa)/.test(term)).length && !request) {
@@ -187,12 +185,11 @@ export async function answerAs(
     perguntas: count,
   };
   try {
-    const settings = { model, temperature: temperature || undefined, maxTokens: maxTokens || undefined };
     const {
       resposta,
       trechos: numbers,
       motivo,
-    } = await askAi(context, answerQuestion, data, { integrationId, settings, spent });
+    } = await askAi(context, answerQuestion, data, { integrationId, settings: settingsOf(agent), spent });
     const used = numbers.flatMap((number) => found[number - 1] ?? []);
     // An answer that names no passage was made up.
     return resposta && used.length
@@ -237,7 +234,7 @@ export async function writeAs(
   agent: AgentJson,
   { order, contact, history, spent }: Pick<Inquiry, "spent"> & Instruction,
 ): Promise<string> {
-  const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId, model } = agent;
+  const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId } = agent;
   const trechos = findPassages(order, knowledgeOf(context, agent)).map(({ title, text }, index) => ({
     numero: index + 1,
     titulo: title,
@@ -252,5 +249,5 @@ export async function writeAs(
       .slice(-10)
       .map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
   };
-  return (await askAi(context, writeMessage, data, { integrationId, settings: { model }, spent })).mensagem;
+  return (await askAi(context, writeMessage, data, { integrationId, settings: settingsOf(agent), spent })).mensagem;
 }

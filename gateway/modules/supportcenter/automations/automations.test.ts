@@ -494,3 +494,41 @@ it("invites a visitor once, after half a minute on one page, and nobody who talk
   later(MINUTE);
   expect(invitations()).toBe(1);
 });
+
+it("lets the first rule of the list speak where several would, to customers and to visitors", async () => {
+  await present("camila");
+  const boleto = { field: fieldOf("AI_INTENT"), operator: "CONTAINS" as const, values: ["boleto"] };
+  const answer = (name: string, position: number) =>
+    make({ name, position, event: each, conditions: [boleto], actions: [act("SEND_MESSAGE", name)] });
+  await answer("A", 2);
+  await answer("Z", 1);
+  const { id } = rita("Quero o boleto");
+  later(SECOND);
+  expect(said(id)).toEqual(["Quero o boleto", "Z"]);
+
+  const told = vi.spyOn(realtime, "publishToGuest").mockReturnValue();
+  const general = await make({ ...regraInicial("convite"), name: "Geral" });
+  const page = { field: fieldOf("VISITOR_PAGE_URL"), operator: "CONTAINS" as const, values: ["precos"] };
+  const invitation = regraInicial("convite");
+  await make({
+    ...invitation,
+    name: "Preços",
+    conditions: [...invitation.conditions, page],
+    actions: [act("OPEN_CHAT", "Dúvida de preço?")],
+  });
+  const startedAt = new Date().toISOString();
+  const url = "https://site/precos";
+  const ana = visitorsOf(system).create({
+    channel: "CHANNEL_WEB",
+    currentPage: url,
+    sessionStartedAt: startedAt,
+    sessionPages: [{ url, startedAt }],
+  });
+  vi.spyOn(realtime, "guestsOn").mockReturnValue([{ user: ana.id!, client: "1" }]);
+  followVisit(system, ana);
+  later(31 * SECOND);
+  const invitations = told.mock.calls.filter(([, , event]) => event === "invite");
+  expect(invitations).toHaveLength(1);
+  expect(JSON.stringify(invitations)).toContain("Dúvida de preço?");
+  expect((await runs(general))[0]!.steps![0]!.text).toContain("não mostrado");
+});

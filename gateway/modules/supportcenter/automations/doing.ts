@@ -157,6 +157,8 @@ const doings: Partial<Record<ActionName, Doing>> = {
   },
   OPEN_CHAT(context, { visitor, rule }, [text = ""]) {
     if (!visitor) throw invalid("O visitante já saiu do site.");
+    // The site shows one in a visit, whoever invites.
+    if (visitor.inviteShownAt) return "Convite não mostrado: ele já recebeu um nesta visita";
     tellVisitor(context, visitor.id!, "invite", { text: text.trim() || CONVITE, automation_id: rule.id });
     visitorsOf(context).update(
       visitor.id!,

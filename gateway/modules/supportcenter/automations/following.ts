@@ -6,6 +6,7 @@ import type { AutomationConditionFieldJson, AutomationJson } from "#schema/suppo
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import {
+  comparaRegras,
   esperaDaRegra,
   falaDe,
   fieldOf,
@@ -109,7 +110,14 @@ const AFTER_ANSWERS = 0.4;
 const AI_PATIENCE = 20_000;
 
 /** One plan for each rule and case: what comes meanwhile changes nothing about it. */
-function consider(context: Context, rule: AutomationJson, item: CaseJson, moment: Moment, channelId?: string): void {
+function consider(
+  context: Context,
+  rule: AutomationJson,
+  item: CaseJson,
+  moment: Moment,
+  place: number,
+  channelId?: string,
+): void {
   const { id: ruleId = "", conditions = [], actions = [], aiTakesOver, matchAny, runOnce, delaySeconds = 0 } = rule;
   const where = { ruleId, caseId: item.id! };
   if (
@@ -122,7 +130,8 @@ function consider(context: Context, rule: AutomationJson, item: CaseJson, moment
   const holds = esperaDaRegra({ conditions: early, matchAny }, moment) === 0;
   if (matchAny ? early.length === conditions.length && !holds : !holds) return;
   // Whoever answers what was written speaks before those who say the same to everybody.
-  plan(context, ACT, { ...where, ...moment, repetition: 0 }, delaySeconds || (answersWords(rule) ? 0 : AFTER_ANSWERS));
+  const wait = delaySeconds || (answersWords(rule) ? 0 : AFTER_ANSWERS);
+  plan(context, ACT, { ...where, ...moment, repetition: 0 }, wait + place / 1000);
   if (isReminder(rule)) return;
   if (aiTakesOver && !item.operatorId) expectAssistant(context, item.id!, 4 * AFTER_ANSWERS * 1000);
   const isByAi = aiTakesOver || actions.some(({ type }) => shortAction(type) === "AI_MESSAGE");
@@ -231,7 +240,9 @@ function fromCustomer(context: Context, item: CaseJson, message: CaseInteraction
   const rules = automations(context).list({ match: { active: true, event: [...events] } });
   if (!rules.length) return;
   const moment = momentOf(context, message.content, message.channel);
-  for (const rule of rules) if (!awaited.has(rule.id!)) consider(context, rule, item, moment, message.channelId);
+  // One after the other, as they are listed: the customer hears the first that has something to say.
+  for (const [place, rule] of rules.sort(comparaRegras).entries())
+    if (!awaited.has(rule.id!)) consider(context, rule, item, moment, place, message.channelId);
 }
 
 followMessages((context, { item, message, isNew }) => {

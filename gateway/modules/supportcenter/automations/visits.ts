@@ -1,7 +1,11 @@
 /** Automations for those who look around on the company's site. Each invites once in a visit, whatever pages it goes through. */
 import type { AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
-import { esperaDaRegra, type Fatos } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
+import {
+  comparaRegras,
+  esperaDaRegra,
+  type Fatos,
+} from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import type { Context } from "../../../core/context.ts";
 import { clearAlarm, defineAlarm, setAlarm } from "../alarms.ts";
 import { isOnSite } from "../calls/calls.ts";
@@ -37,12 +41,12 @@ const isTalking = (context: Context, { id }: VisitorJson) =>
 /** To be called when a visitor opens a page. */
 export function followVisit(context: Context, visitor: VisitorJson): void {
   const rules = automations(context).list({ match: { active: true, event: "AUTOMATION_EVENT_VISITOR_BROWSING" } });
-  for (const rule of rules) {
+  for (const [place, rule] of rules.sort(comparaRegras).entries()) {
     if (rule.widgetConfigId && rule.widgetConfigId !== visitor.widgetConfigId) continue;
     if (isDone(context, rule, visitor)) continue;
     const wait = esperaDaRegra(rule, factsOf(context, visitor));
     if (Number.isFinite(wait))
-      setAlarm(context, LOOK, keyOf(rule, visitor), Date.now() + wait * 1000, {
+      setAlarm(context, LOOK, keyOf(rule, visitor), Date.now() + wait * 1000 + place, {
         ruleId: rule.id!,
         visitorId: visitor.id!,
       });

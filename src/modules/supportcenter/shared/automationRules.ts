@@ -733,7 +733,7 @@ export function regraUsaIa({ conditions, actions, elseActions, replyBranches, ai
   );
 }
 
-type Listed = Partial<Pick<RegraAutomacao, "position" | "conditions" | "name">>;
+type Listed = Pick<AutomationJson, "position" | "conditions" | "name">;
 const aboutPages = ({ conditions = [] }: Listed) =>
   conditions.some(({ field }) => field === fieldOf("VISITOR_PAGE_URL") || field === fieldOf("VISITOR_PAGE_TITLE"));
 
