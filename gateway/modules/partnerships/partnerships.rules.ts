@@ -108,12 +108,15 @@ rule(PartnershipProfessionalService.method.list, ({ situation = "all", ...reques
   return generic({ ...wanted, filter: { ...filter, conditions } });
 });
 
+/** Its lists stay, so that an agreement that is restored has them; they go with it for good. */
 rule(PartnershipService.method.delete, (request, context, generic) =>
   context.transaction(() => {
-    for (const schema of [PartnershipContactSchema, PartnershipServiceSchema, PartnershipProfessionalSchema]) {
-      const records = context.records(schema);
-      for (const { id } of records.list({ match: { partnershipId: request.id } })) records.hide(id!);
-    }
+    if (request.hard)
+      for (const schema of [PartnershipContactSchema, PartnershipServiceSchema, PartnershipProfessionalSchema]) {
+        const records = context.records(schema);
+        const query = { match: { partnershipId: request.id } };
+        for (const { id } of [...records.list(query), ...records.hidden(query)]) records.remove(id!);
+      }
     return generic(request);
   }),
 );

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipContactSchema, type ListResponseJson } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import {
   PartnershipProfessionalSchema,
@@ -111,4 +112,18 @@ it("keeps the price that one person changes while another changes the share", as
   });
   expect(await change("amount", 75)).toContain("O repasse de Exame a Davi não pode ser maior que o valor.");
   expect(await change("amount", 90)).toBe("done");
+});
+
+it("has its lists again when it is restored, and takes them along when it goes for good", async () => {
+  const { partnership } = await shops.call<{ partnership: { id: string } }>(staff, "POST", "/convenios", {
+    partnership: { name: "Clínica" },
+  });
+  const holders = staff.records(PartnershipContactSchema);
+  holders.create({ partnershipId: partnership.id, personId: "ana", personName: "Ana" });
+  const count = () => holders.count({ match: { partnershipId: partnership.id } });
+  await shops.call(staff, "DELETE", `/convenios/${partnership.id}`);
+  staff.records(PartnershipSchema).restore(partnership.id);
+  expect(count()).toBe(1);
+  await shops.call(staff, "DELETE", `/convenios/${partnership.id}`, { hard: true });
+  expect(count()).toBe(0);
 });
