@@ -138,6 +138,8 @@ async function send(context: Context, id: string, isStockOnly: boolean, sold: Ma
     return lastError;
   };
   if (!product) return fail("O produto não está mais no cadastro.");
+  // The company has taken it off the air: neither its stock nor a new price brings it back.
+  if (listing.status === "CLOSED") return fail("O anúncio está encerrado. Copie-o para anunciar de novo.");
   if (listing.channel !== CHANNEL) return fail("Por enquanto, apenas o Mercado Livre está disponível.");
   if (!connection || !isOperational(connection))
     return fail("A conta do canal está desconectada. Conecte-a em Integrações.");

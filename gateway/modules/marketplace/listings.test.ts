@@ -1,5 +1,10 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
-import type { ListingJson, PublishResponseJson, PullOrdersResponseJson } from "#schema/marketplace/marketplace_pb.js";
+import {
+  ListingSchema,
+  type ListingJson,
+  type PublishResponseJson,
+  type PullOrdersResponseJson,
+} from "#schema/marketplace/marketplace_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
@@ -87,4 +92,10 @@ it("publishes one ad, brings each order in once, and tells the channel what is l
   ana.records(ProdutoSchema).update("cafe", { ...ana.records(ProdutoSchema).get("cafe"), quantidadeEstoqueTotal: 35 });
   expect(await ask("/marketplace/listings/sync-stock", { ids: [listing.id] })).toMatchObject({ synced: 1 });
   expect(allAds(ana.store)[0].quantity).toBe(35);
+
+  // What the company has taken off the air stays there.
+  const listings = ana.records(ListingSchema);
+  listings.update(listing.id!, { ...listings.get(listing.id!), status: "CLOSED" });
+  expect(await ask("/marketplace/listings/sync-stock", { ids: [listing.id] })).toMatchObject({ failed: 1 });
+  expect(listings.get(listing.id!).status).toBe("CLOSED");
 });
