@@ -133,6 +133,7 @@ const signed = (context: Context, message: MessageJson): MessageJson => ({
 function dispatch(context: Context, messages: MessageJson[], attachments: AttachmentJson[] = []): SendResponseJson {
   if (attachments.length > 0) throw unavailable("O envio de anexos");
   if (messages.length === 0) throw invalid("A mensagem não tem destinatário.");
+  if (messages.some(({ type }) => type === DEAL)) throw madeElsewhere();
   if (messages.some(({ content, title }) => !content?.trim() && !title?.trim()))
     throw invalid("Escreva o texto da mensagem.", "content");
   const sent = send(

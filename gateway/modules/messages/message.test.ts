@@ -108,6 +108,7 @@ it.each([
     { to: ["31988887777"], content: "a", attachments: [{ name: "a.pdf" }] },
     "anexos",
   ],
+  ["as a deal", "sms", { to: ["31988887777"], content: "a", type: "MESSAGE_TYPE_DEAL" }, "CRM"],
 ])("sends nothing %s", async (_, channel, body, reason) => {
   await expect(call("POST", `/messages/send/${channel}`, body)).rejects.toThrow(reason);
   expect(await list()).toEqual([]);

@@ -7,7 +7,8 @@ import {
   type ContactJson,
   type PersonJson,
 } from "#schema/person/person_pb.js";
-import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
+import { formatPhone, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -128,7 +129,10 @@ rule(PersonService.method.batchUpdate, ({ filter, seller }, context) => {
       records.update(person.id!, { ...person, cliente: { ...person.cliente, vendedorId, vendedorNome } });
     }
   });
-  return { updatedCount: people.length, status: `${people.length} pessoas agora são de ${vendedorNome}.` };
+  return {
+    updatedCount: people.length,
+    status: `${countText(people.length, "pessoa agora é", "pessoas agora são")} de ${vendedorNome}.`,
+  };
 });
 
 // --- Contacts: confirmed by a code, or vouched for by a user
@@ -170,10 +174,12 @@ function keepContact(person: PersonJson, contact: ContactJson, context: Context)
 rule(PersonService.method.sendContactVerification, ({ personId = "", contactId = "", channel }, context) => {
   const chosen = channelOf(channel);
   const { contact } = contactOf(personId, contactId, context);
-  const sentTo = contact[chosen.member];
+  const isPhone = chosen.member === "phone";
+  const sentTo = isPhone ? formatPhone(contact.phone) : contact.email;
   if (!sentTo) throw invalid(`Este contato não tem ${chosen.name}.`, "channel");
   const company = context.orgs.get(context.orgId).orgCodinome || context.orgs.get(context.orgId).name;
   sendMail(context, {
+    ...(isPhone && { channel: "SMS" }),
     to: sentTo,
     subject: `Código de confirmação de ${company}`,
     text: `Diga este código a quem atende você em ${company}. Ele vale por ${CODE_MINUTES} minutos.\n\nSe você não pediu nada, ignore esta mensagem.`,

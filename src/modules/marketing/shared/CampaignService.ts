@@ -13,6 +13,7 @@ import { escapeHtml } from "@/core/format/html";
 import { countText } from "@/core/format/numbers";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { hasErrorCode } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import {
   campaignStates,
@@ -404,6 +405,13 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
   /** Starts the sending now; it goes on by itself. */
   dispatchCampaign(id = this.record.id) {
     return this.call(calls.dispatch, { id }, { timeout: 60_000, once: this.once.of("dispatch", id) });
+  }
+
+  /** The answer to a dispatch may have got lost: then the campaign tells whether it went out. */
+  async hasGoneOut(id: string, failure: unknown): Promise<boolean> {
+    if (!hasErrorCode(failure, "NO_RESPONSE")) return false;
+    const status = normalizeCampaignStatus((await this.read(id)).campaign?.status);
+    return status > 1 && status < 6;
   }
 
   /** It goes out at the record's `scheduledAt`. */

@@ -63,6 +63,7 @@ function fakeServices({ refuse = "" } = {}) {
     },
     getRecordFromResponse: ({ data }: { data: object }) => data,
     dispatchCampaign: vi.fn(async () => ({})),
+    hasGoneOut: vi.fn(async () => false),
   });
   const services = { creatives: service("creative"), segments: service("segment"), campaigns: service("campaign") };
   return { made, services: services as unknown as QuickSendServices };
@@ -119,6 +120,21 @@ it("uses a whole segment as it is, and makes a list of what is left of it", asyn
     contacts: [{ id: "a" }],
   });
   expect(JSON.stringify(part.made.segment)).not.toContain("_kept");
+});
+
+it("is one campaign, however often its start is tried, until it says something else", async () => {
+  const { services } = fakeServices();
+  const post = vi.spyOn(services.campaigns, "POST");
+  const begun = new Map();
+  const lost = new Error("Sem resposta");
+  vi.mocked(services.campaigns.dispatchCampaign).mockRejectedValueOnce(lost).mockRejectedValueOnce(lost);
+  await expect(runQuickSend(base, services, "1", begun)).rejects.toBe(lost);
+  // The answer alone was lost.
+  vi.mocked(services.campaigns.hasGoneOut).mockResolvedValueOnce(true);
+  await runQuickSend(base, services, "2", begun);
+  expect(post).toHaveBeenCalledTimes(1);
+  await runQuickSend({ ...base, content: "Outra" }, services, "3", begun);
+  expect(post).toHaveBeenCalledTimes(2);
 });
 
 it("stops when the server creates nothing", async () => {

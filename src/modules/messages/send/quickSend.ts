@@ -114,8 +114,8 @@ async function create<Sent extends { id?: string }>(service: AnyService, record:
   return created;
 }
 
-/** Makes what is missing, and starts the campaign. What was made before a failure stays on the server. */
-export async function runQuickSend(
+/** Makes the campaign, and what it lacks. What was made before a failure stays on the server. */
+async function makeCampaign(
   send: QuickSend,
   { creatives, segments, campaigns }: QuickSendServices,
   stamp: string,
@@ -127,7 +127,7 @@ export async function runQuickSend(
   const segment = isWhole
     ? send.segment!
     : await create(segments, newList(send, stamp), "Não foi possível criar a lista do envio rápido.");
-  const campaign = await create<CampaignJson>(
+  return create<CampaignJson>(
     campaigns,
     {
       name: `Envio rápido — ${creative.name || channelLabel(send.channel)} — ${stamp}`,
@@ -141,6 +141,24 @@ export async function runQuickSend(
     },
     "Campanha não foi criada.",
   );
-  await campaigns.dispatchCampaign(campaign.id);
+}
+
+/**
+ * Starts the campaign of a send. `begun` has those of the same dialog whose start failed: the same content again is the same
+ * campaign, which goes out once, whatever answers were lost.
+ */
+export async function runQuickSend(
+  send: QuickSend,
+  services: QuickSendServices,
+  stamp: string,
+  begun = new Map<string, CampaignJson>(),
+): Promise<CampaignJson> {
+  const { campaigns } = services;
+  const content = JSON.stringify(send);
+  const campaign = begun.get(content) ?? (await makeCampaign(send, services, stamp));
+  begun.set(content, campaign);
+  await campaigns.dispatchCampaign(campaign.id).catch(async (failure: unknown) => {
+    if (!(await campaigns.hasGoneOut(campaign.id!, failure))) throw failure;
+  });
   return campaign;
 }

@@ -3,6 +3,7 @@ import type { MessageJson, StatusJson } from "#schema/apps/message/message_pb.js
 import { formatPhone } from "@/core/format/text";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { type OnceKey, OnceKeys } from "@/core/services/once";
 import { isPhoneNumber, phoneDigits } from "./addresses";
 import { computeDashboardMetrics } from "../metrics";
 import { plainTextOf } from "./plainText";
@@ -44,6 +45,7 @@ export class MessageService extends BaseCrudService<MessageRow> {
   static readonly channelMeta = (channel?: string) => channels[channel as keyof typeof channels];
 
   readonly historyTexts = historyTexts;
+  private readonly notes = new OnceKeys();
 
   constructor() {
     super({
@@ -122,10 +124,8 @@ export class MessageService extends BaseCrudService<MessageRow> {
   /** Adds an interaction to the message that is open. */
   async addInteraction(text: string): Promise<void> {
     const message = this.record;
-    const { interaction } = await this.call(calls.addInteraction, {
-      messageId: message.id,
-      interaction: { content: text },
-    });
+    const request = { messageId: message.id, interaction: { content: text } };
+    const { interaction } = await this.call(calls.addInteraction, request, { once: this.notes.of(message.id, text) });
     // Meanwhile another message may have been opened.
     if (this.record.id !== message.id || !interaction) return;
     this.record.interactions = [...(this.record.interactions ?? []), interaction];
@@ -133,8 +133,8 @@ export class MessageService extends BaseCrudService<MessageRow> {
   }
 
   /** Sends messages that are given whole. */
-  async send(messages: MessageJson[]): Promise<MessageRow[]> {
-    const { messages: sent = [] } = await this.call(calls.send, { messages });
+  async send(messages: MessageJson[], once: OnceKey): Promise<MessageRow[]> {
+    const { messages: sent = [] } = await this.call(calls.send, { messages }, { once });
     return this.mapList(sent);
   }
 }
