@@ -29,6 +29,10 @@ export class Refusal extends Error {
 export const invalid = (reason: string, field?: string) =>
   new Refusal(400, "INVALID_ARGUMENT", reason, field ? [{ reason, metadata: { field } }] : []);
 
+/** An authority did not take it: screens know such a refusal by its first word. */
+export const rejected = (code: string | number | undefined, text: string | undefined) =>
+  new Refusal(400, "REJECTED", `Rejeicao ${code}: ${text}`);
+
 /** A document that can't go out yet: names everything that is missing. */
 export const inconsistent = (faults: readonly string[]) =>
   new Refusal(

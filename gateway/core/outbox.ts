@@ -63,6 +63,11 @@ export const unsent: Mail[] = [];
 export const calledName = (name = ""): string =>
   /^(?:[\p{L}\p{M}'’ -]|\.(?=\s|$))*/u.exec(name.trim())![0].trim().slice(0, 80);
 
+/** How a mail begins. A name that is none, such as a number, is left out. */
+export const greeting = (name?: string): string => (calledName(name) ? `Olá, ${calledName(name)}` : "Olá");
+/** The same for whom the shop calls by his first name. */
+export const shortGreeting = (name?: string): string => greeting(calledName(name).split(" ")[0]);
+
 const folderOf = (store: Store) => join(store.folder, "mail");
 
 function keepFile(store: Store, { name, contentType, content }: MailFile): KeptFile {

@@ -9,7 +9,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { addExamples } from "../../core/samples/examples.ts";
 import { isHuman } from "./shared/humanCheck.ts";
-import { calledName, sendMail } from "../../core/outbox.ts";
+import { greeting, sendMail } from "../../core/outbox.ts";
 import {
   authenticate,
   findUser,
@@ -144,7 +144,7 @@ function sendConfirmation(context: Context, user: UserJson): void {
   sendMail(context, {
     to: user.email!,
     subject: "Confirme seu e-mail",
-    text: `Olá, ${calledName(user.name)}.\n\nConfirme seu e-mail para começar a usar o sistema. O código vale por ${CONFIRMATION_MINUTES} minutos.`,
+    text: `${greeting(user.name)}.\n\nConfirme seu e-mail para começar a usar o sistema. O código vale por ${CONFIRMATION_MINUTES} minutos.`,
     code,
     action: { text: "Confirmar e-mail", path: `/confirmacao?${queryOf({ username: user.email!, code })}` },
   });
@@ -181,7 +181,7 @@ rule(AuthService.method.forgot, ({ username = "" }, context) => {
       to: user.email!,
       subject: "Crie uma nova senha",
       text:
-        `Olá, ${calledName(user.name)}.\n\nAlguém pediu uma nova senha para a sua conta. O link vale por ${PASSWORD_MINUTES} minutos.` +
+        `${greeting(user.name)}.\n\nAlguém pediu uma nova senha para a sua conta. O link vale por ${PASSWORD_MINUTES} minutos.` +
         "\n\nSe não foi você, ignore este e-mail: a senha de agora continua valendo.",
       action: { text: "Criar nova senha", path: `/nova-senha?${queryOf({ username: user.email!, token })}` },
     });

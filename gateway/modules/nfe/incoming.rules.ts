@@ -7,7 +7,7 @@ import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
-import { invalid, naming, Refusal } from "../../core/errors.ts";
+import { invalid, naming, Refusal, rejected } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
@@ -137,7 +137,7 @@ rule(method.consultaProtocoloByChave, async ({ id }, context) => {
   const { answer, refused } = await asking(() =>
     sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave }),
   );
-  if (!answer) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+  if (!answer) throw rejected(refused.code, refused.text);
   const note = notes(context).get(id!);
   const { protocol: protocolo, at: dataHoraAutorizacao } = answer;
   return {
@@ -164,7 +164,7 @@ async function tell(context: Context, id: string | undefined, name: EventName, r
     reason,
     author: issuerOf(context).cnpj,
   }));
-  if (refused) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+  if (refused) throw rejected(refused.code, refused.text);
   const { protocol, at } = answer;
   return context.transaction(() => {
     const note = notes(context).get(id!);

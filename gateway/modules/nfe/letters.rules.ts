@@ -4,7 +4,7 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
 import { defineDispatch } from "../../core/dispatch.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { invalid, rejected } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -168,7 +168,7 @@ async function send(context: Context, id: string): Promise<CceJson> {
   const letter = await dispatch.issue(context, id);
   if (letter.situacao === "AUTORIZADA") return letter;
   const refusal = letter.rejeicoes?.[before];
-  if (refusal) throw new Refusal(400, "REJECTED", `Rejeicao ${refusal.cstat}: ${refusal.mensagem}`);
+  if (refusal) throw rejected(refusal.cstat, refusal.mensagem);
   throw invalid("A SEFAZ não respondeu. Envie a carta de novo em alguns instantes: ela não é registrada duas vezes.");
 }
 

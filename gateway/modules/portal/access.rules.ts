@@ -13,7 +13,7 @@ import { inTurn } from "../../core/access/passwords.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { calledName, sendMail } from "../../core/outbox.ts";
+import { greeting, sendMail } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
@@ -276,7 +276,7 @@ rule(PortalService.method.register, ({ orgId, captchaToken, ...typed }, { store 
     sendMail(context, {
       to: applicant.email,
       subject: `Confirme seu cadastro no portal de ${company.name}`,
-      text: `Olá, ${calledName(applicant.name)}.\n\nEscolha uma senha para concluir o seu cadastro. Se não foi você quem pediu, ignore esta mensagem.\n\nO link vale por um dia.`,
+      text: `${greeting(applicant.name)}.\n\nEscolha uma senha para concluir o seu cadastro. Se não foi você quem pediu, ignore esta mensagem.\n\nO link vale por um dia.`,
       action: {
         text: "Concluir cadastro",
         path: `/portal/senha/${makeLink(context, REGISTRATION, { ...applicant }, { days: 1 })}`,

@@ -6,7 +6,7 @@ import { makeLink } from "../../core/access/links.ts";
 import { isCredential, makeCredential, type Credential } from "../../core/access/passwords.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { calledName, sendMail } from "../../core/outbox.ts";
+import { greeting, sendMail } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
 
 const CREDENTIAL = "gateway.PortalCredential";
@@ -77,7 +77,7 @@ export function invite(context: Context, { id = "", email = "", name }: PortalUs
     sendMail(context, {
       to: email,
       subject: `Seu acesso ao portal de ${company}`,
-      text: `Olá, ${calledName(name)}.\n\n${company} abriu para você um portal em que ficam seus pedidos, contratos e contas. Escolha uma senha para entrar.\n\nO convite vale por ${INVITE_DAYS} dias.`,
+      text: `${greeting(name)}.\n\n${company} abriu para você um portal em que ficam seus pedidos, contratos e contas. Escolha uma senha para entrar.\n\nO convite vale por ${INVITE_DAYS} dias.`,
       action: { text: "Escolher minha senha", path },
     }),
   );
@@ -90,7 +90,7 @@ export function sendRecovery(context: Context, { id = "", email = "", name }: Po
     sendMail(context, {
       to: email,
       subject: `Nova senha no portal de ${company}`,
-      text: `Olá, ${calledName(name)}.\n\nAlguém pediu uma nova senha para o seu acesso. Se não foi você, ignore esta mensagem: nada muda.\n\nO link vale por um dia.`,
+      text: `${greeting(name)}.\n\nAlguém pediu uma nova senha para o seu acesso. Se não foi você, ignore esta mensagem: nada muda.\n\nO link vale por um dia.`,
       action: { text: "Escolher nova senha", path },
     }),
   );

@@ -26,7 +26,7 @@ import {
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { calledName, sendMail } from "../../core/outbox.ts";
+import { sendMail, shortGreeting } from "../../core/outbox.ts";
 import { publicWeb } from "../../core/publicWeb.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
@@ -538,7 +538,7 @@ function tell(context: Context, id: string): void {
       : visitOf(context, id).offline
         ? "O pagamento será feito na retirada ou na entrega."
         : "Falta só o pagamento: abra o pedido e escolha como quer pagar.";
-  const text = `Olá, ${calledName(nome).split(" ")[0]}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${payment}`;
+  const text = `${shortGreeting(nome)}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${payment}`;
   sendMail(context, {
     to: email,
     subject: `${store.storeInfo?.storeName ?? "Loja"}: pedido Nº ${order.numero} recebido`,

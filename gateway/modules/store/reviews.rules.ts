@@ -18,7 +18,7 @@ import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { calledName, sendMail } from "../../core/outbox.ts";
+import { sendMail, shortGreeting } from "../../core/outbox.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
@@ -300,7 +300,7 @@ rule(PedidoService.method.sendReviewEmail, ({ id = "" }, context) => {
     .slice(0, MOST_MAILS);
   const token = makeLink(context, PURPOSE, { orderId: id, email } satisfies Bought, { days: 60, same: id });
   for (const item of distinct) {
-    const text = `Olá, ${calledName(nome).split(" ")[0]}! Você comprou ${item.nome}. Conte para outras pessoas o que achou: leva um minuto.`;
+    const text = `${shortGreeting(nome)}! Você comprou ${item.nome}. Conte para outras pessoas o que achou: leva um minuto.`;
     sendMail(context, {
       to: email,
       subject: `O que achou de ${item.nome}?`,

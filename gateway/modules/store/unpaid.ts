@@ -8,7 +8,7 @@ import { isEmail } from "../../../src/core/format/text.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { calledName, sendMail } from "../../core/outbox.ts";
+import { sendMail, shortGreeting } from "../../core/outbox.ts";
 import type { Store } from "../../core/store.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
@@ -80,7 +80,7 @@ export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJs
   sendMail(context, {
     to: address,
     subject: `${name}: confirme o seu pedido`,
-    text: `Olá, ${calledName(nome).split(" ")[0]}!\n\nAlguém fez com este e-mail um pedido para pagar na retirada ou na entrega. Se foi você, confirme: só então separamos os itens.\n\nSe não foi, ignore esta mensagem. O link vale por ${HOURS} horas.`,
+    text: `${shortGreeting(nome)}!\n\nAlguém fez com este e-mail um pedido para pagar na retirada ou na entrega. Se foi você, confirme: só então separamos os itens.\n\nSe não foi, ignore esta mensagem. O link vale por ${HOURS} horas.`,
     action: { text: "Confirmar o pedido", path: `/loja/${storeSlug}/pedido/${id}?confirma=${token}` },
   });
   return message;

@@ -5,7 +5,7 @@ import { STATE, stateOf } from "../../../src/modules/transport/shared/ladingCode
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
-import { inconsistent, invalid, Refusal } from "../../core/errors.ts";
+import { inconsistent, invalid, rejected } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import type { XmlObject } from "../../core/xml.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
@@ -101,7 +101,7 @@ export async function issueLading(context: Context, id: string): Promise<CteJson
   const cte = await dispatch.issue(context, id);
   if (cte.situacao === STATE.rejected) {
     const { cstat, mensagem } = cte.rejeicoes!.at(-1)!;
-    throw new Refusal(400, "REJECTED", `Rejeicao ${cstat}: ${mensagem}`);
+    throw rejected(cstat, mensagem);
   }
   if (cte.situacao === STATE.typed) throw invalid(DOWN);
   if (cte.situacao === STATE.cancelled)

@@ -13,7 +13,7 @@ import { openManifest } from "../../../src/modules/transport/shared/manifestFiel
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { invalid, rejected } from "../../core/errors.ts";
 import { demandReason, isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
@@ -157,7 +157,7 @@ export async function issueManifest(context: Context, id: string): Promise<MdfeJ
   const mdfe = await dispatch.issue(context, id);
   if (mdfe.situacao === "REJEITADO") {
     const { cstat, mensagem } = mdfe.rejeicoes!.at(-1)!;
-    throw new Refusal(400, "REJECTED", `Rejeicao ${cstat}: ${mensagem}`);
+    throw rejected(cstat, mensagem);
   }
   if (openManifest(mdfe.situacao)) throw invalid(DOWN);
   return mdfe;
@@ -308,7 +308,7 @@ export async function closeManifest(context: Context, { id, chave, protocolo = "
       signerOf(context);
       return { kind: "close", key, ...endOf(context) };
     });
-    if (!answer) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+    if (!answer) throw rejected(refused.code, refused.text);
     const closed: MdfeJson = {
       chave: key,
       protocolo: protocolo.trim(),
@@ -333,7 +333,7 @@ export async function recoverProtocol(context: Context, chave = ""): Promise<Mdf
     if (own?.protocolo) return own;
     if (own) throw invalid(`O ${labelOf(own)} está ${own.situacao} e não tem protocolo.`, "chave");
     const { answer, refused } = await manifestAuthority.ask(context, `consulta ${key}`, { kind: "query", key });
-    if (!answer) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+    if (!answer) throw rejected(refused.code, refused.text);
     const situacao = { "100": "AUTORIZADO", "132": "ENCERRADO", "101": "CANCELADO" }[answer.cstat];
     return { chave: key, protocolo: answer.protocol, situacao, dataHoraAutorizacao: answer.at };
   } catch (error) {
