@@ -60,3 +60,17 @@ describe("the assistant", () => {
     await page.getByText(/Orçamento \d+ criado, no valor de R\$\s60,00/).waitFor();
   });
 });
+
+it("a copied ad is published as one of its own, with what was typed", async () => {
+  const page = await system.signIn({ ...desktop, path: "/marketplace" });
+  const ads = page.getByRole("row", { name: /^Colher de pau/ });
+  await ads.first().dblclick();
+  await page.getByRole("button", { name: "Copiar anúncio" }).click();
+  await page.getByText("Anúncio copiado.").waitFor();
+  await page.getByLabel("Título").fill("Colher de pau de jatobá, 30 cm");
+  await page.getByRole("button", { name: "Publicar" }).click();
+  await page.getByText("Anúncio publicado no canal.").waitFor();
+  await page.goto(`${system.url}/mercado`);
+  await page.getByText("Colher de pau de jatobá, 30 cm").waitFor();
+  await page.getByText("Colher de pau de jatobá Madeiras da Serra").waitFor();
+});

@@ -7,6 +7,7 @@ import { $showMessage } from "@/core/dialogs";
 import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { formatPhone } from "@/core/format/text";
 import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { handleAiFailure } from "@/modules/ai/shared/aiErrors";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { type Activity, activityTypeNumber } from "../shared/activityTypes";
 import type { Deal, DealService } from "../shared/DealService";
@@ -228,7 +229,7 @@ export function useDeal(service: DealService, around: Surroundings) {
       const answer = await service.aiSummarize(id, "");
       if (deal.value.id === id) summary.value = answer;
     } catch (failure) {
-      if (deal.value.id === id)
+      if (deal.value.id === id && !handleAiFailure(failure))
         $showMessage({ type: "error", message: getErrorMessage(failure, "Erro ao gerar resumo.") });
     } finally {
       if (deal.value.id === id) isSummarizing.value = false;
@@ -243,7 +244,7 @@ export function useDeal(service: DealService, around: Surroundings) {
       const answer = await service.aiSuggestNextStep(id, "");
       if (deal.value.id === id) suggestion.value = answer;
     } catch (failure) {
-      if (deal.value.id === id)
+      if (deal.value.id === id && !handleAiFailure(failure))
         $showMessage({ type: "error", message: getErrorMessage(failure, "Erro ao sugerir próximo passo.") });
     } finally {
       if (deal.value.id === id) isSuggesting.value = false;

@@ -15,6 +15,7 @@ import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
 import { changedMembers } from "@/core/services/records";
+import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { channels, historyTexts, priorityOptions } from "@/modules/messages/shared/vocabulary";
 import { dealFields } from "./dealFields";
 import { outcomeLabel, outcomeOf } from "./outcomes";
@@ -283,11 +284,13 @@ export class DealService extends BaseCrudService<Deal> {
   }
 
   aiSummarize(id: string, additionalInstructions: string): Promise<AiSummarizeResponseJson> {
-    return this.call(calls.aiSummarize, { id, additionalInstructions }, { timeout: AI_TIMEOUT });
+    const aiIntegrationId = getSelectedAiIntegrationId();
+    return this.call(calls.aiSummarize, { id, additionalInstructions, aiIntegrationId }, { timeout: AI_TIMEOUT });
   }
 
   aiSuggestNextStep(id: string, additionalInstructions: string): Promise<AiSuggestNextStepResponseJson> {
-    return this.call(calls.aiSuggestNextStep, { id, additionalInstructions }, { timeout: AI_TIMEOUT });
+    const aiIntegrationId = getSelectedAiIntegrationId();
+    return this.call(calls.aiSuggestNextStep, { id, additionalInstructions, aiIntegrationId }, { timeout: AI_TIMEOUT });
   }
 
   dashboard = async (campaignId = "") => (await this.call(calls.dashboard, { campaignId })).meses ?? [];
