@@ -47,16 +47,21 @@ export interface Buyer {
   earlier?: readonly string[];
 }
 
+const isSameDocument = (use: CouponUsageJson, cpfCnpj?: string) =>
+  onlyCpfCnpj(use.clientCpfCnpj) === onlyCpfCnpj(cpfCnpj);
 const isSameClient = (use: CouponUsageJson, { clientId, clientCpfCnpj }: Buyer) =>
   Boolean(
-    (clientId && use.clientId === clientId) ||
-    (onlyCpfCnpj(clientCpfCnpj) && onlyCpfCnpj(use.clientCpfCnpj) === onlyCpfCnpj(clientCpfCnpj)),
+    (clientId && use.clientId === clientId) || (onlyCpfCnpj(clientCpfCnpj) && isSameDocument(use, clientCpfCnpj)),
   );
 
 /** Why the buyer may not use the coupon any more; empty when he may. */
 export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): string {
   const { code, usageLimit = 0, usageLimitPerCustomer = 0 } = rule.coupon ?? {};
   if (!usageLimit && !usageLimitPerCustomer) return "";
+  // What was counted for this very buyer stays his.
+  const counted = uses(context).find(useId(rule.id!, buyer.orderId));
+  if (counted && (counted.clientId ?? "") === (buyer.clientId ?? "") && isSameDocument(counted, buyer.clientCpfCnpj))
+    return "";
   const own = new Set([buyer.orderId, ...(buyer.earlier ?? [])]);
   const others = uses(context)
     .list({ match: { descontoId: rule.id } })
@@ -71,9 +76,15 @@ export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): stri
 
 type Use = Pick<CouponUsageJson, "orderNumber" | "orderValue" | "discountValue">;
 
-/** Counts the order's use, once; a repeated call brings its amounts up to date. */
-export function countUse(context: Context, rule: DescontoJson, buyer: Buyer, use: Use): CouponUsageJson {
-  const reason = usedUp(context, rule, buyer);
+/** Counts the order's use, once; a repeated call brings its amounts up to date. What was promised counts also beyond the limit. */
+export function countUse(
+  context: Context,
+  rule: DescontoJson,
+  buyer: Buyer,
+  use: Use,
+  isPromised = false,
+): CouponUsageJson {
+  const reason = isPromised ? "" : usedUp(context, rule, buyer);
   if (reason) throw invalid(reason, "pedido.cupomCodigo");
   for (const earlier of buyer.earlier ?? []) releaseUse(context, rule.id!, earlier);
   const id = useId(rule.id!, buyer.orderId);

@@ -1,4 +1,5 @@
 /** Discount rules as a register, what sales ask of them, and their place in sales documents. */
+import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import {
   DescontoSchema,
@@ -392,6 +393,13 @@ const buyerOf = (context: Context, order: PedidoJson) => ({
 const counts = (order: PedidoJson | undefined) =>
   (order && order.tipo !== "cart" && order.cupomAplicado?.cupomId) || "";
 
+/** Whoever holds a code or a boleto for his cart was promised its price, whoever used the coupon meanwhile. */
+const isPromised = (context: Context, { convertidoDeId }: PedidoJson): boolean =>
+  Boolean(convertidoDeId) &&
+  context
+    .records(TransactionSchema)
+    .exists({ match: { originId: convertidoDeId, status: "TRANSACTION_STATUS_PENDING" } });
+
 /** Whether a cancelled document gives its use back. Nobody has bought anything with a quote. */
 const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean =>
   Boolean(coupon?.releaseOnCancel) || tipo === "orc";
@@ -408,11 +416,12 @@ joinSales("discounts", {
     if (order.situacao === "CANCELADO") {
       if (before?.situacao !== "CANCELADO" && returnsUse(coupon, order)) releaseUse(context, now, order.id!);
     } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
-      countUse(context, coupon, buyerOf(context, order), {
+      const use = {
         orderNumber: String(order.numero ?? ""),
         orderValue: order.valorTotal,
         discountValue: order.cupomAplicado?.valor,
-      });
+      };
+      countUse(context, coupon, buyerOf(context, order), use, isPromised(context, order));
     }
   },
 });

@@ -218,8 +218,9 @@ storeRule(StoreService.method.splitCart, ({ cartId, selections = [] }, { context
       servicos: stored.servicos?.filter((line) => !servicos.some(({ id }) => id === line.id)),
     }));
     const { pessoa, tracking, deviceInfo, cupomCodigo } = cart;
-    const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa });
-    const chosen = changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos, cupomCodigo }));
+    // The coupon is no new one: where the part is too small for it, it waits as it does in the cart.
+    const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa, cupomCodigo });
+    const chosen = changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos }));
     const isEmpty = !rest.produtos?.length && !rest.servicos?.length;
     return {
       newCart: publicCart(context, record, chosen),

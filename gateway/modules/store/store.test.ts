@@ -345,6 +345,43 @@ it("lets the buyer pay the code that he holds for the order that the staff made 
   ]);
 });
 
+it("takes what a code has promised when the last coupon was used meanwhile, and splits carts whatever their coupon asks for", async () => {
+  const coupon = (code: string, more: object) =>
+    staff("POST", "/descontos", {
+      desconto: {
+        nome: `Cupom ${code}`,
+        situacao: "SITUACAO_DESCONTO_ATIVO",
+        tipo: "TIPO_DESCONTO_CUPOM",
+        descontoPercentual: 50,
+        todosOsItens: true,
+        cumulativo: true,
+        coupon: { code, usageLimit: 1 },
+        ...more,
+      },
+    });
+  await coupon("ULTIMO", {});
+  const promised = await Promise.all(
+    [1, 2].map(async () => {
+      const { id = "" } = await add("vinho");
+      await call("/coupon/validate", { cartId: id, code: "ULTIMO" });
+      return { id, charge: await pay(id, "/pix", { ...pickup, formaPagamentoId: "pix" }) };
+    }),
+  );
+  for (const { charge } of promised)
+    await shop.call(visitor, "POST", "/public/banco-pix", { id: charge.transactionId, action: "pay" });
+  const paid = await Promise.all(promised.map(({ id }) => look(id)));
+  expect(paid.map(({ pedido }) => [pedido!.situacao, pedido!.valorSubtotal])).toEqual([
+    ["FECHADO", 29],
+    ["FECHADO", 29],
+  ]);
+  await coupon("CEM", { valorVendaMaiorQue: 100 });
+  const cart = await add("cachaca", {}, (await add("vinho")).id);
+  await call("/coupon/validate", { cartId: cart.id, code: "CEM" });
+  const selections = [{ lineId: cart.produtos![0].id, itemType: "product" }];
+  const { newCart } = await call<SplitCartResponseJson>("/cart/split-selection", { cartId: cart.id, selections });
+  expect(newCart!.valorTotal).toBe(58);
+});
+
 it("keeps the price of a code that the buyer may be paying, and asks today's price of everybody else", async () => {
   const [paying, looking] = [await add("vinho"), await add("vinho")];
   const { transactionId } = await pay(paying.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
