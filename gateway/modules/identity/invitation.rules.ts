@@ -1,10 +1,11 @@
 /** The invitation page, whose visitor has no session yet, and the people whom a company invites or lets go. */
 import { InvitationService, InviteSchema, type InviteStatusJson } from "#schema/org/invitation_pb.js";
 import { Context, groupOf } from "../../core/context.ts";
-import { INVITATION, invite, leaveCompany, openInvitation } from "./invitations.ts";
+import { invite, leaveCompany, openInvitation } from "./invitations.ts";
 import { cardOf, listedUser } from "./shared/members.ts";
 import { hasPassword, NEW_PASSWORD } from "../../core/access/passwords.ts";
-import { dropTokens, makeToken } from "../../core/access/proofs.ts";
+import { makeToken } from "../../core/access/proofs.ts";
+import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { acceptRequiredTerms } from "../privacy/shared/terms.ts";
 
@@ -24,20 +25,26 @@ rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {
   const { invitation, user } = openInvitation(context, inviteId);
   const { orgId = "", orgName, invitedBy, name, email, status } = invitation;
   // He may have been put into another group since.
-  const groupName = groupOf(context.store, user, orgId)?.name || invitation.groupName;
+  const groupName = (user && groupOf(context.store, user, orgId)?.name) || invitation.groupName;
   return { orgName, invitedBy, groupName, name, email, status, expired: false };
 });
 
+/** Answers an invitation. Asked for once more, the same answer changes nothing, and the other one comes too late. */
 function answer(context: Context, token: string, status: InviteStatusJson) {
   const { invitation, user } = openInvitation(context, token);
-  const { id, orgId = "" } = invitation;
+  const { id, orgId = "", orgName } = invitation;
+  const given = invitation.status ?? "INVITE_STATUS_PENDING";
+  if (given === status) return { invitation, user };
+  if (given === "INVITE_STATUS_ACCEPTED")
+    throw invalid(`Você já aceitou este convite. Para sair, peça a quem cuida dos usuários de ${orgName}.`);
+  if (given === "INVITE_STATUS_REJECTED" || !user)
+    throw invalid("Você recusou este convite. Peça um novo a quem convidou você.");
   const { [orgId]: membership, ...others } = user.orgs!;
   const isAccepted = status === "INVITE_STATUS_ACCEPTED";
   const entered = { ...membership, status: "USER_STATUS_ACTIVE" as const, joinTime: new Date().toISOString() };
   // Written in the name of the one who answers.
   const own = new Context(context.store, { ...context.caller, user, orgId });
   own.transaction(() => {
-    dropTokens(own.store, INVITATION, `${orgId} ${user.id}`);
     own.records(InviteSchema).update(id!, { ...invitation, status });
     own.users.update(user.id!, { ...user, orgs: isAccepted ? { ...others, [orgId]: entered } : others });
     if (isAccepted) acceptRequiredTerms(own, user, "invitation");
@@ -48,14 +55,11 @@ function answer(context: Context, token: string, status: InviteStatusJson) {
 
 rule(InvitationService.method.accept, ({ inviteId = "" }, context) => {
   const { invitation, user } = answer(context, inviteId, "INVITE_STATUS_ACCEPTED");
-  if (hasPassword(context.store, user.id!))
-    return { msg: `Convite aceito. Entre para acessar ${invitation.orgName}.`, email: user.email };
-  const passwordToken = makeToken(context.store, NEW_PASSWORD, user.id!, 60);
-  return {
-    msg: `Convite aceito. Crie sua senha para acessar ${invitation.orgName}.`,
-    email: user.email,
-    passwordToken,
-  };
+  const { id = "", email } = user!;
+  if (hasPassword(context.store, id))
+    return { msg: `Convite aceito. Entre para acessar ${invitation.orgName}.`, email };
+  const passwordToken = makeToken(context.store, NEW_PASSWORD, id, 60);
+  return { msg: `Convite aceito. Crie sua senha para acessar ${invitation.orgName}.`, email, passwordToken };
 });
 
 rule(InvitationService.method.reject, ({ inviteId = "" }, context) => {

@@ -83,16 +83,17 @@ function sendInvitation(
   });
 }
 
-/** The membership that a link of an invitation is about. Looking at it answers nothing. */
-export function openInvitation(context: Context, token: string): { invitation: InviteJson; user: UserJson } {
+/** What a link of an invitation is about. It stays good once it is answered, so that a lost answer can be had again. */
+export function openInvitation(context: Context, token: string): { invitation: InviteJson; user?: UserJson } {
   const { orgId, inviteId } = (readToken(context.store, INVITATION, token)?.data ?? {}) as Record<
     string,
     string | undefined
   >;
   const invitation = orgId ? context.records(InviteSchema, orgId).find(inviteId!) : undefined;
   const user = invitation && context.users.find(invitation.userId!);
-  if (!invitation || !user)
-    throw invalid("Este convite já foi respondido ou venceu. Peça um novo a quem convidou você.");
+  // Who has refused may have no account left.
+  if (!invitation || (!user && invitation.status !== "INVITE_STATUS_REJECTED"))
+    throw invalid("Este convite venceu ou foi cancelado. Peça um novo a quem convidou você.");
   return { invitation, user };
 }
 

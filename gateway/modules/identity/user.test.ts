@@ -485,38 +485,47 @@ describe("invitations", () => {
       "USER_STATUS_ACTIVE",
     ],
     ["reject", { msg: expect.stringContaining("Convite recusado") }, undefined],
-  ])("are answered once, by whoever has the e-mail: %s", async (verb, outcome, status) => {
-    publishTerm(everywhere, { slug: "termos", version: verb, title: "Termos", content: "<p>Texto</p>" });
-    const email = `${verb}@casa.example`;
-    await invite(email);
-    const user = accountOf(email)!;
-    const token = new URLSearchParams(mailsTo(store, email)[0].action!.path.split("?")[1]).get("id")!;
-    const visit = (path: string, method = "POST") => {
-      const { route, parameters } = findRoute(method, `/invitations/${path}`)!;
-      expect(route.public).toBe(true);
-      return route.run({}, parameters, new Context(store));
-    };
-    // The id that colleagues can read opens nothing.
-    await expect(visit(`${everywhere.users.get(user.id!).orgs!.loja.inviteId}/${verb}`)).rejects.toThrow(
-      "já foi respondido",
-    );
-    expect(await visit(token, "GET")).toMatchObject({
-      orgName: "loja",
-      invitedBy: "gerente",
-      groupName: "Balcão",
-      email,
-    });
-    const groups = new Context(store, { orgId: "loja" }).records(UserGroupSchema);
-    const group = groups.update("clerk", { ...groups.get("clerk"), name: "Frente de loja" });
-    expect(await visit(token, "GET")).toMatchObject({ groupName: "Frente de loja" });
-    groups.update("clerk", { ...group, name: "Balcão" });
-    expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
-    await expect(visit(`${token}/${verb}`)).rejects.toThrow("já foi respondido");
-    expect(everywhere.users.find(user.id!)?.orgs?.loja.status).toBe(status);
-    expect(acceptancesOf(everywhere, user.id!).map(({ termSlug, surface }) => [termSlug, surface])).toEqual(
-      status ? [["termos", "invitation"]] : [],
-    );
-  });
+  ])(
+    "are answered once, by whoever has the e-mail, who can have a lost answer again: %s",
+    async (verb, outcome, status) => {
+      publishTerm(everywhere, { slug: "termos", version: verb, title: "Termos", content: "<p>Texto</p>" });
+      const email = `${verb}@casa.example`;
+      await invite(email);
+      const user = accountOf(email)!;
+      const token = new URLSearchParams(mailsTo(store, email)[0].action!.path.split("?")[1]).get("id")!;
+      const visit = (path: string, method = "POST") => {
+        const { route, parameters } = findRoute(method, `/invitations/${path}`)!;
+        expect(route.public).toBe(true);
+        return route.run({}, parameters, new Context(store));
+      };
+      // The id that colleagues can read opens nothing.
+      await expect(visit(`${everywhere.users.get(user.id!).orgs!.loja.inviteId}/${verb}`)).rejects.toThrow(
+        "venceu ou foi cancelado",
+      );
+      expect(await visit(token, "GET")).toMatchObject({
+        orgName: "loja",
+        invitedBy: "gerente",
+        groupName: "Balcão",
+        email,
+      });
+      const groups = new Context(store, { orgId: "loja" }).records(UserGroupSchema);
+      const group = groups.update("clerk", { ...groups.get("clerk"), name: "Frente de loja" });
+      expect(await visit(token, "GET")).toMatchObject({ groupName: "Frente de loja" });
+      groups.update("clerk", { ...group, name: "Balcão" });
+      expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
+      const answered = everywhere.users.find(user.id!);
+      expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
+      await expect(visit(`${token}/${verb === "accept" ? "reject" : "accept"}`)).rejects.toThrow(
+        status ? "já aceitou" : "recusou",
+      );
+      expect(await visit(token, "GET")).toMatchObject({ status: `INVITE_STATUS_${verb.toUpperCase()}ED` });
+      expect(everywhere.users.find(user.id!)).toEqual(answered);
+      expect(everywhere.users.find(user.id!)?.orgs?.loja.status).toBe(status);
+      expect(acceptancesOf(everywhere, user.id!).map(({ termSlug, surface }) => [termSlug, surface])).toEqual(
+        status ? [["termos", "invitation"]] : [],
+      );
+    },
+  );
 
   it("open nothing of the account of somebody who has not accepted", async () => {
     everywhere.users.update("caixa", { ...everywhere.users.get("caixa"), phone: "31999990000" });

@@ -2,7 +2,8 @@ import type { AxiosResponse } from "axios";
 import type { Call } from "#schema/call.js";
 import { AuthService as calls } from "#schema/user/auth_calls.js";
 import type { AuthRegisterRequestJson, SignupOrganizationJson } from "#schema/user/auth_pb.js";
-import { ServiceTransport } from "@/core/services/ServiceTransport";
+import { type CallOptions, ServiceTransport } from "@/core/services/ServiceTransport";
+import { OnceKeys } from "@/core/services/once";
 import { getDeviceId, getOrgFromDomain } from "@/core/session/device";
 
 /** Where the visitor of a sign-up came from. */
@@ -29,13 +30,17 @@ const filled = <Values extends object>(values: Values): Partial<Values> =>
 
 /** The one door to sign-in, sign-up and passwords. Every operation resolves to the HTTP answer. */
 export class AuthService extends ServiceTransport {
+  /** Codes and links serve once: who got no answer and sends the same again must not read that they are used up. */
+  private readonly keys = new OnceKeys();
+
   /** Sign-up and confirmation go out as plain calls ("post"), without the headers of the gateway. */
   private send<Request extends object, Answer>(
     { path }: Call<Request, Answer>,
     body: NoInfer<Request>,
     verb: "POST" | "post" = "POST",
+    options?: CallOptions,
   ): Sent<Answer> {
-    return this[verb](path, body);
+    return this[verb](path, body, options);
   }
 
   /** `orgId` is the company chosen on a terminal. A passkey gives its challenge's token and the signed answer. */
@@ -97,7 +102,9 @@ export class AuthService extends ServiceTransport {
   }
 
   confirmation(username: string, code: string) {
-    return this.send(calls.confirmation, { username, code }, "post");
+    return this.send(calls.confirmation, { username, code }, "post", {
+      once: this.keys.of("confirmation", username, code),
+    });
   }
 
   resendConfirmation(username: string) {
@@ -112,7 +119,10 @@ export class AuthService extends ServiceTransport {
     repeatedNewPassword: string,
     token: string,
   ) {
-    return this.send(calls.newPassword, { username, currentPassword, newPassword, repeatedNewPassword, token });
+    const passwords = { currentPassword, newPassword, repeatedNewPassword };
+    return this.send(calls.newPassword, { username, ...passwords, token }, "POST", {
+      once: this.keys.of("password", username, token),
+    });
   }
 }
 
