@@ -20,7 +20,7 @@ export function automationCell(column: string, row: AutomationJson): string | un
       color: "var(--text-muted)",
       icon: "ri-question-line",
     };
-    return `<span style="display:inline-flex;align-items:center;gap:4px;padding:1px 10px;border:1px solid currentColor;border-radius:10px;color:${color};font-size:12px;font-weight:600"><i class="${icon}"></i>${escapeHtml(label)}</span>`;
+    return `<span style="display:inline-flex;align-items:center;gap:4px;padding:1px 10px;border:1px solid currentColor;border-radius:10px;color:${color};font-size:12px;line-height:18px;font-weight:600"><i class="${icon}"></i>${escapeHtml(label)}</span>`;
   }
   if (column !== "channelsSummary" && column !== "stepSummary") return undefined;
   const text = row[column];
