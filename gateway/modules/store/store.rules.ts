@@ -20,6 +20,7 @@ import { usableStock } from "../stock/shared/batches.ts";
 import { followArrivals } from "../stock/shared/moveStock.ts";
 import { companyAddress, companyLine } from "./address.ts";
 import { cartOf, changeCart, FROM_STORE, lookAtCart, publicCart, withItem, withoutItem, withQuantity } from "./cart.ts";
+import { demandReady } from "./checkout.ts";
 import { catalogueOf, findItems, readItem } from "./catalogue.ts";
 import { shippingOptions } from "./shipping.ts";
 import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
@@ -221,6 +222,8 @@ storeRule(StoreService.method.splitCart, ({ cartId, selections = [] }, { context
     // The coupon is no new one: where the part is too small for it, it waits as it does in the cart.
     const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa, cupomCodigo });
     const chosen = changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos }));
+    // What can't be paid by itself stays where it can be changed.
+    demandReady(context, chosen, record);
     const isEmpty = !rest.produtos?.length && !rest.servicos?.length;
     return {
       newCart: publicCart(context, record, chosen),

@@ -536,6 +536,19 @@ it("pays a part of a cart in three, and leaves the rest in it", async () => {
     data.paymentMethods!.find(({ tipoPagamento }) => tipoPagamento === "CARTAO CREDITO")!.installments!.at(-1),
   ]).toEqual([45, { count: 3, value: 15 }]);
   expect(remainingCart!.produtos).toMatchObject([{ produtoId: "mel" }]);
+  // A part that the store would not sell by itself leaves the cart as it is.
+  const least = (minimumOrder: number) =>
+    staff("PUT", "/ecommerce", {
+      id: store.id,
+      ecommerce: { checkout: { ...store.checkout, minimumOrder } },
+      updateMask: { paths: ["checkout"] },
+    });
+  const both = await add("cachaca", {}, remainingCart!.id);
+  await least(50);
+  const selections = [{ lineId: both.produtos![0].id, itemType: "product" }];
+  expect(await outcome(call("/cart/split-selection", { cartId: both.id, selections }))).toMatch("pedido mínimo");
+  await least(0);
+  expect((await call<{ cart: CartJson }>("/cart", { cartId: both.id }, "GET")).cart.produtos).toHaveLength(2);
 });
 
 it("takes an order that is paid at the pickup once, and leaves the money to the till", async () => {
