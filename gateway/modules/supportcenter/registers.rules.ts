@@ -27,7 +27,7 @@ import { casesOf, isActive, OPEN } from "./cases.ts";
 import { checkHours, configOf, saveConfig } from "./config.ts";
 import { phrasesOf } from "./phrases.ts";
 import { availableCount, connectedUsers, report, viewing } from "./presence.ts";
-import { colleague, preferencesOf, savePreferences } from "./routing.ts";
+import { activeOperators, colleague, preferencesOf, savePreferences } from "./routing.ts";
 import { newId } from "../../core/records.ts";
 
 // Channels. What they point to is shown by name.
@@ -186,14 +186,15 @@ const operators = OperatorService.method;
 rule(operators.list, ({ onlyActive, ...request }, context, generic) => {
   const { operatorList = [] } = generic(request);
   const departments = context.records(DepartmentSchema).list();
+  const answering = new Set(activeOperators(context).map(({ id }) => id));
   const openCases = casesOf(context).countValues(
     { fieldName: "operatorId" },
     { match: { status: OPEN, mergedIntoCaseId: "" } },
   );
   return {
     operatorList: operatorList
-      .filter((operator) => !onlyActive || isActive(operator))
-      .map((operator) => shown(context, operator, departments)),
+      .filter(({ id }) => !onlyActive || answering.has(id))
+      .map((operator) => ({ ...shown(context, operator, departments), active: answering.has(operator.id) })),
     onlineUserIds: connectedUsers(context),
     openCases: Object.fromEntries(operatorList.map(({ userId = "" }) => [userId, openCases.get(userId) ?? 0])),
   };

@@ -60,6 +60,20 @@ it("rings for the others once nobody whom the channel names still answers", asyn
   expect(item).toMatchObject({ ringOperatorId: "camila" });
 });
 
+it("offers nobody who has left the company, and rings for the others of his channel", async () => {
+  const orgs = { loja: { ...memberOf("loja", "admin"), status: "USER_STATUS_INACTIVE" as const } };
+  system.users.create({ name: "Bruno", email: "b@x.example", username: "bruno", defaultOrgId: "loja", orgs }, "bruno");
+  camila.records(OperatorSchema).create({ userId: "bruno", name: "Bruno" }, "op-bruno");
+  camila
+    .records(SupportChannelSchema)
+    .create({ name: "B", type: "CHANNEL_WHATSAPP", operatorIds: ["op-bruno"] }, "zap");
+  const { operatorList } = await call<{ operatorList: OperatorJson[] }>("POST", "operators/list", { onlyActive: true });
+  expect(operatorList.map(({ name }) => name)).toEqual(["Camila"]);
+  await call("POST", "operators/presence", { available: true, screenId: "s" });
+  const { case: item } = receive(camila, { channelId: "zap", address: "31991110001", name: "Rita", content: "Oi" });
+  expect(item).toMatchObject({ ringOperatorId: "camila" });
+});
+
 it("keeps an automatic reply that a channel sends", async () => {
   camila.records(AutoReplySchema).create({ name: "Noite", message: "Abrimos às 8h." }, "noite");
   const channels = camila.records(SupportChannelSchema);

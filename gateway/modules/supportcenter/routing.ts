@@ -44,8 +44,14 @@ export const savePreferences = (
 const departmentsOf = (context: Context): DepartmentJson[] => context.records(DepartmentSchema).list();
 const defaultOf = (departments: DepartmentJson[]): DepartmentJson | undefined =>
   departments.find(({ isDefault }) => isDefault) ?? departments[0];
-export const activeOperators = (context: Context): OperatorJson[] =>
-  context.records(OperatorSchema).list().filter(isActive);
+/** Those who take conversations, and still work here. */
+export function activeOperators(context: Context): OperatorJson[] {
+  const here = new Set(members(context).map(({ id }) => id));
+  return context
+    .records(OperatorSchema)
+    .list()
+    .filter((operator) => isActive(operator) && here.has(operator.userId));
+}
 
 /** Somebody of the company, by his user id. */
 export function colleague(context: Context, id = ""): { id: string; name: string } {
