@@ -371,6 +371,33 @@ export function join(
   );
 }
 
+/** Those who wait for somebody who has left the company are everybody's again. */
+export function takeFromLeavers(context: Context): void {
+  const here = new Set(members(context).map(({ id }) => id));
+  const open = { status: OPEN, mergedIntoCaseId: "" };
+  const responsible = [...casesOf(context).countValues({ fieldName: "operatorId" }, { match: open }).keys()];
+  for (const operatorId of responsible.filter((id) => id && !here.has(id)))
+    for (const item of casesOf(context).list({ match: { ...open, operatorId } })) {
+      // What came in with a file waits for the customer's next word.
+      if (!item.waitingSince || (item.importedAt && (item.lastVisitorMessageAt ?? "") <= item.importedAt)) continue;
+      silence(context, item);
+      const free = changeCase(context, item.id!, {
+        ...noRing,
+        ...noTransfer,
+        operatorId: "",
+        operatorName: "",
+        status: "CASE_STATUS_WAITING",
+        rescuing: false,
+      });
+      addLine(
+        context,
+        free,
+        `${shortName(item.operatorName)} não trabalha mais aqui: o atendimento voltou para a fila`,
+      );
+      offer(context, item.id!);
+    }
+}
+
 /** Customers whom nobody answers: the other operators are called to join. */
 export function rescue(context: Context, item: CaseJson): void {
   const changed = changeCase(context, item.id!, { rescuing: true });

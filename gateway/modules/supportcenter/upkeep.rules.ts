@@ -5,7 +5,7 @@ import { Context } from "../../core/context.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { addLine, casesOf, changeCase, now, OPEN } from "./cases.ts";
 import { configOf } from "./config.ts";
-import { rescue, silence } from "./routing.ts";
+import { rescue, silence, takeFromLeavers } from "./routing.ts";
 
 const MINUTE = 60_000;
 const before = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString();
@@ -49,6 +49,7 @@ export function lookAfter(context: Context): void {
       });
       for (const item of silent) close(context, item, "Encerrado automaticamente: o cliente não respondeu");
     }
+    takeFromLeavers(context);
     if (rescueMinutes) {
       const waiting = cases.list({
         match: { status: "CASE_STATUS_IN_SERVICE", mergedIntoCaseId: "", rescuing: false },

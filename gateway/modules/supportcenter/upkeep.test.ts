@@ -97,6 +97,24 @@ it("calls the others to help once a customer has waited too long, and again only
   expect(calledToHelp()).toHaveLength(3);
 });
 
+it("gives whoever waits for a colleague who has left to the others, and leaves him the rest", async () => {
+  const [waiting, answered] = [write("Oi"), write("Oi", "31991110002")];
+  for (const id of [waiting, answered]) await call("bruno", `cases/${id}/assign`, { operatorId: "bruno" });
+  await call("bruno", `cases/${answered}/messages`, { content: "Bom dia!" });
+  await present("camila");
+  pass(2);
+  expect(casesOf(system).get(waiting).operatorId).toBe("bruno");
+  const bruno = companies.system.users.get("bruno");
+  const left = { ...bruno.orgs!.loja, status: "USER_STATUS_INACTIVE" as const };
+  companies.system.users.update("bruno", { ...bruno, orgs: { loja: left } });
+  pass(1);
+  expect(casesOf(system).get(waiting)).toMatchObject({ status: "CASE_STATUS_WAITING", ringOperatorId: "camila" });
+  expect(casesOf(system).get(answered).operatorId).toBe("bruno");
+  write("E o preço?", "31991110002");
+  pass(1);
+  expect(casesOf(system).get(answered).operatorId ?? "").toBe("");
+});
+
 it("closes what the customer leaves unanswered, without a word to him, and never what waits for us", async () => {
   await settle(
     { autoCloseTimeoutMinutes: 60, csat: true, resolvedNotice: true },
