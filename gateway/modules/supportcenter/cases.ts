@@ -151,6 +151,10 @@ export const lastOf = (message: CaseInteractionJson): CaseJson => ({
   lastMessageDeliveryStatus: message.channelMetadata?.delivery_status ?? "",
 });
 
+/** The customer has written or called. Where the company began, its first word answers nobody: see `firstAnswerOf`. */
+export const hasAsked = ({ lastVisitorMessageAt, waitingSince }: CaseJson): boolean =>
+  Boolean(lastVisitorMessageAt || waitingSince);
+
 /** How the message changes its case. */
 function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
   if (message.isSystem) return {};
@@ -173,8 +177,7 @@ function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
     unreadCount: 0,
     waitingSince: undefined,
     lastAnswerAt: at,
-    // Whoever begins the conversation himself answers nobody: see `firstAnswerOf`.
-    firstResponseAt: item.firstResponseAt ?? (item.lastVisitorMessageAt ? at : item.createdAt),
+    firstResponseAt: item.firstResponseAt ?? (hasAsked(item) ? at : item.createdAt),
     rescuing: false,
     autoRepliedAt: undefined,
     aiSuggestion: undefined,

@@ -13,7 +13,17 @@ import { invalid, notFound } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { guestsOn, publishToGuest } from "../../../core/realtime.ts";
 import { clearAlarm, defineAlarm, setAlarm } from "../alarms.ts";
-import { addMessage, casesOf, changeCase, changeMessage, getCase, getMessage, messagesOf, now } from "../cases.ts";
+import {
+  addMessage,
+  casesOf,
+  changeCase,
+  changeMessage,
+  getCase,
+  getMessage,
+  hasAsked,
+  messagesOf,
+  now,
+} from "../cases.ts";
 import { isWithinHours } from "../config.ts";
 import { tellOperator } from "../events.ts";
 import { consoles, isAvailable } from "../presence.ts";
@@ -376,11 +386,12 @@ function noteTalk(context: Context, call: Call, seconds: number): void {
   const item = casesOf(context).find(call.caseId);
   if (!item) return;
   const at = now();
+  const begun = new Date(Date.parse(at) - seconds * 1000).toISOString();
   const preview = `${names[call.kind]} (${durationText(seconds)})`;
   changeCase(context, item.id!, {
     lastActivityAt: at,
     lastAnswerAt: at,
-    firstResponseAt: item.firstResponseAt ?? at,
+    firstResponseAt: item.firstResponseAt ?? (call.startedBy === "visitor" || hasAsked(item) ? begun : item.createdAt),
     waitingSince: undefined,
     unreadCount: 0,
     rescuing: false,
