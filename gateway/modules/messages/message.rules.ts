@@ -8,6 +8,7 @@ import {
   type SendResponseJson,
 } from "#schema/apps/message/message_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
@@ -158,10 +159,13 @@ rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) =
   return dispatch(context, [...stored, ...given]);
 });
 
+/** Each number once, however often and in whatever form it is named. */
+const numbersOf = (to: readonly string[]) => [...new Map(to.map((text) => [phoneDigits(text) || text, text])).values()];
+
 rule(MessageService.method.sendSms, ({ to = [], content, integrationId, type }, context) =>
   dispatch(
     context,
-    to.map((number) => ({ channel: "CHANNEL_SMS", participantIds: [number], content, integrationId, type })),
+    numbersOf(to).map((number) => ({ channel: "CHANNEL_SMS", participantIds: [number], content, integrationId, type })),
   ),
 );
 
@@ -169,7 +173,7 @@ rule(MessageService.method.sendWhatsApp, ({ to = [], content, integrationId, att
   const message = { channel: whatsAppOf(context, integrationId), content, integrationId };
   return dispatch(
     context,
-    to.map((number) => ({ ...message, participantIds: [number] })),
+    numbersOf(to).map((number) => ({ ...message, participantIds: [number] })),
     attachments,
   );
 });

@@ -59,14 +59,15 @@ const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_00
 
 it("accepts a message, shows it in the outbox, and brings it to its recipient as time goes by", async () => {
   const { messages, status } = await call<SendResponseJson>("POST", "/messages/send/whatsapp", {
-    to: ["31988887777"],
+    to: ["31988887777", "+55 (31) 98888-7777"],
     content: "Chegou o queijo",
     integrationId: "zap",
   });
   expect([status, (await list())[0].status]).toEqual(["STATUS_PENDING", "STATUS_PENDING"]);
   expect(mailsTo(ana.store, "(31) 98888-7777")).toMatchObject([{ channel: "WhatsApp", text: "Chegou o queijo" }]);
   later(60);
-  const [message] = await list();
+  const [message, ...others] = await list();
+  expect(others).toEqual([]);
   expect(message).toMatchObject({
     id: messages![0].id,
     creatorName: "Ana",
