@@ -11,6 +11,7 @@ import {
   normalizeTagStringArray,
   isLocked,
   isLive,
+  isOver,
   networkOptions,
 } from "../../../src/modules/marketing/shared/networks.ts";
 import type { Context } from "../../core/context.ts";
@@ -93,8 +94,7 @@ function takenPublication(
     before && (before.scheduledAt ?? "") === (scheduledAt ?? "") && Boolean(before.publishNow) === Boolean(publishNow);
   // One that has failed waits until somebody gives it another time.
   const next =
-    ["UNPUBLISHED", "REMOVED", "CANCELLED"].some((name) => status.endsWith(`_${name}`)) ||
-    (status === "PUBLICATION_STATUS_FAILED" && isAsBefore)
+    isOver({ status }) || (status === "PUBLICATION_STATUS_FAILED" && isAsBefore)
       ? status
       : isPlanned
         ? "PUBLICATION_STATUS_SCHEDULED"

@@ -7,7 +7,7 @@ import { countText } from "@/core/format/numbers";
 import { getErrorMessage } from "@/core/services/errors";
 import { IntegrationsService } from "@/modules/integrations/shared/IntegrationsService";
 import type { ProviderEntry } from "@/modules/integrations/shared/providerEntry";
-import { isLocked, networkOf } from "../shared/networks";
+import { isLocked, isOver, networkOf } from "../shared/networks";
 import type { SocialPostService } from "../shared/SocialPostService";
 import { buildLinkedInFallbackAccounts } from "./linkedInAccounts";
 import type { Notify } from "./usePostPublishing";
@@ -232,7 +232,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
 
   // --- Dates
 
-  const unlocked = () => publications().filter((publication) => !isPublicationLocked(publication));
+  const unlocked = () => publications().filter((one) => !isPublicationLocked(one) && !isOver(one));
   const toComparableDate = (value?: DateValue) => toDate(value);
 
   function syncScheduleFromRecord() {
@@ -276,6 +276,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
   }
 
   function getPublicationSummaryText({ status, publishNow, scheduledAt }: PublicationJson): string {
+    if (isOver({ status })) return "Para publicar de novo, tire a rede do post e escolha-a outra vez.";
     if (status === "PUBLICATION_STATUS_PUBLISHED") return "Publicado";
     if (publishNow || scheduleMode.value === "now") return "Publicação imediata";
     if (scheduleMode.value === "queue" && !scheduledAt) return "Na fila";

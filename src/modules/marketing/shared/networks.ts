@@ -117,6 +117,7 @@ export function publishedContentFor(
 const states = (...names: string[]) => new Set(names.map((name) => `PUBLICATION_STATUS_${name}`));
 const pending = states("UNSPECIFIED", "DRAFT", "SCHEDULED", "FAILED");
 const locked = states("PUBLISHING", "PUBLISHED");
+const over = states("UNPUBLISHED", "REMOVED", "CANCELLED");
 
 export const isPending = ({ status = "PUBLICATION_STATUS_DRAFT" }: { status?: PublicationStatusJson }): boolean =>
   pending.has(status);
@@ -124,6 +125,8 @@ export const isLive = ({ status }: { status?: PublicationStatusJson }): boolean 
   status === "PUBLICATION_STATUS_PUBLISHED";
 /** It keeps its account, its text and its date. */
 export const isLocked = ({ status = "" }: { status?: string }): boolean => locked.has(status);
+/** It was there, or was given up: no date brings it back, only a new one in its place. */
+export const isOver = ({ status = "" }: { status?: string }): boolean => over.has(status);
 export const isApproved = ({ approvalStatus }: { approvalStatus?: string }): boolean =>
   approvalStatus === "APPROVAL_STATUS_APPROVED";
 
