@@ -539,10 +539,15 @@ it("schedules again nothing that has ended", async () => {
 
 it("fills variables in links, also where their values have signs of their own", async () => {
   const link = "https://loja.example/cupom?para={{ nome }}&b=2";
-  const { id } = await make([mail("João & Ana", "ja@quieto.example")], {}, `<a href="${link}">Veja</a>`);
+  const people = [mail("João & Ana", "ja@quieto.example"), mail("Bia", "bia@quieto.example")];
+  const { id } = await make(people, {}, `<a href="${link}">Veja</a>`);
   const { renderedHtml } = await call<CampaignPreviewJson>("POST", `/marketing/campaigns/${id}/preview`);
   const shown = "https://loja.example/cupom?para=Jo%C3%A3o%20%26%20Ana&amp;b=2&amp;utm_source=orbiva";
   expect(renderedHtml).toContain(shown);
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  for (const { email = "" } of people)
+    follow(/https?:\/\/[^\s"]+\/ir\?l=[\w-]+/.exec(mailsTo(ana.store, email)[0]!.html!)![0]);
+  expect((await read(id)).clickedLinks).toEqual([{ url: link, recipients: 2, clicks: 2 }]);
 });
 
 it("bears the names of its folder, list and text as they are now, and is found by them and its number", async () => {

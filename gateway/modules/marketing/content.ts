@@ -32,13 +32,12 @@ const forAddresses = (values: Values): Values =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [IN_ADDRESS + name, encodeURIComponent(value)]));
 
 /** An address is written anew with its signs coded, which would hide its variables: letters stand in for them meanwhile. */
+const PLACE = /qzv(\d+)vzq/g;
+const withPlaces = (address: string): string =>
+  fillVariables(address, Object.fromEntries(variablesIn(address).map((name, index) => [name, `qzv${index}vzq`])));
 function besideVariables(address: string, change: (address: string) => string): string {
   const names = variablesIn(address);
-  const placeholders = Object.fromEntries(names.map((name, index) => [name, `qzv${index}vzq`]));
-  return change(fillVariables(address, placeholders)).replace(
-    /qzv(\d+)vzq/g,
-    (_, index: string) => `{{${IN_ADDRESS}${names[Number(index)]}}}`,
-  );
+  return change(withPlaces(address)).replace(PLACE, (_, index: string) => `{{${IN_ADDRESS}${names[Number(index)]}}}`);
 }
 
 /** The address with what tells visits and sales where they come from. What the writer has set himself stays. */
@@ -66,6 +65,29 @@ export function bare(address = ""): string {
   for (const key of [...url.searchParams.keys()])
     if (key.startsWith("utm_") || key === "campaign_id") url.searchParams.delete(key);
   return url.href;
+}
+
+/** Whether the text is made of these parts, with anything between them. */
+function consistsOf(text: string, parts: readonly string[]): boolean {
+  let at = 0;
+  for (const [index, part] of parts.entries()) {
+    const next = index && index === parts.length - 1 ? text.lastIndexOf(part) : text.indexOf(part, at);
+    if (next < at || (!index && next)) return false;
+    at = next + part.length;
+  }
+  return at === text.length;
+}
+
+/** Where each reader had a link of his own, its clicks count together: under the link as it was written. */
+export function writtenLink(campaign: Head, { htmlContent = "", textContent = "" }: Content, address: string): string {
+  const isMail = campaign.channel === "email";
+  let found = address;
+  withLinks(isMail ? htmlContent || textContent : textContent, isMail, (link) => {
+    const parts = bare(marked(withPlaces(link), campaign)).split(/qzv\d+vzq/);
+    if (parts.length > 1 && consistsOf(address, parts)) found = link;
+    return link;
+  });
+  return found;
 }
 
 /** What the texts can say to a contact. What nobody knows of him stays out of them: no customer should read a variable. */

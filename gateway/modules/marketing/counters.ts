@@ -6,12 +6,13 @@ import {
   type ClickedLinkJson,
   type DispatchEventJson,
 } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
 import { publish } from "../../core/realtime.ts";
 import { followMessages, followQueue, whyWaiting, type MessageNews } from "../messages/shared/sending.ts";
 import { followRefusals } from "../privacy/shared/subscriptions.ts";
-import { bare } from "./content.ts";
+import { bare, writtenLink } from "./content.ts";
 
 /** Who is still to get a message: the recipients, and in a record of its own, how many have theirs. */
 export const PLAN = "gateway.CampaignPlan";
@@ -115,7 +116,7 @@ function withClick(links: readonly ClickedLinkJson[] = [], url: string, isFirst:
 const countOf = (events: readonly TrackingEventJson[] = [], type: TrackingEventJson["type"], url?: string) =>
   events.filter((event) => event.type === type && (url === undefined || bare(event.url) === url)).length;
 
-function counted(campaign: CampaignJson, { message, left, events = [] }: MessageNews): CampaignJson {
+function counted(context: Context, campaign: CampaignJson, { message, left, events = [] }: MessageNews): CampaignJson {
   if (left)
     return {
       ...campaign,
@@ -141,7 +142,9 @@ function counted(campaign: CampaignJson, { message, left, events = [] }: Message
     if (type === "TRACKING_EVENT_TYPE_CLICKED") {
       next.totalClickEvents = plus(next.totalClickEvents);
       if (isFirst(type)) next.totalClicked = plus(next.totalClicked);
-      next.clickedLinks = withClick(next.clickedLinks, bare(url), isFirst(type, bare(url)));
+      const creative = context.records(CreativeSchema).find(campaign.creativeId ?? "") ?? {};
+      const link = writtenLink(campaign, creative, bare(url));
+      next.clickedLinks = withClick(next.clickedLinks, link, isFirst(type, bare(url)));
     }
     if (type !== "TRACKING_EVENT_TYPE_FAILED") continue;
     // Given up before it left, such as when somebody has stopped the sending.
@@ -160,7 +163,13 @@ followMessages((context, news) => {
   for (const [id, items] of Map.groupBy(mine, ({ message }) => message.documentId!)) {
     const campaign = context.records(CampaignSchema).find(id);
     if (!campaign) continue;
-    const next = keep(context, settled(context, items.reduce(counted, campaign)));
+    const next = keep(
+      context,
+      settled(
+        context,
+        items.reduce((sum, item) => counted(context, sum, item), campaign),
+      ),
+    );
     tellProgress(context, next, next.status !== campaign.status);
   }
 });
