@@ -120,7 +120,7 @@ const decisions: Partial<Record<WhiteLabelStatusJson, { title: string; needsNote
 
 rule(
   RevendaService.method.reviewWhiteLabel,
-  ({ revendaId = "", status = "WHITE_LABEL_STATUS_UNSPECIFIED", note = "" }, context) => {
+  ({ revendaId = "", status = "WHITE_LABEL_STATUS_UNSPECIFIED", note = "", seenAt }, context) => {
     const org = context.orgs.get(revendaId);
     const { whiteLabel, whiteLabelPending } = org.revenda ?? {};
     const decision = decisions[status];
@@ -135,6 +135,8 @@ rule(
           : "Esta revenda não tem uma marca em vigor.",
       );
     }
+    if (seenAt && seenAt !== subject.history?.at(-1)?.at)
+      throw invalid("A revenda enviou outra marca enquanto você olhava esta. Abra-a de novo antes de decidir.");
     const reviewed = step(context, org, subject, status, note.trim());
     const revenda = { ...org.revenda };
     if (status === "WHITE_LABEL_STATUS_REJECTED") revenda.whiteLabelPending = reviewed;

@@ -149,13 +149,15 @@ it("a reseller sees and hands on its own clients only", async () => {
 });
 
 describe("a reseller's brand", () => {
-  const send = (brand: WhiteLabelJson) => call(agent(), "POST", "/orgs/white-label", brand);
-  const review = (decision: string, note = "", user = `${MAKER}.admin`) =>
+  const send = (brand: WhiteLabelJson) =>
+    call<{ whiteLabel: WhiteLabelJson }>(agent(), "POST", "/orgs/white-label", brand);
+  const review = (decision: string, note = "", user = `${MAKER}.admin`, seenAt?: string) =>
     outcome(
       call(as(user), "POST", "/orgs/revenda/white-label/review", {
         revendaId: "revenda",
         status: `WHITE_LABEL_STATUS_${decision}`,
         note,
+        seenAt,
       }),
     );
   const shown = async () =>
@@ -207,6 +209,16 @@ describe("a reseller's brand", () => {
     ]);
     expect(companyView(as("loja.admin"), {}).platformName).toBe("Marca A");
     expect(companyView(as("alheia.admin"), {}).platformName).toBe("Orbiva");
+  });
+
+  it("is not decided on when another one came while the maker looked", async () => {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+    const seen = (await send({ systemName: "Marca A" })).whiteLabel.history!.at(-1)!.at;
+    vi.setSystemTime(Date.now() + 60_000);
+    const next = (await send({ systemName: "Outra" })).whiteLabel.history!.at(-1)!.at;
+    vi.useRealTimers();
+    expect(await review("ACTIVE", "", undefined, seen)).toMatch(/enviou outra marca/);
+    expect(await review("ACTIVE", "", undefined, next)).toBe("done");
   });
 
   it("goes when the maker suspends it, and comes back with an approved edition", async () => {

@@ -112,7 +112,7 @@ describe("commands on a client", () => {
     expect(service.reviewWhiteLabel).not.toHaveBeenCalled();
     expect(notice()).toBe("Informe o motivo ao rejeitar ou suspender.");
     await reviewBrand("WHITE_LABEL_STATUS_ACTIVE");
-    expect(service.reviewWhiteLabel).toHaveBeenCalledWith("a", "WHITE_LABEL_STATUS_ACTIVE", "");
+    expect(service.reviewWhiteLabel).toHaveBeenCalledWith("a", "WHITE_LABEL_STATUS_ACTIVE", "", undefined);
   });
 
   it("a transfer touches the open record only when it is that company", async () => {

@@ -61,14 +61,16 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
   const brand = reactive({ note: "", saving: false });
 
   async function reviewBrand(status: WhiteLabelStatusJson): Promise<void> {
-    const { id = "" } = service.record;
+    const { id = "", revenda } = service.record;
+    const isOfEdition = status === "WHITE_LABEL_STATUS_ACTIVE" || status === "WHITE_LABEL_STATUS_REJECTED";
+    const seen = isOfEdition ? revenda?.whiteLabelPending : revenda?.whiteLabel;
     const note = brand.note.trim();
     if (needsNote.includes(status) && !note) {
       return $showMessage({ title: BRAND, message: "Informe o motivo ao rejeitar ou suspender.", type: "error" });
     }
     brand.saving = true;
     try {
-      await service.reviewWhiteLabel(id, status, note);
+      await service.reviewWhiteLabel(id, status, note, seen?.history?.at(-1)?.at);
       brand.note = "";
       succeed(BRAND, "Decisão registrada.");
       await refresh(id);

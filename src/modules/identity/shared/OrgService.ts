@@ -148,7 +148,13 @@ export class OrgService extends BaseCrudService<OrgJson> {
     return (await this.call(RevendaService.updateWhiteLabel, brand)).whiteLabel ?? {};
   }
 
-  async reviewWhiteLabel(revendaId: string, status: WhiteLabelStatusJson, note: string): Promise<WhiteLabelJson> {
-    return (await this.call(RevendaService.reviewWhiteLabel, { revendaId, status, note })).whiteLabel ?? {};
+  /** `seenAt`: the last step in the history of the brand that was looked at. */
+  async reviewWhiteLabel(
+    revendaId: string,
+    status: WhiteLabelStatusJson,
+    note: string,
+    seenAt?: string,
+  ): Promise<WhiteLabelJson> {
+    return (await this.call(RevendaService.reviewWhiteLabel, { revendaId, status, note, seenAt })).whiteLabel ?? {};
   }
 }
