@@ -6,6 +6,7 @@ import {
   type ListResponseJson as ProfessionalsJson,
 } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
@@ -114,13 +115,17 @@ it("keeps the price that one person changes while another changes the share", as
   expect(await change("amount", 90)).toBe("done");
 });
 
-it("has its lists again when it is restored, and takes them along when it goes for good", async () => {
+it("knows its people by their new names, has its lists again when it is restored, and takes them along when it goes for good", async () => {
   const { partnership } = await shops.call<{ partnership: { id: string } }>(staff, "POST", "/convenios", {
     partnership: { name: "Clínica" },
   });
   const holders = staff.records(PartnershipContactSchema);
   holders.create({ partnershipId: partnership.id, personId: "ana", personName: "Ana" });
   const count = () => holders.count({ match: { partnershipId: partnership.id } });
+  const person = staff.records(PersonSchema).create({ name: "Lia Prado" });
+  const { id } = holders.create({ partnershipId: "c", personId: person.id, personName: "Lia Prado" });
+  staff.records(PersonSchema).update(person.id!, { ...person, name: "Lia Prado Reis" });
+  expect(holders.get(id!).personName).toBe("Lia Prado Reis");
   await shops.call(staff, "DELETE", `/convenios/${partnership.id}`);
   staff.records(PartnershipSchema).restore(partnership.id);
   expect(count()).toBe(1);

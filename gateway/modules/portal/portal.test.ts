@@ -377,6 +377,7 @@ describe("access", () => {
     const { id } = accounts(staff).first({ match: { personId: person.id } })!;
     await call(staff, "POST", `/portal-users/${id}/approve`);
     staff.records(PersonSchema).update(person.id!, { ...person, cpfCnpj: "28625587887" });
+    expect(accounts(staff).get(id!).cpfCnpj).toBe("28625587887");
     expect((await login("286.255.878-87")).user).toMatchObject({ name: "Nina Sá" });
     expect(await outcome(login("86288366757"))).toContain("INVALID_CREDENTIALS");
 

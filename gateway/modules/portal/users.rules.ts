@@ -1,14 +1,15 @@
 /** The staff gives customers their access, and takes it. */
 import { randomInt } from "node:crypto";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { PortalUserService, type BatchFailureJson } from "#schema/portal/users_pb.js";
+import { PortalUserSchema, PortalUserService, type BatchFailureJson } from "#schema/portal/users_pb.js";
 import { makeCredential } from "../../core/access/passwords.ts";
 import { openPortal } from "../../core/access/customers.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { inTurns } from "../../core/pieces.ts";
-import { newId } from "../../core/records.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { accounts, createAccount, emailOf, hasPassword, invite, plainEmail, setPassword } from "./accounts.ts";
@@ -88,6 +89,16 @@ rule(PortalUserService.method.block, ({ id = "", blocked = false }, context) => 
       }
     : { ...before, status: before.statusBeforeBlock || "active", statusBeforeBlock: "" };
   return { portalUser: accounts(context).update(id, next) };
+});
+
+/** The list shows and finds customers as the register has them now. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
+  const context = new Context(store, { orgId: org });
+  const account = accounts(context).first({ match: { personId: id } });
+  const { name, cpfCnpj } = context.records(PersonSchema).find(id) ?? {};
+  if (account && name && (account.name !== name || account.cpfCnpj !== cpfCnpj))
+    store.put(PortalUserSchema.typeName, org, { id: account.id!, data: { ...account, name, cpfCnpj } as JsonObject });
 });
 
 const demandUsable = ({ status }: { status?: string }) => {
