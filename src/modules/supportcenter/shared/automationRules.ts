@@ -455,7 +455,12 @@ export const modelosDeRegra: readonly ModeloDeRegra[] = [
       actions: [action("SEND_MESSAGE", "Olá! Ficou alguma dúvida sobre o que conversamos?")],
       waitReplySeconds: DAY,
       replyBranches: [
-        { label: "Tudo certo", words: ["não", "tudo certo", "obrigado", "obrigada"], actions: [action("RESOLVE")] },
+        // "Não" alone also begins "Não entendi o preço", and "Obrigada" a further question.
+        {
+          label: "Tudo certo",
+          words: ["tudo certo", "nenhuma dúvida", "não obrigado", "não obrigada"],
+          actions: [action("RESOLVE")],
+        },
       ],
     },
   ),
