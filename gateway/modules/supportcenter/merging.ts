@@ -6,7 +6,11 @@ import {
 } from "#schema/supportcenter/case/merge_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { VisitorMergeAuditSchema, type VisitorMergeAuditJson } from "#schema/supportcenter/visitor/merge_pb.js";
-import type { ChannelIdentityJson, VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import type {
+  ChannelIdentityJson,
+  CustomDataFieldJson,
+  VisitorJson,
+} from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
@@ -190,6 +194,8 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
   });
 }
 
+const dataKey = ({ key, title }: CustomDataFieldJson) => key || title;
+
 const identityKey = ({ channel, externalId }: ChannelIdentityJson) => `${channel} ${externalId}`;
 
 /** What one of them lacks, the other brings. */
@@ -219,6 +225,10 @@ function joined(target: VisitorJson, source: VisitorJson): VisitorJson {
     channelIdentities: [...identities.values()],
     tags: [...new Set([...(target.tags ?? []), ...(source.tags ?? [])])],
     customFields: { ...source.customFields, ...target.customFields },
+    customData: [
+      ...(target.customData ?? []),
+      ...(source.customData ?? []).filter((one) => !target.customData?.some((own) => dataKey(own) === dataKey(one))),
+    ],
     // Nobody gets a blocked contact back by merging him.
     blocked: target.blocked || source.blocked,
   };
@@ -310,6 +320,10 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
       ),
     };
     restored.tags = (target.tags ?? []).filter((tag) => before.tags?.includes(tag) || !source.tags?.includes(tag));
+    restored.customData = (target.customData ?? []).filter(
+      (one) =>
+        [before, source].findIndex(({ customData }) => customData?.some((own) => dataKey(own) === dataKey(one))) < 1,
+    );
     restored.customFields = Object.fromEntries(
       Object.entries(target.customFields ?? {}).filter(
         ([key, value]) => before.customFields?.[key] !== undefined || source.customFields?.[key] !== value,

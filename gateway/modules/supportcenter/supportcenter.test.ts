@@ -282,6 +282,14 @@ it("joins two contacts, tells it in their conversation, and parts them again fro
     (channelId) =>
       receive(system, { channelId, address: `rita@${channelId}.example`, name: channelId, content: "Oi" }).case!,
   );
+  const told = (id?: string) =>
+    visitorsOf(system)
+      .get(id!)
+      .customData?.map(({ title, content }) => [title, content]);
+  const tell = (id: string | undefined, title: string, content: string) =>
+    visitorsOf(system).update(id!, { ...visitorsOf(system).get(id!), customData: [{ title, content }] });
+  tell(a!.visitorId, "Plano", "Ouro");
+  tell(b!.visitorId, "Pedidos", "12");
   await companies.call(camila, "POST", "/supportcenter/visitor-merges", {
     targetId: a!.visitorId,
     sourceId: b!.visitorId,
@@ -292,8 +300,13 @@ it("joins two contacts, tells it in their conversation, and parts them again fro
     );
   const [auditId] = await ways();
   expect(casesOf(system).get(b!.id!).visitorId).toBe(a!.visitorId);
+  expect(told(a!.visitorId)).toEqual([
+    ["Plano", "Ouro"],
+    ["Pedidos", "12"],
+  ]);
   await companies.call(camila, "POST", `/supportcenter/visitor-merges/${auditId}/revert`);
   expect([casesOf(system).get(b!.id!).visitorId, await ways()]).toEqual([b!.visitorId, []]);
+  expect(told(a!.visitorId)).toEqual([["Plano", "Ouro"]]);
 });
 
 it("parts a conversation from another with all that had gone into it before", async () => {
