@@ -7,10 +7,13 @@ import type {
   TermJson,
 } from "#schema/privacy/privacy_pb.js";
 import { BaseService } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 
 /** The legal texts in force, what a person has accepted of them, and his requests about personal data. */
 export class PrivacyService extends BaseService<TermJson> {
   override filterModule = "terms";
+  /** Who sends the same request again after a lost answer hears of the first. */
+  private readonly requests = new OnceKeys();
 
   getCurrent(slug: string): Promise<GetCurrentResponseJson> {
     return this.call(calls.getCurrent, { slug });
@@ -34,7 +37,8 @@ export class PrivacyService extends BaseService<TermJson> {
   }
 
   notifyPrivacy(requestType: string, description = "") {
-    return this.call(calls.notifyPrivacy, { requestType, description });
+    const once = this.requests.of(requestType, description);
+    return this.call(calls.notifyPrivacy, { requestType, description }, { once });
   }
 
   /** Texts that wait for the person's answer; `requiredOnly` leaves out those that he is free to refuse. */

@@ -72,7 +72,10 @@ export function useConsents() {
     document.value = { title: term.title ?? "", content: term.content ?? "", pending: term };
   }
 
+  const isBusy = ref(false);
   async function change(run: () => Promise<unknown>, fallback: string) {
+    if (isBusy.value) return;
+    isBusy.value = true;
     error.value = "";
     try {
       await run();
@@ -80,6 +83,8 @@ export function useConsents() {
       await load();
     } catch (failure) {
       error.value = getErrorMessage(failure, fallback);
+    } finally {
+      isBusy.value = false;
     }
   }
 
@@ -99,5 +104,5 @@ export function useConsents() {
   const revoke = ({ termSlug }: AcceptanceJson) =>
     change(() => service.revoke({ subjectId: subject(), termSlug }), "O consentimento não foi retirado.");
 
-  return { loading, error, pending, accepted, document, textOf, titleOf, load, view, read, accept, revoke };
+  return { loading, isBusy, error, pending, accepted, document, textOf, titleOf, load, view, read, accept, revoke };
 }
