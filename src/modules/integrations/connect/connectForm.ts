@@ -129,8 +129,8 @@ export const connectionFieldsOf = ({ connectionFields = [] }: ProviderEntry): Co
     defaultValue: field.defaultValue ?? "",
     options: (field.options ?? []).map(({ label = "", value = "" }) => ({ label: label || value, value })),
     binding: {
-      target: field.binding?.target ?? "",
-      mirrors: (field.binding?.mirrors ?? []).filter((path) => path.trim()),
+      target: field.binding?.target?.trim() ?? "",
+      mirrors: (field.binding?.mirrors ?? []).map((path) => path.trim()).filter(Boolean),
     },
   }));
 
