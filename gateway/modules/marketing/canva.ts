@@ -3,7 +3,7 @@ import type { CanvaDesignJson, CanvaFolderJson } from "#schema/socialpost/social
 import { Content } from "../../core/content.ts";
 import { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
-import { invalid, notFound, Refusal, unavailable } from "../../core/errors.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml, publicAddress } from "../../core/pages.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
@@ -87,7 +87,7 @@ export async function reach(context: Context): Promise<void> {
     const { refused } = await canva.ask(context, newId(), {});
     if (refused) throw invalid(`Canva: ${refused.text}`);
   } catch (error) {
-    if (error instanceof NoAnswer) throw unavailable("O Canva");
+    if (error instanceof NoAnswer) throw new Refusal(503, "UNAVAILABLE", error.message);
     throw error;
   }
 }

@@ -2,8 +2,8 @@
 import type { SocialNetworkJson } from "#schema/socialpost/socialpost_pb.js";
 import { getNetworkInfo } from "../../../src/modules/marketing/shared/networks.ts";
 import { Context } from "../../core/context.ts";
-import { defineCounterpart } from "../../core/counterparts.ts";
-import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
+import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
@@ -93,6 +93,24 @@ const removals = defineCounterpart({
   },
 });
 export const takeDown = (context: Context, id: string) => removals.askOnce(context, id, () => ({ id }));
+
+const readings = defineCounterpart({
+  name: "redes-metricas",
+  title: "Métricas das redes sociais",
+  timeoutSeconds: 20,
+  refusals: { LIMITE: "A rede aceita poucas consultas por hora. Tente mais tarde." },
+  decide: (_: object) => ({ ok: true }),
+});
+/** The figures of posts can be read now, or nobody should be told that they are up to date. */
+export async function reachFigures(context: Context): Promise<void> {
+  try {
+    const { refused } = await readings.ask(context, newId(), {});
+    if (refused) throw invalid(refused.text);
+  } catch (error) {
+    if (error instanceof NoAnswer) throw new Refusal(503, "UNAVAILABLE", error.message);
+    throw error;
+  }
+}
 
 const steps: Record<string, Partial<Figures>> = {
   like: { likes: 1, reach: 1, impressions: 1 },

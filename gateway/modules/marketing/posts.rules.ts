@@ -16,14 +16,14 @@ import {
 } from "../../../src/modules/marketing/shared/networks.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
-import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { connectionsOf } from "../integrations/shared/connections.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import { importDesign, listDesigns, listFolder, newDesign } from "./canva.ts";
-import { takeDown } from "./networks.ts";
+import { reachFigures, takeDown } from "./networks.ts";
 import { dropOwnFiles } from "./ownFiles.ts";
 import {
   keepPost,
@@ -317,7 +317,7 @@ rule(service.unpublish, async ({ id = "", publicationId = "" }, context) => {
     const { refused } = await takeDown(context, publication.externalPostId!);
     if (refused) throw invalid(refused.text);
   } catch (error) {
-    if (error instanceof NoAnswer) throw unavailable("A retirada de posts da rede");
+    if (error instanceof NoAnswer) throw new Refusal(503, "UNAVAILABLE", error.message);
     throw error;
   }
   return {
@@ -344,9 +344,13 @@ rule(service.removePublication, ({ id = "", publicationId = "" }, context) =>
   }),
 );
 
-rule(service.syncMetrics, ({ id = "" }, context) =>
-  context.transaction(() => ({ socialPost: keepPost(context, withFigures(context, postsOf(context).get(id))) })),
-);
+rule(service.syncMetrics, async ({ id = "" }, context) => {
+  postsOf(context).get(id);
+  await reachFigures(context);
+  return context.transaction(() => ({
+    socialPost: keepPost(context, withFigures(context, postsOf(context).get(id))),
+  }));
+});
 
 // --- Dashboard
 

@@ -184,6 +184,8 @@ it("adds the figures of the networks up, and knows what has vanished there", asy
   });
   ana.store.remove("gateway.NetworkPost", "", live.publications![1]!.externalPostId!);
   expect(states(await call("POST", `/social-posts/${post.id}/sync-metrics`))).toEqual(["PUBLISHED", "REMOVED"]);
+  switchCounterpart(ana.store, "redes-metricas", { mode: "down" });
+  await expect(call("POST", `/social-posts/${post.id}/sync-metrics`)).rejects.toThrow("fora do ar");
 });
 
 it("chooses the time where the user leaves it open: the next free morning, and the usual evening", async () => {
