@@ -95,8 +95,15 @@ it("keeps what two people change at once, and replaces nobody's work unseen", as
   await expect(save("loja.admin", withContact({ phone: "3199990000" }), ["contacts"])).rejects.toThrow(
     "Rui gravou outro valor em Telefone",
   );
+  // The first contact goes into documents: whom a colleague has put there stays there.
+  const [one, ...others] = both.contacts!;
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await save("rui", { ...both, contacts: [...others, one!] }, ["contacts"]);
+  const named = await save("loja.admin", { ...both, contacts: [{ ...one, name: "Loja" }, ...others] }, ["contacts"]);
+  expect(named.contacts!.map(({ id }) => id)).toEqual([...others, one!].map(({ id }) => id));
+  expect(named.contacts!.at(-1)).toMatchObject({ name: "Loja" });
   expect(
-    (await save("loja.admin", { ...both, contacts: [{ id: "1", phone: "3199990000" }] }, ["contacts"])).contacts,
+    (await save("loja.admin", { ...named, contacts: [{ id: "1", phone: "3199990000" }] }, ["contacts"])).contacts,
   ).toMatchObject([{ phone: "3199990000" }]);
 });
 

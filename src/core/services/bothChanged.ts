@@ -40,6 +40,13 @@ export function joinChanges<T>(
   ) as T;
 }
 
+/** Whether somebody has put the rows that were there before in another order. */
+function isMoved(before: Rows, rows: Rows): boolean {
+  const places = new Map(before.map(({ id }, place) => [id, place]));
+  const now = rows.flatMap(({ id }) => places.get(id) ?? []);
+  return now.some((place, index) => index > 0 && place < now[index - 1]!);
+}
+
 function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[]) => void, path: string[]): Rows {
   const rowOf = (rows: Rows, id: string) => rows.find((row) => row.id === id);
   const kept = mine.flatMap((row) => {
@@ -49,6 +56,13 @@ function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[
     if (old) onBoth(path);
     return [row];
   });
+  if (isMoved(before, theirs) && !isMoved(before, mine)) {
+    const placeOf = ({ id }: Rows[number]) => {
+      const place = rowOf(before, id) ? theirs.findIndex((row) => row.id === id) : -1;
+      return place < 0 ? theirs.length : place;
+    };
+    kept.sort((a, b) => placeOf(a) - placeOf(b));
+  }
   const added = theirs.flatMap((row) => {
     const old = rowOf(before, row.id);
     if (old && !rowOf(mine, row.id) && !isAlike(row, old)) onBoth(path);
