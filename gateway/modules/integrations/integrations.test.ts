@@ -89,6 +89,12 @@ it("keeps a connection with a wrong key as failed, with the reason, and never an
   expect(everything).not.toContain(key);
 });
 
+it("leaves the usual connection where one works, although nobody has chosen it", async () => {
+  const working = { service: "openai", name: "Antiga", status: "INTEGRATION_STATUS_CONNECTED" as const };
+  ana.records(IntegrationSchema).create(working, "old");
+  expect((await make(openAi("teste-openai-errada"))).isDefault).toBeFalsy();
+});
+
 it("sends a kept key to no other address", async () => {
   const made = await make(openAi(playedKey(ana.store, "openai")));
   const moved = { ...made, connectionFieldValues: { base_url: "https://outro.example/v1" } };

@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { DepartmentSchema, type DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
 import { OperatorSchema, type OperatorJson } from "#schema/supportcenter/operator/operator_pb.js";
+import { WidgetConfigSchema, type WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -29,6 +30,7 @@ beforeEach(async () => {
 afterEach(() => {
   consoles.isOpen = isOpen;
   companies.close();
+  vi.useRealTimers();
 });
 
 const call = <T>(method: string, path: string, body = {}) =>
@@ -82,4 +84,22 @@ it("keeps an automatic reply that a channel sends", async () => {
   expect(await outcome(call("DELETE", "autoreplies/noite"))).toContain("Balcão");
   channels.update("zap", { ...channel, autoReply: { enabled: false } });
   expect(await outcome(call("DELETE", "autoreplies/noite"))).toBe("done");
+});
+
+it("writes the default chat over no other one, and keeps what a colleague has changed in it", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  const save = async (widgetConfig: WidgetConfigJson) =>
+    (await call<{ widgetConfig: WidgetConfigJson }>("PUT", "widgets/default", { widgetConfig })).widgetConfig;
+  const first = await save({ name: "Site" });
+  // Both had opened the page before there was any.
+  const second = await save({ name: "Blog" });
+  expect([first.isDefault, second.isDefault ?? false, first.id === second.id]).toEqual([true, false, false]);
+
+  vi.setSystemTime(Date.now() + 1000);
+  await call("PUT", `widgets/${first.id}`, { widgetConfig: { ...first, title: "Fale conosco" } });
+  expect(await save({ ...first, greeting: "Oi!" })).toMatchObject({ title: "Fale conosco", greeting: "Oi!" });
+
+  await call("DELETE", `widgets/${first.id}`);
+  expect(await outcome(save(first))).not.toBe("done");
+  expect(camila.records(WidgetConfigSchema).get(second.id!).name).toBe("Blog");
 });
