@@ -450,6 +450,27 @@ describe("access codes", () => {
   });
 });
 
+it("a right that a colleague took away meanwhile does not come back with a group's page that is saved later", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
+  const save = (UserGroup: UserGroupJson) =>
+    call<{ UserGroup: UserGroupJson }>("dona", "PUT", "/user-groups", {
+      id: UserGroup.id,
+      UserGroup,
+      updateMask: { paths: ["permissions"] },
+    });
+  const grants = (...keys: string[]) => Object.fromEntries(keys.map((key) => [key, {}]));
+  const [tags, people, deals] = ["cadastros.tag.consulta", "cadastros.pessoa.consulta", "crm.deal.consulta"];
+  const { UserGroup: read } = await call<{ UserGroup: UserGroupJson }>("dona", "POST", "/user-groups", {
+    UserGroup: { name: "Dois ao mesmo tempo", permissions: grants(tags) },
+  });
+  vi.setSystemTime(Date.now() + 60_000);
+  await save({ ...read, permissions: grants(deals) });
+  vi.setSystemTime(Date.now() + 60_000);
+  const { UserGroup: saved } = await save({ ...read, permissions: grants(tags, people) });
+  vi.useRealTimers();
+  expect(Object.keys(saved.permissions!).sort()).toEqual([people, deals].sort());
+});
+
 describe("invitations", () => {
   const accountOf = (email: string) => everywhere.users.first({ match: { email } });
   const invite = (email: string) =>

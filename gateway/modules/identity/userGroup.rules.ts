@@ -2,6 +2,7 @@
 import { UserGroupSchema, UserGroupService, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { demandGroup, keepAdministrator } from "./authority.ts";
+import { asRead } from "../../core/colleagues.ts";
 import { Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { cardOf, colleague, joinGroup, listedUser, tellPermissions } from "./shared/members.ts";
@@ -43,14 +44,31 @@ rule(UserGroupService.method.create, (request, context, generic) => {
   });
 });
 
+/**
+ * What a colleague has taken away since the page was read does not come back with what was changed there. Each key counts by
+ * itself, also one that is granted without a condition and so holds nothing.
+ */
+function withOthersGrants(context: Context, stored: UserGroupJson, sent: UserGroupJson): UserGroupJson {
+  const read = sent.permissions && asRead(context, UserGroupSchema, stored, sent);
+  if (!read) return sent;
+  const [before = {}, mine = {}, now = {}] = [read.permissions, sent.permissions, stored.permissions];
+  const grants = Object.keys({ ...now, ...mine }).map((key) => {
+    const isMine = JSON.stringify(mine[key]) !== JSON.stringify(before[key]);
+    return [key, (isMine ? mine : now)[key]] as const;
+  });
+  return { ...sent, permissions: Object.fromEntries(grants.filter(([, grant]) => grant)) };
+}
+
 rule(UserGroupService.method.update, (request, context, generic) => {
   const id = request.id || request.UserGroup?.id || "";
-  demandGroup(context, context.records(UserGroupSchema).find(id));
+  const stored = context.records(UserGroupSchema).get(id);
+  demandGroup(context, stored);
   if (!context.can("*") && context.user.orgs?.[context.orgId]?.groupId === id) {
     throw forbidden("Só um administrador altera o seu próprio grupo.");
   }
+  const sent = withOthersGrants(context, stored, request.UserGroup ?? {});
   const answer = context.transaction(() => {
-    const { UserGroup: group } = generic(request);
+    const { UserGroup: group } = generic({ ...request, UserGroup: sent });
     demandGroup(context, group);
     keepAdministrator(context);
     return { UserGroup: withMembers(context, group!) };
