@@ -10,7 +10,7 @@ import {
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { invalid, notFound, Refusal, unavailable } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -153,8 +153,14 @@ function dispatch(context: Context, messages: MessageJson[], attachments: Attach
   };
 }
 
+/** On its way, or there: only what came back goes out a second time. */
+const gone: MessageJson["status"][] = ["STATUS_PENDING", "STATUS_SENT", "STATUS_DELIVERED", "STATUS_READ"];
+
 rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) => {
-  const stored = messageIds.map((id) => ownMessage(context, id));
+  followUp(context);
+  const stored = [...new Set(messageIds)].map((id) => ownMessage(context, id));
+  if (stored.some(({ status }) => gone.includes(status)))
+    throw new Refusal(409, "ALREADY_SENT", "Esta mensagem já foi enviada.");
   const given = messages.map(({ id: _id, ...message }) => message);
   return dispatch(context, [...stored, ...given]);
 });

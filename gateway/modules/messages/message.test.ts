@@ -87,6 +87,20 @@ it("tells why a message did not arrive", async () => {
   ]);
 });
 
+it("sends a stored message once, and again only when it came back", async () => {
+  const stored = { channel: "CHANNEL_SMS", content: "Chegou" } as const;
+  const [good, bad] = ["31988887777", "3133334444"].map(
+    (number) => ana.records(MessageSchema).create({ ...stored, participantIds: [number] }).id!,
+  );
+  await call("POST", "/messages/send", { messageIds: [good, good, bad] });
+  later(1);
+  await expect(call("POST", "/messages/send", { messageIds: [good] })).rejects.toThrow("já foi enviada");
+  await call("POST", "/messages/send", { messageIds: [bad] });
+  expect(
+    [mailsTo(ana.store, "(31) 98888-7777"), mailsTo(ana.store, "(31) 3333-4444")].map(({ length }) => length),
+  ).toEqual([1, 2]);
+});
+
 it.each([
   ["without a recipient", "whatsapp", { to: [], content: "a" }, "destinatário"],
   ["without a text", "whatsapp", { to: ["31988887777"], content: " " }, "Escreva"],
