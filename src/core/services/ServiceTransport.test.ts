@@ -157,6 +157,14 @@ describe("calls of the schema", () => {
 });
 
 describe("failures", () => {
+  it("tells why a file was refused", async () => {
+    answer = () => ({ status: 400, body: { code: "INVALID_ARGUMENT", message: "O arquivo venceu." } });
+    await expect(new BaseService().GET("/files/1", null, { responseType: "blob" })).rejects.toMatchObject({
+      code: "INVALID_ARGUMENT",
+      message: "O arquivo venceu.",
+    });
+  });
+
   it("tell slow, cut-off and unreachable servers apart", async () => {
     answer = ({ url }) => ({
       delay: url === "/api/slow" ? 200 : 0,

@@ -42,7 +42,19 @@ const failureHandlers = new Set<FailureHandler>();
 /** Adds a step for failed calls to the server, such as the end of a session or a supervisor's consent. */
 export const onCallFailure = (handler: FailureHandler) => void failureHandlers.add(handler);
 
+/** Who asks for a file gets the server's refusal as a file too; its words are inside. */
+async function unpackRefusal({ response }: AxiosError): Promise<void> {
+  if (!(response?.data instanceof Blob) || !/json|text\/plain/.test(response.data.type)) return;
+  const text = await response.data.text();
+  try {
+    response.data = JSON.parse(text);
+  } catch {
+    response.data = text;
+  }
+}
+
 httpClient.interceptors.response.use(undefined, async (failure: unknown) => {
+  if (failure instanceof AxiosError) await unpackRefusal(failure);
   if (
     failure instanceof AxiosError &&
     failure.response &&

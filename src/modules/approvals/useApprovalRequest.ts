@@ -40,9 +40,12 @@ export function useApprovalRequest() {
   async function send() {
     error.value = "";
     isSending.value = true;
-    const { texto: text, type, recordId, recordLabel, scope } = store;
+    const { texto: text, type, recordId, recordLabel, scope, pendente } = store;
     try {
-      request.value = await service.solicitar({ type, text, recordId, recordLabel, scope: scope ?? undefined });
+      const sent = await service.solicitar({ type, text, recordId, recordLabel, scope: scope ?? undefined });
+      // The dialog was closed meanwhile, and may ask something else by now.
+      if (store.pendente !== pendente) return;
+      request.value = sent;
       store.solicitacaoId = request.value.id!;
       store.aguardandoDecisao = true;
     } catch (failure) {
