@@ -95,6 +95,15 @@ describe("identical calls", () => {
     expect(server.requests).toHaveLength(4);
   });
 
+  it("share no list that was asked for before a change", async () => {
+    answer = ({ url }) => ({ delay: url.endsWith("/list") ? 80 : 0 });
+    const service = new BaseService();
+    const before = service.POST("/tags/list", {});
+    await service.PUT("/tags", { id: "1" });
+    await Promise.all([before, service.POST("/tags/list", {}), service.POST("/tags/list", {})]);
+    expect(server.requests.filter(({ url }) => url.endsWith("/list"))).toHaveLength(2);
+  });
+
   it("are made anew when asked so, and for another company", async () => {
     answer = () => ({ delay: 50 });
     const service = new BaseService();

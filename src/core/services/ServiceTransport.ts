@@ -65,6 +65,9 @@ onCallFailure((failure) => {
   if (shared.store && shared.router) endSession(failure, shared.store, shared.router);
 });
 
+/** Calls that change nothing. Others that don't either only cost an answer that might have been shared. */
+const isRead = (method: HttpVerb, url: string) => method === "GET" || /\/(list|facets)$/.test(url);
+
 function bodyKey(body: unknown): string {
   if (body == null) return "";
   try {
@@ -118,6 +121,8 @@ export class ServiceTransport {
   private readonly pageOrg = hasInjectionContext() ? inject(pageKey, undefined)?.org : undefined;
   private ownBaseUrl?: string;
   private runningCalls = 0;
+  /** What was asked for before a change may be answered without it. */
+  private changes = 0;
   private markedLoading = false;
 
   /**
@@ -248,7 +253,7 @@ export class ServiceTransport {
     if (options.skipDedup || options.once) return this._executeRequest(url, method, body, options);
     const inflight = (this._inflightRequests ??= markRaw(new Map<string, Promise<AxiosResponse>>()));
     // The same call for another company is another call.
-    const key = `${this.org}:${method}:${url}:${bodyKey(body)}`;
+    const key = `${this.org}:${method}:${url}:${bodyKey(body)}${isRead(method, url) ? `:${this.changes}` : ""}`;
     const running = inflight.get(key);
     if (running) return running;
     const started = this._executeRequest(url, method, body, options).finally(() => inflight.delete(key));
@@ -296,6 +301,7 @@ export class ServiceTransport {
       }
       throw record;
     } finally {
+      if (!isRead(method, url)) this.changes++;
       this.onAfterRequest?.();
       this.usedTimeOut = null;
       if (--this.runningCalls === 0) this.setLoading(false);

@@ -30,6 +30,16 @@ describe("the server's refusals", () => {
     });
   });
 
+  it.each([
+    ["empty details", { details: [null, {}, { reason: "Nome vazio" }] }, "Nome vazio"],
+    ["nothing but empty details", { details: [null, {}] }, "O servidor respondeu 400 Bad Request em /tags/7"],
+    ["a document without faults", { message: '{"Validations":[]}' }, "O servidor respondeu 400 Bad Request em /tags/7"],
+    ["a document with an empty fault", { message: '{"Validations":[null,{"Message":"Um"}]}' }, "Um"],
+    ["another member for the text", { error: "Fora do prazo" }, "Fora do prazo"],
+  ])("has words to show for %s", (_, body, text) => {
+    expect(refused({ code: 3, ...body }).message).toMatch(new RegExp(`^${text}`));
+  });
+
   it("reads a validation document out of the message", () => {
     const document = { Validations: [{ Message: "Um" }, { Message: "Dois" }], companies: [{ id: "1", name: "Loja" }] };
     const record = refused({ code: "TERMINAL_CHOOSE_COMPANY", message: JSON.stringify(document) });

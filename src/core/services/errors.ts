@@ -113,6 +113,7 @@ function validationDocument(message: unknown): ValidationDocument | undefined {
   try {
     const document = JSON.parse(message) as ValidationDocument;
     if (!Array.isArray(document.Validations)) return undefined;
+    document.Validations = document.Validations.filter((entry) => isText(entry?.Message));
     for (const entry of document.Validations) {
       Object.defineProperty(entry, "toString", { value: () => entry.Message, enumerable: false });
     }
@@ -127,21 +128,23 @@ function readBody(response: NonNullable<HttpFailure["response"]>, url: string): 
   const { code, details } = body;
   if (!code || code === "0") return { message: mensagemDoCorpoDoErro(response) };
 
-  if (Array.isArray(details) && details.length > 0) {
-    const reasons = details.map((detail) =>
-      stripErrorPrefix(detail.reason || detail.message || String(body.message ?? "")),
-    );
-    return { code, messageList: reasons, message: reasons.join("|") };
-  }
+  const ownText = [body.message, body.error, body.msg].find(isText);
+  const reasons = (Array.isArray(details) ? details : [])
+    .map((detail) => stripErrorPrefix([detail?.reason, detail?.message, ownText].find(isText)))
+    .filter(isText);
+  if (reasons.length > 0) return { code, messageList: reasons, message: reasons.join("|") };
+
   const document = validationDocument(body.message);
-  if (document) {
+  if (document?.Validations.length) {
     const message = document.Validations.map((entry) => entry.Message).join("|");
     return { code, details: document, messageList: document.Validations, message };
   }
-  const message = isText(body.message) ? stripErrorPrefix(body.message) : "";
-  if (!ehMensagemGenericaDeStatus(message)) return { code, message };
+  // A document that names no fault says as little as a bare status.
+  const message = document ? "" : stripErrorPrefix(ownText);
+  const known = { code, ...(document && { details: document }) };
+  if (!ehMensagemGenericaDeStatus(message)) return { ...known, message };
   const status = statusOf({ status: response.status, statusText: message || response.statusText });
-  return { code, message: `O servidor respondeu ${status} em ${url.split("?")[0]} sem detalhar o motivo.` };
+  return { ...known, message: `O servidor respondeu ${status} em ${url.split("?")[0]} sem detalhar o motivo.` };
 }
 
 /** The text for an answer that the edge protection gave in place of the server; null for the server's own. */
