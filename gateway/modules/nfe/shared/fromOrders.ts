@@ -13,6 +13,7 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
 import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecourt/shared/itemDaPista.ts";
+import { carrierOf } from "../../../../src/modules/nfe/shared/carrier.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -320,6 +321,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       );
     const [first] = sales;
     const delivery = first.delivery;
+    const carrier = context.records(PersonSchema).find(delivery?.carrierPersonId ?? "");
     const note = makeNote(context, tipo, {
       ...content,
       serie,
@@ -328,6 +330,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       transpModFrete: delivery?.freightMode || (content.valorFrete ? "emi" : "sem"),
       transpId: delivery?.carrierPersonId,
       transpNome: delivery?.carrierName,
+      ...(carrier && carrierOf(carrier)),
       transpVeicPlaca: delivery?.vehiclePlate,
       transpVeicUf: delivery?.vehicleUf,
       transpVeicRntc: delivery?.vehicleRntc,
