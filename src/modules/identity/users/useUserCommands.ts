@@ -7,6 +7,8 @@ import { statusChange, userStatusInfo } from "@/modules/identity/userStatus";
 /** What the commands need of the register screen. */
 export interface UserScreen {
   selected: () => UserJson[];
+  /** The record in front of the user; what was open before he went back to the list is none. */
+  opened: () => UserJson | undefined;
   find: () => unknown;
   loadRecords: () => unknown;
 }
@@ -26,7 +28,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
   /** The one selected row, else the open record. */
   const target = (): UserJson => {
     const selected = screen.selected();
-    return selected.length === 1 ? selected[0]! : service.record;
+    return selected.length === 1 ? selected[0]! : (screen.opened() ?? {});
   };
 
   /** The list, and with it the open record when that is the one that changed. */
@@ -149,16 +151,14 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
     reenviarConvite: resendInvitation,
   };
 
-  async function onUserAction(command: string): Promise<void> {
-    const user = target();
+  async function onUserAction(command: string, user = target()): Promise<void> {
     if (!user.id) return warn("Selecione um usuário para realizar a operação");
     if (statuses[command]) return changeStatus(statuses[command], user);
     await commands[command]?.(user);
   }
 
-  /** What can be done with the user just now. */
-  const actions = computed(() => {
-    const { id, org, hasAccessCode } = target();
+  /** What can be done with a user just now. */
+  function actionsFor({ id, org, hasAccessCode }: UserJson) {
     const status = org?.status;
     const isPending = status === "USER_STATUS_PENDING";
     const offered: [command: string, text: string, icon: string, isOffered: boolean][] = [
@@ -178,7 +178,17 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       ["desbloquearLogin", "Desbloquear login", "ri-lock-unlock-line", !isPending],
     ];
     return offered.filter(([, , , isOffered]) => !id || isOffered).map(([cmd, text, icon]) => ({ cmd, text, icon }));
-  });
+  }
+  const actions = computed(() => actionsFor(target()));
 
-  return { actions, groupChange, accessCode, profileOf, onUserAction, changeStatus, confirmUserGroupChange };
+  return {
+    actions,
+    actionsFor,
+    groupChange,
+    accessCode,
+    profileOf,
+    onUserAction,
+    changeStatus,
+    confirmUserGroupChange,
+  };
 }

@@ -67,11 +67,12 @@ it("the copy of a group leaves the members where they are", () => {
 });
 
 describe("commands", () => {
-  function open(selected: UserJson[], record: UserJson = {}) {
+  function open(selected: UserJson[], record: UserJson = {}, isInFront = true) {
     const service = new UserService();
     service.setRecord(record);
     const change = vi.spyOn(service, "changeUserStatus").mockResolvedValue({});
-    const screen = { selected: () => selected, find: vi.fn(), loadRecords: vi.fn() };
+    const opened = () => (isInFront ? service.record : undefined);
+    const screen = { selected: () => selected, opened, find: vi.fn(), loadRecords: vi.fn() };
     return { service, change, screen, ...useUserCommands(service, screen) };
   }
 
@@ -86,6 +87,10 @@ describe("commands", () => {
     await several.onUserAction("inativar");
     expect(several.change).toHaveBeenCalledWith("aberto", "USER_STATUS_INACTIVE");
     expect(several.screen.loadRecords).toHaveBeenCalled();
+
+    const left = open([user("a"), user("b")], user("aberto"), false);
+    await left.onUserAction("inativar");
+    expect(left.change).not.toHaveBeenCalled();
   });
 
   it("ask first, and do nothing after a no", async () => {
