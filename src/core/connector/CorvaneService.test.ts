@@ -121,6 +121,14 @@ it("does without a connector", async () => {
   expect(corvaneErrorMessage({})).toBe("Falha na comunicação com o Corvane.");
 });
 
+it("takes another program at the same port for no connector", async () => {
+  const { CorvaneService } = await open();
+  const { httpClient } = await import("@/core/services/http");
+  vi.spyOn(httpClient, "request").mockResolvedValue({ status: 200, data: "<html>Outro programa</html>" });
+  const corvane = new CorvaneService();
+  expect([await corvane.idDaMaquina(), corvane.online]).toEqual(["", false]);
+});
+
 it("obeys pages of this machine only, and no mere link", async () => {
   const ask = (path: string, init?: RequestInit) => fetch(connector.address + path, init).then(({ status }) => status);
   expect(await ask("/api/gaveta/abre", { method: "POST", headers: { Origin: "https://outro.example" } })).toBe(403);

@@ -125,6 +125,8 @@ export class CorvaneService extends ServiceTransport {
   private async probe(): Promise<boolean> {
     try {
       const { data } = await this.GET("/info", null, { timeout: PROBE_MS });
+      // Another program's page at the same port is no connector.
+      if (typeof data !== "object") throw new TypeError("No connector");
       const info: ConnectorInfo = { ...unknown, ...data };
       Object.assign(state, info, { online: true });
       remember(info);
