@@ -24,7 +24,9 @@ import { keepXml, readXmlFile } from "./xmlFiles.ts";
 /** The record of somebody whom a note names, made where there is none. Who has no document is nobody's record. */
 export function personIdOf(context: Context, party: NfePessoaJson, role: PersonRole, mayCreate: boolean): string {
   const people = context.records(PersonSchema);
-  const { nome: name, cpfCnpj, ie, telefone: phone, email } = party;
+  const { nome: name, cpfCnpj, telefone: phone, email } = party;
+  const identFree = party.isentoIe || /^isent/i.test(party.ie ?? "");
+  const ie = identFree ? "" : party.ie;
   const known = cpfCnpj ? people.first({ match: { cpfCnpj } }) : undefined;
   if (known || !mayCreate || !cpfCnpj || !name) return known?.id ?? "";
   return people.create({
@@ -32,6 +34,7 @@ export function personIdOf(context: Context, party: NfePessoaJson, role: PersonR
     cpfCnpj,
     status: "PERSON_STATUS_ACTIVE",
     ident: ie,
+    identFree,
     tags: joinTags([role], []),
     address: [
       {
