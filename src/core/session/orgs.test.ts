@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { useAppStore } from "@/core/stores/app";
 import { httpClient } from "@/core/services/http";
 import { loadOrgLoginData, onOrgActivated, refreshSessionOrg, upsertSessionOrg } from "./orgs";
+import { switchOrg } from "./switchOrg";
 
 let store: ReturnType<typeof useAppStore>;
 const answer = vi.fn();
@@ -85,6 +86,16 @@ describe("the record of a company for the session", () => {
     store.logout();
     expect(await loadOrgLoginData("b")).toBeNull();
     expect(answer).toHaveBeenCalledTimes(1);
+    log.mockRestore();
+  });
+
+  it("leaves the user where he is when the other company is closed to him, and goes there while the line is down", async () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    const response = { status: 403, data: { code: "ACCESS_BLOCKED", message: "Seu acesso está bloqueado." } };
+    answer.mockRejectedValueOnce(Object.assign(new Error("403"), { response }));
+    expect([await switchOrg("b"), store.currentOrg.id]).toEqual([false, "a"]);
+    answer.mockRejectedValueOnce(new Error("caiu"));
+    expect([await switchOrg("b"), store.currentOrg.id]).toEqual([true, "b"]);
     log.mockRestore();
   });
 });

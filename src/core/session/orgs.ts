@@ -1,14 +1,17 @@
 import type { AxiosError } from "axios";
 import { type OrgRecord, useAppStore } from "@/core/stores/app";
+import { getErrorMessage } from "@/core/services/errors";
 import { httpClient, serverUrl } from "@/core/services/http";
 
 /**
  * The full record of an organisation for this session, or nothing when it cannot be had.
  * Reads the server directly: the tenant of this call is the organisation asked for, not the current one.
+ * `onRefused` hears why, where the user may not enter it now.
  */
 export async function loadOrgLoginData(
   orgId: string,
   userId = useAppStore().infoLogin.userId,
+  onRefused?: (reason: string) => void,
 ): Promise<OrgRecord | null> {
   const { token } = useAppStore().infoLogin;
   if (!token || !orgId || !userId) return null;
@@ -22,6 +25,7 @@ export async function loadOrgLoginData(
     // Status and message only: the failure's own record holds the token.
     const { message, response } = error as AxiosError;
     console.error("Erro ao hidratar organização selecionada:", response?.status ?? "", message);
+    if (response?.status === 403) onRefused?.(getErrorMessage(error));
     return null;
   }
 }

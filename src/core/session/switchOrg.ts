@@ -10,11 +10,14 @@ export async function switchOrg(orgId: string): Promise<boolean> {
   const request = ++newest;
   if (orgId === store.currentOrg.id) return true;
   const summary = [...store.infoLogin.orgs, ...lastKnownOrgs()].find(({ id }) => id === orgId);
-  const record = (await loadOrgLoginData(orgId)) ?? summary;
+  let refusal = "";
+  const record = (await loadOrgLoginData(orgId, undefined, (reason) => (refusal = reason))) ?? summary;
   // Meanwhile the user chose another company, or the server ended the session.
   if (request !== newest || !store.isAuthenticated) return false;
-  if (!record?.id) {
-    store.setMessage({ msg: "Não foi possível carregar esta empresa. Tente novamente.", type: "danger", time: 4500 });
+  // The server would end the whole session with the first call from a company that is closed to the user.
+  if (refusal || !record?.id) {
+    const msg = refusal || "Não foi possível carregar esta empresa. Tente novamente.";
+    store.setMessage({ msg, type: "danger", time: 4500 });
     return false;
   }
   upsertSessionOrg(record);
