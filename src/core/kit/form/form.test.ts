@@ -195,6 +195,15 @@ describe("Form", () => {
     });
     expect(prepareItem({ editorType: "NumberBox" }).props).toMatchObject({ format: { precision: 2 } });
   });
+
+  it.each([
+    ["TextBox", true, "Ajuda"],
+    ["TextBox", false, undefined],
+    ["CheckBox", false, "Ajuda"],
+  ])("%s with its label shown: %s has the help %s", (editorType, visible, help) => {
+    const { props } = prepareItem({ dataField: "a", editorType, label: { visible }, helpText: "Ajuda" });
+    expect(props.helpMessage).toBe(help);
+  });
 });
 
 it.each([

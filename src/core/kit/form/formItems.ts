@@ -45,6 +45,9 @@ const ALIASES: Record<string, EditorName> = {
 /** The control of a short name; without one a text box. */
 const editorName = (type = "TextBox"): EditorName => ALIASES[type] ?? (type as EditorName);
 
+/** They have a text of their own, beside which the help stands when the label is hidden. */
+const WITH_OWN_TEXT: EditorName[] = ["CheckboxField", "Switch"];
+
 const NUMBER_DEFAULTS = { format: { type: "fixedPoint", precision: 2 }, showSpinButtons: false, step: 0.01 };
 
 /** An item with everything its control needs; groups keep their members, each prepared in the same way. */
@@ -65,7 +68,7 @@ export function prepareItem(item: FormItemDescription): PreparedItem {
     props: {
       caption: isNamed ? (item.label?.text ?? item.dataField) : undefined,
       validations: item.validationRules,
-      helpMessage: item.helpText,
+      helpMessage: isNamed || WITH_OWN_TEXT.includes(editor) ? item.helpText : undefined,
       ...(editor === "NumberBox" && NUMBER_DEFAULTS),
       ...options,
     },
