@@ -53,6 +53,19 @@ describe("the profile", () => {
     expect(service.record).toMatchObject({ name: "Helena", settings: { disableAutoFind: false } });
   });
 
+  it("keeps what is typed while it is saved", async () => {
+    service.setRecord({ id: "helena", name: "Helena" });
+    service.record.designation = "Gerente";
+    vi.spyOn(service, "crudUpdate").mockImplementation(async () => {
+      const stored = { ...service.record };
+      service.record.phone = "3133334444";
+      return { record: stored };
+    });
+    await openProfile().save();
+    expect(service.record).toMatchObject({ designation: "Gerente", phone: "3133334444" });
+    expect(service.recordChanged()).toBe(true);
+  });
+
   it("takes a new e-mail along to the next sign-in on this device", () => {
     const passkey = { credentialId: "c", rpId: "localhost" };
     localStorage.setItem("passkey", JSON.stringify({ ...passkey, email: "helena@x.example" }));

@@ -92,9 +92,10 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     isSaving.value = true;
     try {
       await storeAvatar();
-      await service.save();
+      await service.save({ isUnchanged: !service.recordChanged(), isTypedOn: true });
       release();
-      const { name = "", avatarLink = "", settings } = service.record;
+      // What was typed meanwhile is not stored yet.
+      const { name = "", avatarLink = "", settings } = service.oldRecord;
       // Another user's name must not appear as that of whoever changed it.
       if (isOwn) store.setInfoLogin({ ...store.infoLogin, name, avatarLink, settings: settings as UserSettings });
       $showMessage({ message: "Perfil atualizado com sucesso!", type: "success" });
