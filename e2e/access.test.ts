@@ -4,7 +4,7 @@ import { test } from "node:test";
 import type { BrowserContext, Page } from "playwright-core";
 import type { SetupTotpResponseJson } from "#schema/user/security_pb.js";
 import { currentStep, totpCode } from "../gateway/modules/identity/shared/totp.ts";
-import { desktop, password, phone, user, useSystem } from "./system.ts";
+import { desktop, passAsPerson, password, phone, user, useSystem } from "./system.ts";
 
 const system = useSystem();
 const bruno = "bruno@serraazul.example";
@@ -55,7 +55,7 @@ test("a new customer signs up on a phone, confirms the e-mail and stands in the 
   await page.getByLabel("Li e aceito").check();
   await page.getByRole("button", { name: "Criar conta" }).tap();
   await page.getByText("Complete a verificação de segurança para continuar").waitFor();
-  await page.getByLabel("Sou uma pessoa").check();
+  await passAsPerson(page);
   await page.getByRole("button", { name: "Criar conta" }).tap();
   await page.waitForURL("**/confirmacao?username=dora@bolos.example");
 
@@ -90,7 +90,7 @@ test("after three mistakes the page asks for a person", async () => {
     await page.getByText("E-mail ou senha incorretos.").waitFor();
   }
   await typeSignIn(page, bruno, password);
-  await page.getByLabel("Sou uma pessoa").check();
+  await passAsPerson(page);
   await page.getByRole("button", { name: "Entrar", exact: true }).click();
   await inside(page);
 });

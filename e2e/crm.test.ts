@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { describe, it } from "node:test";
-import { desktop, phone, useSystem } from "./system.ts";
+import { desktop, phone, until, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -52,8 +52,7 @@ describe("CRM", () => {
     await page.unroute("**/move");
     await page.locator(`[data-card="${id}"]`).focus();
     await page.keyboard.press("Alt+ArrowRight");
-    await page.waitForTimeout(500);
-    assert.notEqual(await column(), before);
+    await until(async () => (await column()) !== before);
   });
 
   it("drags a rule to another stage, attaches a file to a deal, and opens the models from the list of funnels", async () => {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { describe, it } from "node:test";
 import type { Page } from "playwright-core";
-import { desktop, phone, useSystem } from "./system.ts";
+import { desktop, phone, until, useSystem } from "./system.ts";
 
 const system = useSystem();
 const rows = (page: Page, text: string) => page.getByRole("row").filter({ hasText: text });
@@ -29,12 +29,13 @@ describe("campaigns", () => {
     await wizard.getByRole("button", { name: "Enviar agora" }).dblclick();
     await page.getByRole("alertdialog").getByRole("button", { name: "Enviar agora" }).click();
     await page.getByText("Enviada em").filter({ visible: true }).first().waitFor();
-    await page.waitForTimeout(9000);
-    await page.getByRole("button", { name: "Atualizar", exact: true }).click();
-    await page.goto(`${system.url}/campanhas`);
-    await rows(page, "Leitores de dezembro")
-      .filter({ hasText: /5.*3.*60 %.*1.*20 %/s })
-      .waitFor();
+    // The readers take some seconds, and the list shows what it was when it was opened.
+    const campaign = rows(page, "Leitores de dezembro");
+    await until(async () => {
+      await page.goto(`${system.url}/campanhas`);
+      await campaign.waitFor();
+      return campaign.filter({ hasText: /5.*3.*60 %.*1.*20 %/s }).count();
+    });
     assert.equal(await rows(page, "Leitores de dezembro").count(), 1);
   });
 });

@@ -139,8 +139,9 @@ describe("dashboard", () => {
     await page.getByRole("button", { name: "Últimos 90 dias" }).click();
     const late = page.waitForResponse("**/api/messages/list");
     assert.ok(isOfTheWeek(await figure("Últimos 7 dias")));
-    await late;
-    await page.waitForTimeout(1500);
+    await (await late).finished();
+    // What it brings is drawn by then.
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 100))));
     assert.ok(isOfTheWeek(Number(await total.innerText())));
   });
 

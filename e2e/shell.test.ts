@@ -28,11 +28,12 @@ test("pages stay open in tabs, which can be pinned, and come back after a reload
   await openScreen(page, "Listas de nomes");
   await openScreen(page, "Tags");
   await tab(page, "Listas de nomes").click({ button: "right" });
+  const isStored = page.waitForRequest((request) => request.postData()?.includes("pinnedTabs") ?? false);
   await page.getByRole("menuitem", { name: "Fixar" }).click();
   await tab(page, "Tags").focus();
   await page.keyboard.press("Delete");
   await tab(page, "Tags").waitFor({ state: "detached" });
-  await page.waitForTimeout(600);
+  await isStored;
   await page.reload();
   await tab(page, "Listas de nomes").waitFor();
   assert.equal(await tabs(page).count(), 2);

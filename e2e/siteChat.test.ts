@@ -35,8 +35,10 @@ async function openConsole(browser: Browser, name = user): Promise<Page> {
   await page.getByLabel("Senha", { exact: true }).fill(password);
   await page.keyboard.press("Enter");
   await page.waitForURL((address) => address.pathname !== "/login");
+  const isPresent = page.waitForResponse("**/operators/presence");
   await page.goto(`${system.url}/atendimentos`);
   await page.locator(".card").first().waitFor();
+  await isPresent;
   return page;
 }
 
@@ -62,8 +64,6 @@ describe("a visitor of the company's site", () => {
         siteAddress("/produtos?utm_source=revista&utm_medium=cpc&utm_campaign=natal"),
       );
       const chat = await begin(visitor, "Ana Beatriz");
-      // The operator's presence is told a second later.
-      await staff.waitForTimeout(2000);
       await messageField(chat).fill("Tem queijo para hoje?");
       await messageField(chat).press("Enter");
       await staff
@@ -116,7 +116,6 @@ describe("the company's telephone line", () => {
         await open(browser, `${system.url}/telefone`),
       ];
       await phone.getByText("Pronto para ligações").waitFor();
-      await staff.waitForTimeout(2000);
       await phone.getByLabel("Este aparelho é de").selectOption("31991110003");
       await phone.getByRole("button", { name: "Ligar para a empresa" }).click();
       const rings = (page: Page) => page.getByRole("alertdialog", { name: /Ligação com Luciana/ });

@@ -1,7 +1,7 @@
 // The online store: a visitor buys on his phone, and the company has the order.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { desktop, phone, useSystem } from "./system.ts";
+import { desktop, passAsPerson, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 const STORE = "/loja/emporio-serra-azul";
@@ -71,7 +71,7 @@ test("a visitor pays at the pickup, once he has confirmed the order by his e-mai
 
   // A second one that nobody has paid is taken from people alone.
   await order("rita@exemplo.com");
-  await page.getByLabel("Sou uma pessoa").check();
+  await passAsPerson(page);
   await page.getByRole("button", { name: "Confirmar pedido" }).click();
   await page.getByRole("heading", { name: "Confira o seu e-mail" }).waitFor();
 });

@@ -42,12 +42,17 @@ describe("customers who write", () => {
   it("ring for one operator after the other, get an answer, and read it", async () => {
     const customers = await openCustomers();
     const [helena, bruno] = await Promise.all([
-      system.signIn({ ...desktop, path: "/atendimentos" }),
-      system.signIn({ ...desktop, path: "/atendimentos", user: "bruno@serraazul.example" }),
+      system.signIn(desktop),
+      system.signIn({ ...desktop, user: "bruno@serraazul.example" }),
     ]);
-    await Promise.all([helena, bruno].map((page) => page.locator(".card").first().waitFor()));
-    // Their presence is told a second later.
-    await helena.waitForTimeout(2000);
+    await Promise.all(
+      [helena, bruno].map(async (page) => {
+        const isPresent = page.waitForResponse("**/operators/presence");
+        await page.goto(`${system.url}/atendimentos`);
+        await page.locator(".card").first().waitFor();
+        await isPresent;
+      }),
+    );
     await customers.write(10, channel, "Vocês abrem no sábado?");
     const ring = (page: Page) => page.locator(".rings article", { hasText: "Otávio Brandão" });
     const first = await Promise.race([

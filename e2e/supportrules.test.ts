@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { describe, it } from "node:test";
-import { desktop, phone, useSystem } from "./system.ts";
+import { desktop, phone, until, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -50,10 +50,10 @@ describe("support rules and figures", () => {
     for (const text of ["Quero cancelar a minha assinatura", "Podem cancelar hoje?"])
       await customers.write(8, "canal-balcao", text);
     let answers: string[] = [];
-    for (let round = 0; round < 40 && !answers.length; round++) {
-      await page.waitForTimeout(250);
+    await until(async () => {
       answers = (await customers.sees(8, "canal-balcao")).filter((text) => text.startsWith("Sentimos muito"));
-    }
+      return answers.length;
+    });
     assert.equal(answers.length, 1);
     await page.getByText("Quem quer cancelar").click();
     await page.getByRole("tab", { name: "Execuções" }).click();

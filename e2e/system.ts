@@ -1,6 +1,7 @@
 // A running system of its own for each file of journeys: the built client, an empty data folder, a free port.
 import { rm } from "node:fs/promises";
 import { after, before } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { chromium, type Browser, type BrowserContextOptions, type Page } from "playwright-core";
 import { startGateway } from "../gateway/gateway.ts";
 import { copyOfSamples, password, user } from "../gateway/testData.ts";
@@ -68,6 +69,22 @@ process.env.ORBIVA_CBS ??= [0, 1].map((next) => `${new Date().getFullYear() + ne
 /** So many days from today, as people write it. */
 export const dayAhead = (days: number) =>
   new Date(Date.now() + days * 86_400_000).toLocaleDateString("pt-BR", { timeZone: "America/Sao_Paulo" });
+
+/** Ticks the box that tells people from programs. What checks it answers a moment later. */
+export async function passAsPerson(page: Page): Promise<void> {
+  const checked = page.waitForResponse("**/human-check");
+  await page.getByLabel("Sou uma pessoa").check();
+  await (await checked).finished();
+}
+
+/** Asks again until it is so: for what no page shows by itself. */
+export async function until(isSo: () => Promise<unknown>): Promise<void> {
+  const end = Date.now() + 60_000;
+  while (!(await isSo())) {
+    if (Date.now() > end) throw new Error(`It did not become so: ${isSo}`);
+    await pause(200);
+  }
+}
 
 export async function openContext(browser: Browser, options: BrowserContextOptions = desktop) {
   const context = await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...options });
