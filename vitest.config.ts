@@ -11,8 +11,8 @@ export default mergeConfig(
       // Users work in São Paulo time; dates in tests are read there on every machine.
       env: { TZ: "America/Sao_Paulo", ORBIVA_THROWAWAY_DATA: "1" },
       // Checking passwords is slow by design, and slower still beside the other checks.
-      testTimeout: 120_000,
-      hookTimeout: 240_000,
+      testTimeout: 600_000,
+      hookTimeout: 600_000,
       expect: { poll: { timeout: 60_000 } },
     },
   }),

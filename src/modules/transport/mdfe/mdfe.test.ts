@@ -39,6 +39,18 @@ beforeEach(() => {
 });
 
 describe("a manifest on the screen", () => {
+  it("begins as the last one was, also where the server tells it late; what was chosen meanwhile stays", async () => {
+    const { service, call, flows } = open();
+    let answer!: (values: object) => void;
+    call.mockImplementation(() => new Promise((resolve) => (answer = resolve as never)) as never);
+    const loading = flows.loadDefaults();
+    flows.newRecord();
+    service.record.ufCarregamento = "MG";
+    answer({ tipoEmitente: 2, ufCarregamento: "SP" });
+    await loading;
+    expect(service.record).toMatchObject({ tipoEmitente: 2, ufCarregamento: "MG" });
+  });
+
   it("takes each driver, place and component once", () => {
     const { service, flows } = open();
     const driver = (nome: string, cpf: string) => (

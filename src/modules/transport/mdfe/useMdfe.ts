@@ -75,9 +75,39 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
 
   // --- A new one
 
-  let defaults: GetDefaultValuesResponseJson = {};
+  let defaults: GetDefaultValuesResponseJson | undefined;
+  const firstValues = ({
+    formaEmissao,
+    tipoEmitente,
+    modalidade,
+    ufCarregamento,
+    codigoUnidade,
+    tipoTransportador,
+  }: GetDefaultValuesResponseJson = {}) => ({
+    formaEmissao: formaEmissao || NORMAL_EMISSION,
+    tipoEmitente: tipoEmitente || undefined,
+    modalidade: modalidade || 1,
+    ufCarregamento: ufCarregamento || "",
+    codigoUnidade: codigoUnidade || "01",
+    tipoTransportador: tipoTransportador || 0,
+  });
+  /** The new manifest that was started without them; -1: none. */
+  let started = -1;
+
   /** As the last manifest was; asked for before somebody starts a new one. */
-  const loadDefaults = async () => void (defaults = await service.getDefaultValues().catch(() => defaults));
+  async function loadDefaults(): Promise<void> {
+    const isFirst = !defaults;
+    defaults = await service.getDefaultValues().catch(() => defaults);
+    if (!isFirst || !defaults || started !== opening.value || service.record.id) return;
+    // On a slow line somebody was quicker: what he has not chosen comes in now.
+    const { record } = service;
+    const [before, now] = [firstValues(), firstValues(defaults)];
+    await screen()?.formDetail.absorb(() => {
+      for (const name of Object.keys(now) as (keyof typeof now)[])
+        if (record[name] === before[name]) Object.assign(record, { [name]: now[name] });
+    });
+    novoCarregamento.uf ||= record.ufCarregamento ?? "";
+  }
 
   /** Counts the manifests that were opened. */
   const opening = ref(0);
@@ -102,21 +132,16 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
 
   function newRecord() {
     const { mdfeConfig } = useConfigStore().config?.dfe ?? {};
-    const { formaEmissao, tipoEmitente, modalidade, ufCarregamento, codigoUnidade, tipoTransportador } = defaults;
     Object.assign(service.record, {
       numero: 0,
       serie: mdfeConfig?.seriePadrao || 1,
-      formaEmissao: formaEmissao || NORMAL_EMISSION,
       tipoAmbiente: mdfeConfig?.ambientePadrao === "h" ? "2" : "1",
-      tipoEmitente: tipoEmitente || undefined,
-      modalidade: modalidade || 1,
-      ufCarregamento: ufCarregamento || "",
-      codigoUnidade: codigoUnidade || "01",
-      tipoTransportador: tipoTransportador || 0,
+      ...firstValues(defaults),
     });
     service.record.produtoPredominante!.tipoCarga = "05";
     abaAtual.value = 0;
     begin();
+    started = defaults ? -1 : opening.value;
   }
 
   // --- Lists inside
