@@ -137,8 +137,8 @@ export class Store {
       this.lock = new DatabaseSync(join(folder, "orbiva.lock"));
       this.lock.exec("BEGIN EXCLUSIVE");
       this.db = new DatabaseSync(file);
-      // Each change is on the disk before it is answered: a sale that was paid must outlast a power cut. What tests make
-      // need not, and beside an installation one answer could wait for the disk for minutes.
+      // Each change is on the disk before it is answered: a sale that was paid must outlast a power cut. What tests
+      // make need not.
       const synchronous = process.env.ORBIVA_THROWAWAY_DATA ? "OFF" : "FULL";
       this.db.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = ${synchronous}; PRAGMA cache_size = -32000;`);
       // With a few hundred values, SQLite took a field for telling that has the same one in every second record.

@@ -52,7 +52,7 @@ export function menuOf<Subject>(
 }
 
 /** What other modules hang into a screen. */
-export const foreignCommands = <Subject>(screen: string): Command<Subject>[] =>
+const foreignCommands = <Subject>(screen: string): Command<Subject>[] =>
   installed.flatMap((module) => module.commands?.[screen] ?? []) as Command<Subject>[];
 
 interface Open {
@@ -73,13 +73,15 @@ export function useCommands<Subject>(
   const items = computed(() => menuOf(commands, subject(), groups));
   const listItems = computed(() => forList(items.value));
 
-  /** Opens the window of a command, or closes it when the command is chosen again. */
+  let choices = 0;
+  /** Opens the window of a command, or closes it when the command is chosen again. On a slow line the last choice counts. */
   async function choose(cmd: string, more?: object): Promise<void> {
     const command = commands.find((one) => one.cmd === cmd);
     if (!command) return;
     if (open.value?.cmd === cmd) return close();
+    const choice = ++choices;
     const props = command.props ? await command.props(subject()) : {};
-    if (props) open.value = { cmd, view: guestComponent(command), props: { ...props, ...more } };
+    if (props && choice === choices) open.value = { cmd, view: guestComponent(command), props: { ...props, ...more } };
   }
   const close = () => void (open.value = undefined);
 
