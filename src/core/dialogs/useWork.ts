@@ -16,17 +16,18 @@ export interface Work {
   run(step: () => unknown, options?: { done?: string; failed?: string; title?: string }): Promise<boolean>;
 }
 
+/** Tells the user of a failure; `fallback` where it has no words of its own. */
+export function tell(telling: "alert" | "notice", title: string, failure: unknown, fallback?: string): void {
+  const text = getErrorMessage(failure, fallback);
+  if (telling === "alert") void $alert({ title, text, icon: "error" });
+  else $showMessage({ title, type: "error", message: text, messageList: messageListOf(failure) });
+}
+
 /**
  * What buttons ask for: `const work = useWork("Estoque")`, then
  * `work.run(() => service.ajustaEstoque(request), { done: "Estoque ajustado." })` and `:loading="work.isBusy"`.
  */
 export function useWork(heading: string, telling: Telling = "alert"): Work {
-  const tell = (title: string, failure: unknown, fallback?: string) => {
-    const text = getErrorMessage(failure, fallback);
-    if (telling === "inPlace") work.failure = text;
-    else if (telling === "alert") void $alert({ title, text, icon: "error" });
-    else $showMessage({ title, type: "error", message: text, messageList: messageListOf(failure) });
-  };
   const work: Work = shallowReactive({
     isBusy: false,
     failure: "",
@@ -37,7 +38,8 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
       try {
         if ((await step()) === false) return false;
       } catch (failure) {
-        tell(title, failure, failed);
+        if (telling === "inPlace") work.failure = getErrorMessage(failure, failed);
+        else tell(telling, title, failure, failed);
         return false;
       } finally {
         work.isBusy = false;

@@ -1,0 +1,60 @@
+import { getCurrentScope, onScopeDispose, shallowReactive } from "vue";
+import { getErrorMessage } from "@/core/services/errors";
+import { tell, type Telling } from "./useWork";
+
+export interface Load {
+  isBusy: boolean;
+  /** Why the last one failed, where it is told in place. */
+  failure: string;
+  /**
+   * Reads, and takes the answer if nothing newer was asked meanwhile. True once it was taken. `lost` is for what must not
+   * stand there any more after a failure: figures of another period would pass for those of this one.
+   */
+  run<T>(read: () => T | Promise<T>, take: (answer: T) => unknown, options?: LoadOptions): Promise<boolean>;
+  /** What is still on its way no longer counts. */
+  drop(): void;
+}
+
+interface LoadOptions {
+  /** Where the failure has no words of its own. */
+  failed?: string;
+  lost?: (failure: unknown) => unknown;
+}
+
+/**
+ * What a screen reads from the server. Only the newest question counts, and none once the screen is gone:
+ * `const load = useLoad()`, then `load.run(() => service.usage(month.value), (answer) => (usage.value = answer))`, with
+ * `load.isBusy` and `load.failure` in the template. With a heading, failures are told like those of `useWork`.
+ */
+export function useLoad(heading = "", telling: Telling = heading ? "alert" : "inPlace"): Load {
+  let newest = 0;
+  const load: Load = shallowReactive({
+    isBusy: false,
+    failure: "",
+    async run(read, take, { failed, lost } = {}) {
+      const own = ++newest;
+      load.isBusy = true;
+      load.failure = "";
+      try {
+        const answer = await read();
+        if (own !== newest) return false;
+        take(answer);
+        return true;
+      } catch (failure) {
+        if (own !== newest) return false;
+        lost?.(failure);
+        if (telling === "inPlace") load.failure = getErrorMessage(failure, failed);
+        else tell(telling, heading, failure, failed);
+        return false;
+      } finally {
+        if (own === newest) load.isBusy = false;
+      }
+    },
+    drop() {
+      newest++;
+      load.isBusy = false;
+    },
+  });
+  if (getCurrentScope()) onScopeDispose(load.drop);
+  return load;
+}
