@@ -1,6 +1,5 @@
 import { getCurrentScope, onScopeDispose, shallowReactive } from "vue";
-import { getErrorMessage } from "@/core/services/errors";
-import { tell, type Telling } from "./useWork";
+import { type Failed, tell, type Telling, wordsFor } from "./useWork";
 
 export interface Load {
   isBusy: boolean;
@@ -16,8 +15,7 @@ export interface Load {
 }
 
 interface LoadOptions {
-  /** Where the failure has no words of its own. */
-  failed?: string;
+  failed?: Failed;
   lost?: (failure: unknown) => unknown;
 }
 
@@ -43,7 +41,7 @@ export function useLoad(heading = "", telling: Telling = heading ? "alert" : "in
       } catch (failure) {
         if (own !== newest) return false;
         lost?.(failure);
-        if (telling === "inPlace") load.failure = getErrorMessage(failure, failed);
+        if (telling === "inPlace") load.failure = wordsFor(failure, failed);
         else tell(telling, heading, failure, failed);
         return false;
       } finally {

@@ -22,6 +22,8 @@ it("tells a failure where it is read, and a later try takes it away", async () =
   const fail = () => Promise.reject(new Error("Sem saldo"));
   expect(await useWork("Estoque").run(fail, { title: "Ajuste", done: "Pronto" })).toBe(false);
   expect(useAlertStore()).toMatchObject({ title: "Ajuste", message: "Sem saldo" });
+  await useWork("Nota").run(fail, { failed: (reason) => `Nota não enviada: ${reason}` });
+  expect(useAlertStore().message).toBe("Nota não enviada: Sem saldo");
   const inForm = useWork("", "inPlace");
   await inForm.run(fail);
   expect(inForm.failure).toBe("Sem saldo");

@@ -13,12 +13,18 @@ export interface Work {
    * Does one thing at a time: a second click is none. True once it is done, false when it failed and the user knows why, or
    * when the step itself answers false.
    */
-  run(step: () => unknown, options?: { done?: string; failed?: string; title?: string }): Promise<boolean>;
+  run(step: () => unknown, options?: { done?: string; failed?: Failed; title?: string }): Promise<boolean>;
 }
 
-/** Tells the user of a failure; `fallback` where it has no words of its own. */
-export function tell(telling: "alert" | "notice", title: string, failure: unknown, fallback?: string): void {
-  const text = getErrorMessage(failure, fallback);
+/** What to say where a failure has no words of its own, or the sentence around them: (reason) => `Nota não enviada: ${reason}`. */
+export type Failed = string | ((reason: string) => string);
+
+export const wordsFor = (failure: unknown, failed?: Failed): string =>
+  typeof failed === "function" ? failed(getErrorMessage(failure)) : getErrorMessage(failure, failed);
+
+/** Tells the user of a failure. */
+export function tell(telling: "alert" | "notice", title: string, failure: unknown, failed?: Failed): void {
+  const text = wordsFor(failure, failed);
   if (telling === "alert") void $alert({ title, text, icon: "error" });
   else $showMessage({ title, type: "error", message: text, messageList: messageListOf(failure) });
 }
@@ -38,7 +44,7 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
       try {
         if ((await step()) === false) return false;
       } catch (failure) {
-        if (telling === "inPlace") work.failure = getErrorMessage(failure, failed);
+        if (telling === "inPlace") work.failure = wordsFor(failure, failed);
         else tell(telling, title, failure, failed);
         return false;
       } finally {
