@@ -18,6 +18,11 @@ it("does one thing at a time: a second click is none", async () => {
   expect(useNoticeStore().notices).toMatchObject([{ title: "Estoque", message: "Estoque ajustado.", type: "success" }]);
 });
 
+it("tells what the answer says", async () => {
+  await useWork("Custódia").run(async () => ({ made: 3 }), { done: ({ made }) => `Criadas: ${made}.` });
+  expect(useNoticeStore().notices).toMatchObject([{ title: "Custódia", message: "Criadas: 3." }]);
+});
+
 it("tells a failure where it is read, and a later try takes it away", async () => {
   const fail = () => Promise.reject(new Error("Sem saldo"));
   expect(await useWork("Estoque").run(fail, { title: "Ajuste", done: "Pronto" })).toBe(false);

@@ -13,7 +13,14 @@ export interface Work {
    * Does one thing at a time: a second click is none. True once it is done, false when it failed and the user knows why, or
    * when the step itself answers false.
    */
-  run(step: () => unknown, options?: { done?: string; failed?: Failed; title?: string }): Promise<boolean>;
+  run<Answer>(step: () => Answer, options?: WorkOptions<Awaited<Answer>>): Promise<boolean>;
+}
+
+interface WorkOptions<Answer> {
+  /** What the user reads once it is done; from the step's answer where that has the figures. */
+  done?: string | ((answer: Answer) => string);
+  failed?: Failed;
+  title?: string;
 }
 
 /** What to say where a failure has no words of its own, or the sentence around them: (reason) => `Nota não enviada: ${reason}`. */
@@ -41,8 +48,11 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
       if (work.isBusy) return false;
       work.isBusy = true;
       work.failure = "";
+      let message = "";
       try {
-        if ((await step()) === false) return false;
+        const answer = await step();
+        if (answer === false) return false;
+        message = typeof done === "function" ? done(answer) : done;
       } catch (failure) {
         if (telling === "inPlace") work.failure = wordsFor(failure, failed);
         else tell(telling, title, failure, failed);
@@ -50,7 +60,7 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
       } finally {
         work.isBusy = false;
       }
-      if (done) $showMessage({ title, type: "success", message: done });
+      if (message) $showMessage({ title, type: "success", message });
       return true;
     },
   });
