@@ -9,15 +9,14 @@ beforeEach(() => notices.$showMessage.mockClear());
 it("drops the account of a channel that is no longer chosen", async () => {
   const answer = Promise.withResolvers<string>();
   const template: MessageTemplateJson = { eventType: "a", channel: "CHANNEL_SMS" };
-  const { account, load } = useSendingAccount(
-    { contaDeEnvio: () => answer.promise, setIntegration: vi.fn() },
-    () => template,
-  );
+  const contaDeEnvio = async (_event: string, channel: string) => (channel === "CHANNEL_SMS" ? answer.promise : "mail");
+  const { account, load } = useSendingAccount({ contaDeEnvio, setIntegration: vi.fn() }, () => template);
   const loading = load();
   template.channel = "CHANNEL_EMAIL";
+  await load();
   answer.resolve("sms");
   await loading;
-  expect(account.value).toBe("");
+  expect(account.value).toBe("mail");
 });
 
 it("saves a new choice once, and keeps the old one when that fails", async () => {

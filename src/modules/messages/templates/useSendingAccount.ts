@@ -1,6 +1,7 @@
 import { ref } from "vue";
 import type { MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
-import { $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import type { MessageTemplateService } from "@/modules/messages/shared/MessageTemplateService";
 
 const TITLE = "Conta de envio";
@@ -11,21 +12,16 @@ export function useSendingAccount(
   template: () => MessageTemplateJson,
 ) {
   const account = ref("");
-
-  const fail = (error: unknown, fallback: string) =>
-    $showMessage({ title: TITLE, message: (error as Error | undefined)?.message || fallback, type: "error" });
+  const reading = useLoad(TITLE, "notice");
 
   async function load(): Promise<void> {
     account.value = "";
     const { eventType, channel } = template();
-    if (!eventType || !channel) return;
-    const isCurrent = () => template().eventType === eventType && template().channel === channel;
-    try {
-      const found = await service.contaDeEnvio(eventType, channel);
-      if (isCurrent()) account.value = found;
-    } catch (error) {
-      if (isCurrent()) fail(error, "Não foi possível carregar a conta de envio.");
-    }
+    await reading.run(
+      () => (eventType && channel ? service.contaDeEnvio(eventType, channel) : ""),
+      (found) => (account.value = found),
+      { failed: "Não foi possível carregar a conta de envio." },
+    );
   }
 
   async function change(integrationId: string): Promise<void> {
@@ -34,14 +30,13 @@ export function useSendingAccount(
     const before = account.value;
     // The picker shows the choice already; only what changes back takes it back there.
     account.value = integrationId;
-    try {
-      await service.setIntegration({ eventType, channel, integrationId });
-      $showMessage({ title: TITLE, message: "Conta de envio atualizada.", type: "success" });
-    } catch (error) {
-      const isCurrent = template().eventType === eventType && template().channel === channel;
-      if (isCurrent && account.value === integrationId) account.value = before;
-      fail(error, "Não foi possível definir a conta de envio.");
-    }
+    // Each choice is saved, also one that follows while the one before is still on its way.
+    const isSaved = await useWork(TITLE, "notice").run(
+      () => service.setIntegration({ eventType, channel, integrationId }),
+      { done: "Conta de envio atualizada.", failed: "Não foi possível definir a conta de envio." },
+    );
+    const isCurrent = template().eventType === eventType && template().channel === channel;
+    if (!isSaved && isCurrent && account.value === integrationId) account.value = before;
   }
 
   return { account, load, change };

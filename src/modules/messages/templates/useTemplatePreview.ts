@@ -1,5 +1,6 @@
-import { ref, shallowRef } from "vue";
+import { shallowRef, toRef } from "vue";
 import type { MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
+import { useLoad } from "@/core/dialogs/useLoad";
 import type { MessageTemplateService } from "@/modules/messages/shared/MessageTemplateService";
 import type { MessagePreviewData } from "@/modules/messages/shared/preview";
 import { contentToSend, templatePreviewKind } from "@/modules/messages/shared/templateTexts";
@@ -10,39 +11,25 @@ export function useTemplatePreview(
   template: () => MessageTemplateJson,
 ) {
   const preview = shallowRef<MessagePreviewData>({});
-  const error = ref("");
-  const isLoading = ref(false);
-  let lastRefresh = 0;
+  const load = useLoad();
 
-  async function refresh(): Promise<void> {
-    const current = ++lastRefresh;
+  async function render(): Promise<MessagePreviewData> {
     const { eventType = "", channel = "", subject = "", content = "" } = template();
-    error.value = "";
-    isLoading.value = Boolean(eventType && content);
-    if (!isLoading.value) {
-      preview.value = {};
-      return;
-    }
-    try {
-      const {
-        subject: renderedSubject = "",
-        html = "",
-        text = "",
-      } = await service.preview({ eventType, channel, subject, content: contentToSend(template()) });
-      if (current !== lastRefresh) return;
-      preview.value = {
-        channel: templatePreviewKind(channel),
-        renderedSubject,
-        renderedHtml: html,
-        renderedText: text,
-      };
-    } catch (failure) {
-      if (current !== lastRefresh) return;
-      preview.value = {};
-      error.value = (failure as Error | undefined)?.message || "Não foi possível montar a pré-visualização.";
-    }
-    isLoading.value = false;
+    if (!eventType || !content) return {};
+    const answer = await service.preview({ eventType, channel, subject, content: contentToSend(template()) });
+    return {
+      channel: templatePreviewKind(channel),
+      renderedSubject: answer.subject ?? "",
+      renderedHtml: answer.html ?? "",
+      renderedText: answer.text ?? "",
+    };
   }
 
-  return { preview, error, isLoading, refresh };
+  const refresh = () =>
+    load.run(render, (rendered) => (preview.value = rendered), {
+      failed: "Não foi possível montar a pré-visualização.",
+      lost: () => (preview.value = {}),
+    });
+
+  return { preview, error: toRef(load, "failure"), isLoading: toRef(load, "isBusy"), refresh };
 }
