@@ -1,7 +1,8 @@
 import { defineStore } from "pinia";
-import { ref, shallowRef, watch } from "vue";
+import { computed, ref, shallowRef, toRef, watch } from "vue";
 import type { NotificationJson } from "#schema/notification/notification_pb.js";
 import { $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { NotificationInboxService } from "@/modules/notifications/NotificationInboxService";
 import { usePushNotifications } from "@/modules/notifications/usePushNotifications";
 import { subscribeRealtime } from "@/core/realtime";
@@ -21,31 +22,27 @@ interface Arrival {
 export const useInboxStore = defineStore("notificationInbox", () => {
   const unreadCount = ref(0);
   const latest = shallowRef<NotificationJson[]>([]);
-  const isLoading = ref(true);
-  /** Why the newest notices are missing. */
-  const failure = ref("");
+  /** Nobody has answered for this company yet. */
+  const isUnknown = ref(true);
+  const load = useLoad();
+  const isLoading = computed(() => load.isBusy || isUnknown.value);
   /** Grows with each change that another page or the server made. */
   const changes = ref(0);
   const service = new NotificationInboxService();
 
-  let newest = 0;
   async function refresh() {
-    const request = ++newest;
     const org = useAppStore().currentOrg.id;
-    // Asked again meanwhile, or the user has entered another company.
-    const isLate = () => request !== newest || org !== useAppStore().currentOrg.id;
-    isLoading.value = true;
-    try {
-      const answer = await service.listInbox({ pageSize: LATEST });
-      if (isLate()) return;
-      latest.value = answer.notifications ?? [];
-      unreadCount.value = answer.unreadCount ?? 0;
-      failure.value = "";
-    } catch (error) {
-      if (isLate()) return;
-      failure.value = (error as Error).message;
-    }
-    isLoading.value = false;
+    await load.run(
+      () => service.listInbox({ pageSize: LATEST }),
+      (answer) => {
+        // Meanwhile the user may have entered another company.
+        if (org !== useAppStore().currentOrg.id) return;
+        latest.value = answer.notifications ?? [];
+        unreadCount.value = answer.unreadCount ?? 0;
+        isUnknown.value = false;
+      },
+      { lost: () => (isUnknown.value = false) },
+    );
   }
 
   async function markAsRead(ids: string[]) {
@@ -76,7 +73,7 @@ export const useInboxStore = defineStore("notificationInbox", () => {
     void refresh();
     const user = useAppStore().infoLogin.userId;
     // Whatever kept the notices away may have kept the channel away too.
-    const onConnect = () => void (failure.value && refresh());
+    const onConnect = () => void (load.failure && refresh());
     const stop = subscribeRealtime("notifications", {
       params: { org, user },
       onMessage,
@@ -87,7 +84,7 @@ export const useInboxStore = defineStore("notificationInbox", () => {
       stop();
       unreadCount.value = 0;
       latest.value = [];
-      isLoading.value = true;
+      isUnknown.value = true;
     };
   }
 
@@ -97,6 +94,8 @@ export const useInboxStore = defineStore("notificationInbox", () => {
     badge?.catch(() => {});
   });
 
+  /** Why the newest notices are missing. */
+  const failure = toRef(load, "failure");
   return { unreadCount, latest, isLoading, failure, changes, refresh, markAsRead, markAllAsRead, follow };
 });
 
