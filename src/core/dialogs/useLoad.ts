@@ -29,7 +29,7 @@ export function useLoad(heading = "", telling: Telling = heading ? "alert" : "in
   const load: Load = shallowReactive({
     isBusy: false,
     failure: "",
-    async run(read, take, { failed, lost } = {}) {
+    async run(read, take, { failed = "Não foi possível carregar. Tente de novo.", lost } = {}) {
       const own = ++newest;
       load.isBusy = true;
       load.failure = "";

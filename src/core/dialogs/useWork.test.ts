@@ -30,8 +30,9 @@ it("tells a failure where it is read, and a later try takes it away", async () =
   await useWork("Nota").run(fail, { failed: (reason) => `Nota não enviada: ${reason}` });
   expect(useAlertStore().message).toBe("Nota não enviada: Sem saldo");
   const inForm = useWork("", "inPlace");
-  await inForm.run(fail);
-  expect(inForm.failure).toBe("Sem saldo");
+  let reason: unknown;
+  await inForm.run(fail, { lost: (failure) => (reason = failure) });
+  expect([inForm.failure, reason]).toEqual(["Sem saldo", new Error("Sem saldo")]);
   await inForm.run(() => undefined);
   expect(inForm.failure).toBe("");
   expect(useNoticeStore().notices).toEqual([]);

@@ -21,12 +21,14 @@ interface WorkOptions<Answer> {
   done?: string | ((answer: Answer) => string);
   failed?: Failed;
   title?: string;
+  /** What else a failure asks for, such as a new captcha. */
+  lost?: (failure: unknown) => unknown;
 }
 
 /** What to say where a failure has no words of its own, or the sentence around them: (reason) => `Nota não enviada: ${reason}`. */
 export type Failed = string | ((reason: string) => string);
 
-export const wordsFor = (failure: unknown, failed?: Failed): string =>
+export const wordsFor = (failure: unknown, failed: Failed = "Não foi possível concluir. Tente de novo."): string =>
   typeof failed === "function" ? failed(getErrorMessage(failure)) : getErrorMessage(failure, failed);
 
 /** Tells the user of a failure. */
@@ -44,7 +46,7 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
   const work: Work = shallowReactive({
     isBusy: false,
     failure: "",
-    async run(step, { done = "", failed, title = heading } = {}) {
+    async run(step, { done = "", failed, title = heading, lost } = {}) {
       if (work.isBusy) return false;
       work.isBusy = true;
       work.failure = "";
@@ -54,6 +56,7 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
         if (answer === false) return false;
         message = typeof done === "function" ? done(answer) : done;
       } catch (failure) {
+        lost?.(failure);
         if (telling === "inPlace") work.failure = wordsFor(failure, failed);
         else tell(telling, title, failure, failed);
         return false;

@@ -203,6 +203,12 @@ export function getErrorMessage(failure: unknown, fallback = ""): string {
   return [listed.join("\n"), body.message, body.error, body.details?.[0]?.message, message].find(isText) ?? fallback;
 }
 
+/** What a refusal brings along, such as the token with which a sign-in goes on. */
+export const factOf = (failure: unknown, name: string): string =>
+  bodyOf({ data: (failure as Partial<ErrorRecord> | undefined)?.body }).details?.find(
+    ({ metadata }) => metadata?.[name],
+  )?.metadata?.[name] ?? "";
+
 /** The server refused for this reason: it says so by the code, or in its words where it sends none. */
 export const isRefusal = (failure: unknown, code: RefusalCode): boolean =>
   hasErrorCode(failure, code) || Boolean(wordsOf[code]?.test(getErrorMessage(failure)));
