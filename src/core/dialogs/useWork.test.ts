@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it } from "vitest";
 import { useAlertStore } from "@/core/stores/alert";
 import { useNoticeStore } from "@/core/stores/notice";
-import { useWork } from "./useWork";
+import { useWork, useWorks } from "./useWork";
 
 beforeEach(() => setActivePinia(createPinia()));
 
@@ -21,6 +21,14 @@ it("does one thing at a time: a second click is none", async () => {
 it("tells what the answer says", async () => {
   await useWork("Custódia").run(async () => ({ made: 3 }), { done: ({ made }) => `Criadas: ${made}.` });
   expect(useNoticeStore().notices).toMatchObject([{ title: "Custódia", message: "Criadas: 3." }]);
+});
+
+it("does the same to two rows side by side, and to one row once", async () => {
+  const workOn = useWorks("Dispositivos");
+  const done: string[] = [];
+  const remove = (id: string) => workOn(id).run(async () => void done.push(id));
+  expect(await Promise.all(["a", "b", "a"].map(remove))).toEqual([true, true, false]);
+  expect(done).toEqual(["a", "b"]);
 });
 
 it("tells a failure where it is read, and a later try takes it away", async () => {

@@ -2,8 +2,11 @@ import { shallowReactive } from "vue";
 import { getErrorMessage, messageListOf } from "@/core/services/errors";
 import { $alert, $showMessage } from "./index";
 
-/** "alert" waits until the user has read it, "notice" goes by itself, and "inPlace" leaves it to the form: `work.failure`. */
-export type Telling = "alert" | "notice" | "inPlace";
+/**
+ * "alert" waits until the user has read it, as "warning" does for what he can mend himself; "notice" goes by itself, and
+ * "inPlace" leaves it to the form: `work.failure`.
+ */
+export type Telling = "alert" | "warning" | "notice" | "inPlace";
 
 export interface Work {
   isBusy: boolean;
@@ -32,10 +35,10 @@ export const wordsFor = (failure: unknown, failed: Failed = "Não foi possível 
   typeof failed === "function" ? failed(getErrorMessage(failure)) : getErrorMessage(failure, failed);
 
 /** Tells the user of a failure. */
-export function tell(telling: "alert" | "notice", title: string, failure: unknown, failed?: Failed): void {
+export function tell(telling: Exclude<Telling, "inPlace">, title: string, failure: unknown, failed?: Failed): void {
   const text = wordsFor(failure, failed);
-  if (telling === "alert") void $alert({ title, text, icon: "error" });
-  else $showMessage({ title, type: "error", message: text, messageList: messageListOf(failure) });
+  if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList: messageListOf(failure) });
+  else void $alert({ title, text, icon: telling === "warning" ? "warning" : "error" });
 }
 
 /**
@@ -68,4 +71,14 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
     },
   });
   return work;
+}
+
+/** Commands of rows: one at a time for each, while other rows take theirs. `const workOn = useWorks("Dispositivos")`, `workOn(row.id).run(…)`. */
+export function useWorks(heading: string, telling: Telling = "alert"): (key: string) => Work {
+  const works = new Map<string, Work>();
+  return (key) => {
+    const work = works.get(key) ?? useWork(heading, telling);
+    works.set(key, work);
+    return work;
+  };
 }

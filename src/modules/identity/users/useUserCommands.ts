@@ -1,6 +1,7 @@
 import { computed, reactive, ref } from "vue";
 import type { UserJson, UserStatusJson } from "#schema/user/user_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { useWorks } from "@/core/dialogs/useWork";
 import type { UserService } from "@/modules/identity/shared/UserService";
 import { statusChange, userStatusInfo } from "@/modules/identity/userStatus";
 
@@ -13,7 +14,6 @@ export interface UserScreen {
   loadRecords: () => unknown;
 }
 
-const reason = (failure: unknown) => (failure as { message?: string } | undefined)?.message || "Erro desconhecido";
 const warn = (message: string) => $showMessage({ message, type: "warning" });
 const fail = (message: string) => $showMessage({ message, type: "error" });
 
@@ -34,20 +34,17 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
   /** The list, and with it the open record when that is the one that changed. */
   const refresh = (user: UserJson) => (user.id === service.record.id ? screen.loadRecords() : screen.find());
 
-  /** Runs a change of the user with the screen marked as busy. */
-  async function run(user: UserJson, work: () => Promise<string>, failure: string): Promise<boolean> {
-    service.loading = true;
-    try {
-      $showMessage({ message: await work(), type: "success" });
-      await refresh(user);
-      return true;
-    } catch (error) {
-      fail(`${failure}: ${reason(error)}`);
-      return false;
-    } finally {
-      service.loading = false;
-    }
-  }
+  const workOnUser = useWorks("", "notice");
+
+  /** Changes a user, tells what `step` answers, and shows him as he is now. */
+  const change = (user: UserJson, step: () => Promise<string>, failure: string) =>
+    workOnUser(user.id!).run(
+      async () => {
+        $showMessage({ message: await step(), type: "success" });
+        await refresh(user);
+      },
+      { failed: (reason) => `${failure}: ${reason || "Erro desconhecido"}` },
+    );
 
   async function changeStatus(status: UserStatusJson, user = target()): Promise<void> {
     const { id } = user;
@@ -61,11 +58,11 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
     } as const;
     const answer = await $confirm(question, options).catch(() => "cancel");
     if (answer !== "confirm") return;
-    const change = async () => {
+    const send = async () => {
       await service.changeUserStatus(id, status);
       return `Status do usuário alterado para ${userStatusInfo(status).label} com sucesso`;
     };
-    await run(user, change, "Erro ao alterar status");
+    await change(user, send, "Erro ao alterar status");
   }
 
   // --- Group
@@ -81,11 +78,11 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
     const { id, org } = user;
     if (!id) return fail("Usuário não encontrado");
     if (!groupId) return warn("Selecione um grupo");
-    const change = async () => {
+    const send = async () => {
       await service.setUserGroup(id, groupId, org?.orgId);
       return "Grupo do usuário alterado com sucesso";
     };
-    if (await run(user, change, "Erro ao alterar grupo"))
+    if (await change(user, send, "Erro ao alterar grupo"))
       Object.assign(groupChange, { isOpen: false, groupId: "", search: "" });
   }
 
@@ -102,7 +99,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       Object.assign(accessCode, { isOpen: true, code, userName: user.name });
       return "Código de acesso gerado";
     };
-    await run(user, create, "Erro ao gerar código de acesso");
+    await change(user, create, "Erro ao gerar código de acesso");
   }
 
   async function removeAccessCode(user: UserJson): Promise<void> {
@@ -119,11 +116,11 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       await service.removeAccessCode(user.id!);
       return "Código de acesso removido";
     };
-    await run(user, remove, "Erro ao remover código de acesso");
+    await change(user, remove, "Erro ao remover código de acesso");
   }
 
   const unlock = (user: UserJson) =>
-    run(
+    change(
       user,
       async () =>
         (await service.desbloquearLogin(user.id!))
@@ -133,7 +130,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
     );
 
   const resendInvitation = (user: UserJson) =>
-    run(
+    change(
       user,
       async () => {
         await service.invite(user);

@@ -106,10 +106,9 @@ describe("commands", () => {
     const { change, onUserAction, service } = open([user("a")]);
     change.mockRejectedValue({ message: "Sem permissão" });
     await onUserAction("inativar");
-    expect(dialogs.$showMessage).toHaveBeenCalledWith({
-      message: "Erro ao alterar status: Sem permissão",
-      type: "error",
-    });
+    expect(dialogs.$showMessage).toHaveBeenCalledWith(
+      expect.objectContaining({ message: "Erro ao alterar status: Sem permissão", type: "error" }),
+    );
     expect(service.loading).toBe(false);
     await open([]).onUserAction("alterarGrupo");
     expect(dialogs.$showMessage).toHaveBeenLastCalledWith({
@@ -126,10 +125,9 @@ describe("commands", () => {
     expect(setGroup).not.toHaveBeenCalled();
     groupChange.groupId = "vendas";
     await confirmUserGroupChange();
-    expect(dialogs.$showMessage).toHaveBeenLastCalledWith({
-      message: "Erro ao alterar grupo: Erro desconhecido",
-      type: "error",
-    });
+    expect(dialogs.$showMessage).toHaveBeenLastCalledWith(
+      expect.objectContaining({ message: "Erro ao alterar grupo: Erro desconhecido", type: "error" }),
+    );
     expect(groupChange).toMatchObject({ isOpen: true, groupId: "vendas" });
     await confirmUserGroupChange();
     expect(setGroup).toHaveBeenLastCalledWith("a", "vendas", "loja");

@@ -1,6 +1,8 @@
-import { reactive, ref } from "vue";
+import { computed, reactive } from "vue";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { useLocalPreview } from "@/core/kit/images/useLocalPreview";
 import { readRememberedEmail, rememberEmail } from "@/modules/identity/login/remembered";
 import { useAppStore, type UserSettings } from "@/core/stores/app";
@@ -8,7 +10,6 @@ import { fileAddress, FileManagerService } from "@/core/files/FileManagerService
 import { AuthService } from "@/modules/identity/AuthService";
 import { renameStoredPasskey } from "@/modules/identity/passkeys";
 import type { UserService } from "@/modules/identity/shared/UserService";
-import { getErrorMessage } from "@/core/services/errors";
 
 const MIN_NAME = 3;
 
@@ -39,23 +40,23 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     });
   }
 
-  const hasFailed = ref(false);
+  const load = useLoad();
+
+  function takeUser(user?: UserJson) {
+    if (user) {
+      const model = service.getModel();
+      const code = confirmationCode ? { confirmationCode } : {};
+      service.setRecord({ ...model, ...user, ...code, settings: { ...model.settings, ...user.settings } });
+      onLoaded?.(user);
+    } else if (isOwn) fillFromSession();
+  }
 
   async function getUserData(): Promise<void> {
     if (!shownId) return;
-    hasFailed.value = false;
-    try {
-      const user = await service.crudGet(shownId);
-      if (user) {
-        const model = service.getModel();
-        const code = confirmationCode ? { confirmationCode } : {};
-        service.setRecord({ ...model, ...user, ...code, settings: { ...model.settings, ...user.settings } });
-        onLoaded?.(user);
-      } else if (isOwn) fillFromSession();
-    } catch (error) {
-      console.error("Erro ao carregar dados do usuário:", error);
-      hasFailed.value = true;
-    }
+    await load.run(() => service.crudGet(shownId), takeUser, {
+      failed: "Os dados não foram carregados.",
+      lost: (error) => console.error("Erro ao carregar dados do usuário:", error),
+    });
   }
 
   // --- Picture: it is stored with the rest of the profile, so that "Salvar" decides
@@ -81,31 +82,27 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     avatarFile = undefined;
   }
 
-  const isSaving = ref(false);
+  const saving = useWork("Erro ao salvar", "notice");
+
+  async function send() {
+    await storeAvatar();
+    await service.save({ isUnchanged: !service.recordChanged(), isTypedOn: true });
+    release();
+    // What was typed meanwhile is not stored yet.
+    const { name = "", avatarLink = "", settings } = service.oldRecord;
+    // Another user's name must not appear as that of whoever changed it.
+    if (isOwn) store.setInfoLogin({ ...store.infoLogin, name, avatarLink, settings: settings as UserSettings });
+    $showMessage({ message: "Perfil atualizado com sucesso!", type: "success" });
+    onSaved?.();
+  }
 
   async function save(): Promise<void> {
-    if (isSaving.value) return;
+    if (saving.isBusy) return;
     if ((service.record.name?.trim().length ?? 0) < MIN_NAME) {
       $showMessage({ title: "Atenção", message: `O nome deve ter pelo menos ${MIN_NAME} caracteres`, type: "warning" });
       return;
     }
-    isSaving.value = true;
-    try {
-      await storeAvatar();
-      await service.save({ isUnchanged: !service.recordChanged(), isTypedOn: true });
-      release();
-      // What was typed meanwhile is not stored yet.
-      const { name = "", avatarLink = "", settings } = service.oldRecord;
-      // Another user's name must not appear as that of whoever changed it.
-      if (isOwn) store.setInfoLogin({ ...store.infoLogin, name, avatarLink, settings: settings as UserSettings });
-      $showMessage({ message: "Perfil atualizado com sucesso!", type: "success" });
-      onSaved?.();
-    } catch (error) {
-      const message = getErrorMessage(error, "Ocorreu um erro ao salvar as alterações");
-      $showMessage({ title: "Erro ao salvar", message, type: "error" });
-    } finally {
-      isSaving.value = false;
-    }
+    await saving.run(send, { failed: "Ocorreu um erro ao salvar as alterações" });
   }
 
   /** The server holds the new address already; the next sign-in on this device has to offer it too. */
@@ -117,26 +114,21 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     store.setInfoLogin({ ...store.infoLogin, email });
   }
 
-  const reenviandoConfirmacao = ref(false);
+  const resending = useWork("", "notice");
 
   async function reenviarConfirmacao(): Promise<void> {
-    reenviandoConfirmacao.value = true;
-    try {
+    await resending.run(async () => {
       const { data } = await new AuthService().resendConfirmation(service.record.email ?? "");
       $showMessage({ message: data.msg || "E-mail de confirmação reenviado.", type: "success" });
-    } catch (error) {
-      $showMessage({ message: getErrorMessage(error), type: "error" });
-    } finally {
-      reenviandoConfirmacao.value = false;
-    }
+    });
   }
 
   return reactive({
     isOwn,
     avatarPreview,
-    isSaving,
-    hasFailed,
-    reenviandoConfirmacao,
+    isSaving: computed(() => saving.isBusy),
+    hasFailed: computed(() => Boolean(load.failure)),
+    reenviandoConfirmacao: computed(() => resending.isBusy),
     getUserData,
     chooseAvatar,
     removeAvatar,

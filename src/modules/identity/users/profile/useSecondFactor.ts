@@ -1,22 +1,45 @@
 import { reactive, toRefs } from "vue";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { $alert, $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork, type Work } from "@/core/dialogs/useWork";
 import type { UserService } from "@/modules/identity/shared/UserService";
-import { getErrorMessage } from "@/core/services/errors";
 
-const closedDialog = () => ({ isOpen: false, password: "", busy: false });
+const done = (msg: string | undefined, otherwise: string) =>
+  $showMessage({ message: msg || otherwise, type: "success" });
+
+const passwordDialog = (work: Work) => ({
+  isOpen: false,
+  password: "",
+  get busy() {
+    return work.isBusy;
+  },
+});
 
 /** The two ways to confirm a new device besides the password: a code by e-mail, or that of an authenticator app. */
 export function useSecondFactor(service: UserService, reloadDevices: () => unknown) {
+  const byEmail = useWork("Verificação em duas etapas");
+  const byApp = useWork("Aplicativo autenticador");
+  const secretLoad = useLoad("", "notice");
+
   // A switch has a position; the server's state is what it goes back to.
   const state = reactive({
     twoFactorEnabled: false,
     twoFactorActive: false,
-    twoFactorDisable: closedDialog(),
+    twoFactorDisable: passwordDialog(byEmail),
     totpEnabled: false,
     totpActive: false,
-    totpSetup: { isOpen: false, secret: "", url: "", qr: "", code: "", busy: false },
-    totpDisable: closedDialog(),
+    totpSetup: {
+      isOpen: false,
+      secret: "",
+      url: "",
+      qr: "",
+      code: "",
+      get busy() {
+        return byApp.isBusy || secretLoad.isBusy;
+      },
+    },
+    totpDisable: passwordDialog(byApp),
   });
 
   function takeSettings({ securitySettings }: UserJson) {
@@ -26,98 +49,78 @@ export function useSecondFactor(service: UserService, reloadDevices: () => unkno
 
   // --- Code by e-mail
 
-  const tellTwoFactor = (error: unknown, fallback: string) =>
-    void $alert({ title: "Verificação em duas etapas", text: getErrorMessage(error, fallback), icon: "error" });
-
   async function applyTwoFactor(enabled: boolean, password?: string) {
     const { msg } = await service.setTwoFactor(enabled, undefined, password);
     state.twoFactorEnabled = state.twoFactorActive = enabled;
-    $showMessage({ message: msg || "Configuração atualizada.", type: "success" });
+    done(msg, "Configuração atualizada.");
     await reloadDevices();
   }
 
   async function onToggleTwoFactor(isOn: boolean): Promise<void> {
     if (!isOn) {
-      state.twoFactorDisable = { ...closedDialog(), isOpen: true };
+      Object.assign(state.twoFactorDisable, { isOpen: true, password: "" });
       return;
     }
-    try {
-      await applyTwoFactor(true);
-    } catch (error) {
-      state.twoFactorEnabled = state.twoFactorActive;
-      tellTwoFactor(error, "Não foi possível ligar a verificação em duas etapas.");
-    }
+    const failed = "Não foi possível ligar a verificação em duas etapas.";
+    if (!(await byEmail.run(() => applyTwoFactor(true), { failed }))) state.twoFactorEnabled = state.twoFactorActive;
   }
 
   async function disableTwoFactor(): Promise<void> {
     const dialog = state.twoFactorDisable;
-    dialog.busy = true;
-    try {
-      await applyTwoFactor(false, dialog.password);
-      dialog.isOpen = false;
-    } catch (error) {
-      tellTwoFactor(error, "Não foi possível desligar a verificação em duas etapas.");
-    } finally {
-      dialog.busy = false;
-    }
+    const failed = "Não foi possível desligar a verificação em duas etapas.";
+    if (await byEmail.run(() => applyTwoFactor(false, dialog.password), { failed })) dialog.isOpen = false;
   }
 
   // --- Authenticator app
 
-  const tellTotp = (text: string, icon: "error" | "warning" = "error") =>
-    void $alert({ title: "Aplicativo autenticador", text, icon });
+  async function newSecret() {
+    const [{ secret = "", url = "" }, { toDataURL }] = await Promise.all([service.setupTotp(), import("qrcode")]);
+    return { secret, url, qr: await toDataURL(url, { width: 200, margin: 1 }) };
+  }
 
   async function startTotpSetup(): Promise<void> {
-    state.totpSetup = { isOpen: true, secret: "", url: "", qr: "", code: "", busy: true };
     const setup = state.totpSetup;
-    try {
-      const [{ secret = "", url = "" }, { toDataURL }] = await Promise.all([service.setupTotp(), import("qrcode")]);
-      Object.assign(setup, { secret, url, qr: await toDataURL(url, { width: 200, margin: 1 }) });
-    } catch (error) {
-      setup.isOpen = false;
-      state.totpEnabled = state.totpActive;
-      const message = getErrorMessage(error, "Não foi possível iniciar a ativação do aplicativo autenticador.");
-      $showMessage({ message, type: "error" });
-    } finally {
-      setup.busy = false;
-    }
+    Object.assign(setup, { isOpen: true, secret: "", url: "", qr: "", code: "" });
+    await secretLoad.run(newSecret, (secret) => Object.assign(setup, secret), {
+      failed: "Não foi possível iniciar a ativação do aplicativo autenticador.",
+      lost() {
+        setup.isOpen = false;
+        state.totpEnabled = state.totpActive;
+      },
+    });
   }
 
   async function confirmTotp(): Promise<void> {
     const setup = state.totpSetup;
-    if (!setup.code.trim()) return tellTotp("Informe o código que o aplicativo mostra.", "warning");
-    setup.busy = true;
-    try {
+    if (!setup.code.trim()) {
+      const text = "Informe o código que o aplicativo mostra.";
+      void $alert({ title: "Aplicativo autenticador", text, icon: "warning" });
+      return;
+    }
+    const confirm = async () => {
       const { msg } = await service.confirmTotp(setup.code);
       state.totpEnabled = state.totpActive = true;
       setup.isOpen = false;
-      $showMessage({ message: msg || "Aplicativo autenticador ativado.", type: "success" });
+      done(msg, "Aplicativo autenticador ativado.");
       await reloadDevices();
-    } catch (error) {
-      tellTotp(getErrorMessage(error, "Código inválido."));
-    } finally {
-      setup.busy = false;
-    }
+    };
+    await byApp.run(confirm, { failed: "Código inválido." });
   }
 
   async function disableTotp(): Promise<void> {
     const dialog = state.totpDisable;
-    dialog.busy = true;
-    try {
+    const disable = async () => {
       const { msg } = await service.disableTotp(dialog.password);
       state.totpEnabled = state.totpActive = false;
       dialog.isOpen = false;
-      $showMessage({ message: msg || "Aplicativo autenticador desativado.", type: "success" });
-    } catch (error) {
-      tellTotp(getErrorMessage(error, "Não foi possível desativar."));
-    } finally {
-      dialog.busy = false;
-    }
+      done(msg, "Aplicativo autenticador desativado.");
+    };
+    await byApp.run(disable, { failed: "Não foi possível desativar." });
   }
 
   async function onToggleTotp(isOn: boolean): Promise<void> {
     if (isOn) await startTotpSetup();
-    else state.totpDisable = { ...closedDialog(), isOpen: true };
+    else Object.assign(state.totpDisable, { isOpen: true, password: "" });
   }
 
   /** A dialog that closes without having changed anything puts its switch back, and forgets what was typed. */
@@ -125,6 +128,7 @@ export function useSecondFactor(service: UserService, reloadDevices: () => unkno
     state.twoFactorEnabled = state.twoFactorActive;
     state.totpEnabled = state.totpActive;
     state.twoFactorDisable.password = state.totpDisable.password = "";
+    secretLoad.drop();
     Object.assign(state.totpSetup, { secret: "", url: "", qr: "", code: "" });
   }
 
