@@ -10,7 +10,7 @@ export interface Load {
    * stand there any more after a failure: figures of another period would pass for those of this one.
    */
   run<T>(read: () => T | Promise<T>, take: (answer: T) => unknown, options?: LoadOptions): Promise<boolean>;
-  /** What is still on its way no longer counts. */
+  /** The question is taken back: what is still on its way no longer counts, nor does what failed. */
   drop(): void;
 }
 
@@ -51,6 +51,7 @@ export function useLoad(heading = "", telling: Telling = heading ? "alert" : "in
     drop() {
       newest++;
       load.isBusy = false;
+      load.failure = "";
     },
   });
   if (getCurrentScope()) onScopeDispose(load.drop);
