@@ -1,29 +1,16 @@
 /** The assistant's panel: conversations, the reply that is being written, and what waits for the user's word. */
-import { computed, nextTick, reactive, ref, shallowRef } from "vue";
-import type { ChatAttachmentJson, ChatMessageJson, ChatSessionJson } from "#schema/ai/chat/chat_pb.js";
+import { computed, nextTick, ref, shallowRef, toRef } from "vue";
+import type { ChatAttachmentJson, ChatMessageJson } from "#schema/ai/chat/chat_pb.js";
 import { useRealtimeChannel } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { getAiErrorMessage, handleAiFailure } from "../shared/aiErrors";
 import { AiChatService } from "./AiChatService";
+import { useReplies } from "./useReplies";
+import { isAssistant, useSessions } from "./useSessions";
 
 export const SESSION_LIMIT = 50;
 const REPLY_TIMEOUT = 180_000;
-const untitled = new Set(["", "Nova conversa", "Nova sessão"]);
-
-export interface ReplyState {
-  error: string;
-  streaming: boolean;
-  text: string;
-  tools: string[];
-  timeout?: ReturnType<typeof setTimeout>;
-  autoTitle: boolean;
-}
-
-const isRole = (role: unknown, name: "USER" | "ASSISTANT") =>
-  [`MESSAGE_ROLE_${name}`, name, name === "USER" ? 2 : 3].includes(role as string);
-export const isUser = ({ role }: ChatMessageJson) => isRole(role, "USER");
-export const isAssistant = ({ role }: ChatMessageJson) => isRole(role, "ASSISTANT");
 
 interface StreamEvent {
   session_id: string;
@@ -42,42 +29,14 @@ interface Conversation {
 }
 
 export function useAiChat(conversation: () => Conversation | null | undefined, service = new AiChatService()) {
-  const sessions = shallowRef<ChatSessionJson[]>([]);
+  const { sessions, notice, reading, loadSessions, replace, saveTitle, nameSession, pin } = useSessions(service);
+  const { states, stateOf, endReply, processingIds } = useReplies();
   const currentId = ref("");
   const messages = shallowRef<ChatMessageJson[]>([]);
-  const notice = ref("");
   const search = ref("");
   const focusTrigger = ref(0);
-  const isLoading = ref(true);
-  const states = reactive(new Map<string, ReplyState>());
-  const stateOf = (id: string): ReplyState => {
-    if (!states.has(id)) states.set(id, { error: "", streaming: false, text: "", tools: [], autoTitle: false });
-    return states.get(id)!;
-  };
   const current = computed(() => sessions.value.find(({ id }) => id === currentId.value));
   const state = computed(() => (currentId.value ? states.get(currentId.value) : undefined));
-  const processingIds = computed(() => [...states].filter(([, { streaming }]) => streaming).map(([id]) => id));
-
-  const replace = (session?: ChatSessionJson) => {
-    if (session?.id)
-      sessions.value = sessions.value.map((one) => (one.id === session.id ? { ...one, ...session } : one));
-  };
-
-  async function loadSessions() {
-    try {
-      sessions.value = await service.listSessions();
-    } catch (failure) {
-      notice.value = getErrorMessage(failure, "As conversas não puderam ser carregadas.");
-    } finally {
-      isLoading.value = false;
-    }
-  }
-
-  const endReply = (id: string) => {
-    const own = stateOf(id);
-    clearTimeout(own.timeout);
-    Object.assign(own, { streaming: false, text: "", tools: [], timeout: undefined });
-  };
 
   /** What the server has stored counts, whatever was heard of it. */
   async function reload(id: string) {
@@ -163,29 +122,6 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     }
   }
 
-  async function saveTitle(id: string, title: string) {
-    if (title.trim()) replace(await service.rename(id, title.trim()));
-  }
-
-  async function nameSession(id: string, stored: ChatMessageJson[]) {
-    const session = sessions.value.find((one) => one.id === id);
-    if (
-      !session ||
-      !untitled.has(session.title ?? "") ||
-      stored.length < 2 ||
-      !stored.some(isUser) ||
-      !stored.some(isAssistant)
-    )
-      return;
-    try {
-      const { title } = await service.generateTitle(id);
-      if (title) await saveTitle(id, title);
-    } catch {
-      const first = (stored.find(isUser)?.content ?? "").trim();
-      await saveTitle(id, first.length > 50 ? `${first.slice(0, 50).trim()}...` : first).catch(() => undefined);
-    }
-  }
-
   const events: Record<string, (event: StreamEvent) => void | Promise<void>> = {
     delta({ session_id: id, position = 0, text = "" }) {
       const own = stateOf(id);
@@ -241,14 +177,6 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     }
   }
 
-  async function pin(id: string) {
-    const session = sessions.value.find((one) => one.id === id);
-    replace(await service.pin(id, !session?.pinned));
-    sessions.value = [...sessions.value].sort(
-      (one, other) => Number(other.pinned ?? false) - Number(one.pinned ?? false),
-    );
-  }
-
   const answering = ref("");
   async function answerAction(actionId: string, approved: boolean) {
     if (answering.value) return;
@@ -273,7 +201,7 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     notice,
     search,
     focusTrigger,
-    isLoading,
+    isLoading: toRef(reading, "isBusy"),
     state,
     processingIds,
     answering,

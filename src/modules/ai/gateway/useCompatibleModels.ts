@@ -1,4 +1,5 @@
-import { ref } from "vue";
+import { ref, toRef } from "vue";
+import { useLoad } from "@/core/dialogs/useLoad";
 
 type Ask = (integrationId: string, functionType: string) => Promise<string[]>;
 
@@ -16,21 +17,12 @@ export function makeModelCache(ask?: Ask) {
 
 export function useModelList(cache: ReturnType<typeof makeModelCache>) {
   const models = ref<string[]>([]);
-  const isLoading = ref(false);
-  let turn = 0;
-  async function load(integrationId = "", functionType = "", force = false) {
-    const own = ++turn;
-    if (!integrationId || !functionType) return void (models.value = []);
-    isLoading.value = true;
-    try {
-      const found = await cache(integrationId, functionType, force);
-      if (own === turn) models.value = found;
-    } catch (error) {
-      console.error("Erro ao carregar modelos compatíveis:", error);
-      if (own === turn) models.value = [];
-    } finally {
-      if (own === turn) isLoading.value = false;
-    }
-  }
-  return { models, isLoading, load };
+  const reading = useLoad();
+  const load = (integrationId = "", functionType = "", force = false) =>
+    reading.run(
+      () => cache(integrationId, functionType, force),
+      (found) => (models.value = found),
+      { lost: () => (models.value = []) },
+    );
+  return { models, isLoading: toRef(reading, "isBusy"), load };
 }

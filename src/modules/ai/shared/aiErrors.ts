@@ -33,3 +33,19 @@ export function handleAiFailure(error: unknown): boolean {
   });
   return true;
 }
+
+/**
+ * For the step of a button, or what a screen reads: false once the user was told that no AI is connected. Other failures
+ * go on in the words for them.
+ */
+export async function withAi<Answer>(
+  step: () => Promise<Answer>,
+  wordsFor: (error: unknown) => string = getAiErrorMessage,
+): Promise<Answer | false> {
+  try {
+    return await step();
+  } catch (error) {
+    if (handleAiFailure(error)) return false;
+    throw new Error(wordsFor(error), { cause: error });
+  }
+}
