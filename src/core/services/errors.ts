@@ -226,3 +226,12 @@ export async function orAsItStands<Answer>(work: () => Promise<Answer>, read: ()
     return read();
   }
 }
+
+/** A failure that says first what was being done: `failingAs("Falha ao gerar recibo: ", () => service.imprimirRecibo(id))`. */
+export async function failingAs<Answer>(what: string, step: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await step();
+  } catch (failure) {
+    throw errorRecord(what + getErrorMessage(failure, String(failure)));
+  }
+}

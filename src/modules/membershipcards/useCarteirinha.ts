@@ -1,11 +1,11 @@
 /** What the staff does with the open card. */
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
-import { reactive } from "vue";
+import { computed, reactive, toRef } from "vue";
 import type { FileApprovalStatusJson } from "#schema/filemanager/filemanager_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
-import { useAlertStore } from "@/core/stores/alert";
+import { useWork } from "@/core/dialogs/useWork";
+import { failingAs } from "@/core/services/errors";
 import { PHOTO_FOLDER, photoOf } from "./shared/cards";
 import type { CarteirinhaService } from "./CarteirinhaService";
 
@@ -19,8 +19,15 @@ export interface CardScreen {
 }
 
 export function useCarteirinha(service: CarteirinhaService, screen: () => CardScreen) {
-  const state = reactive({ isRenewing: false, isSending: false, isJudging: false });
-  const tellAlert = (title: string, message: string) => void useAlertStore().show({ title, message, type: "error" });
+  const renewing = useWork("Erro ao renovar");
+  const storing = useWork("Não foi possível salvar a carteirinha");
+  const sending = useWork("Erro ao enviar imagem", "notice");
+  const judging = useWork("Não foi possível registrar a conferência");
+  const state = reactive({
+    isRenewing: toRef(renewing, "isBusy"),
+    isSending: computed(() => storing.isBusy || sending.isBusy),
+    isJudging: toRef(judging, "isBusy"),
+  });
 
   /** The files' own calls answer the whole card. By then another one may be open, which stays. */
   async function taken(change: Promise<{ pedido?: PedidoJson }>): Promise<PedidoJson | undefined> {
@@ -30,7 +37,7 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
   }
 
   async function renovaCarteirinha(mode: string): Promise<void> {
-    if (state.isRenewing) return;
+    if (renewing.isBusy) return;
     const useCurrentPrices = mode !== "clone";
     const values = useCurrentPrices ? "valores atuais do cadastro" : "valores do ciclo atual";
     const question = `Gerar o próximo ciclo desta carteirinha usando ${values}?`;
@@ -40,8 +47,7 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
       type: "info",
     }).catch(() => "cancel");
     if (answer !== "confirm") return;
-    state.isRenewing = true;
-    try {
+    const renew = async () => {
       const { pedido = {} } = await service.clonaPedido({ useCurrentPrices });
       const text = pedido.numero
         ? `Novo ciclo #${pedido.numero} criado. Informe o pagamento para concluir.`
@@ -51,31 +57,18 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
       void screen().find();
       screen().setRecordStatus("view");
       if (pedido.situacao === "PENDENTE") screen().mostraPagamento();
-    } catch (failure) {
-      tellAlert("Erro ao renovar", `Falha ao renovar carteirinha: ${getErrorMessage(failure)}`);
-    } finally {
-      state.isRenewing = false;
-    }
+    };
+    await renewing.run(() => failingAs("Falha ao renovar carteirinha: ", renew));
   }
 
   /** True when the verdict is recorded. */
   async function moderaFoto(status: FileApprovalStatusJson, note = ""): Promise<boolean> {
-    const photo = photoOf(service.record);
-    if (!photo?.id || !service.record.id || state.isJudging) return false;
-    state.isJudging = true;
-    try {
-      await taken(service.call(calls.setFileApproval, { id: service.record.id, fileId: photo.id, status, note }));
-      return true;
-    } catch (failure) {
-      console.error("Erro ao moderar foto da carteirinha:", failure);
-      tellAlert(
-        "Não foi possível registrar a conferência",
-        getErrorMessage(failure, "Erro ao atualizar a situação da foto"),
-      );
-      return false;
-    } finally {
-      state.isJudging = false;
-    }
+    const { id } = service.record;
+    const fileId = photoOf(service.record)?.id;
+    if (!fileId || !id) return false;
+    return judging.run(() => taken(service.call(calls.setFileApproval, { id, fileId, status, note })), {
+      failed: "Erro ao atualizar a situação da foto",
+    });
   }
 
   /** The card for which the photo was chosen; without one, the open one, which is stored first. */
@@ -83,29 +76,11 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
     { base64, fileName }: { base64: string; fileName?: string },
     cardId?: string,
   ): Promise<void> {
-    if (state.isSending) return;
-    state.isSending = true;
-    try {
-      try {
-        if (!cardId) await service.ensureCreated();
-      } catch (failure) {
-        return tellAlert(
-          "Não foi possível salvar a carteirinha",
-          getErrorMessage(failure, "Erro ao salvar registro antes do upload"),
-        );
-      }
-      const photo = { path: PHOTO_FOLDER, fileName: fileName || "imagem", base64Content: base64 };
-      await taken(service.call(calls.addFiles, { id: cardId || service.record.id, files: [photo] }));
-    } catch (failure) {
-      console.error("Erro ao anexar arquivo na carteirinha:", failure);
-      $showMessage({
-        title: "Erro ao enviar imagem",
-        type: "error",
-        message: getErrorMessage(failure, "Erro ao anexar imagem à carteirinha"),
-      });
-    } finally {
-      state.isSending = false;
-    }
+    const failed = "Erro ao salvar registro antes do upload";
+    if (!cardId && !(await storing.run(() => service.ensureCreated(), { failed }))) return;
+    const photo = { path: PHOTO_FOLDER, fileName: fileName || "imagem", base64Content: base64 };
+    const send = () => taken(service.call(calls.addFiles, { id: cardId || service.record.id, files: [photo] }));
+    await sending.run(send, { failed: "Erro ao anexar imagem à carteirinha" });
   }
 
   async function removeFoto(): Promise<void> {

@@ -1,16 +1,15 @@
-import { reactive, ref, type Ref } from "vue";
-import { useRouter } from "vue-router";
+import { reactive, ref, toRef, type Ref } from "vue";
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
-import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
-import { ReciboService as receiptCalls } from "#schema/recibo/recibo_calls.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
-import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { useWork, type Work } from "@/core/dialogs/useWork";
+import { errorRecord, failingAs, getErrorMessage, isRefusal } from "@/core/services/errors";
+import { OnceKeys } from "@/core/services/once";
 import type { NoticeType } from "@/core/stores/notice";
-import { type ErrorRecord, errorRecord, getErrorMessage, isRefusal } from "@/core/services/errors";
-import { OnceKey, OnceKeys } from "@/core/services/once";
 import type { ContaService, JointChange, JointSettlement, Renegotiation } from "@/modules/titles/shared/ContaService";
 import { importaContasIa } from "./importaContasIa";
-import { montaRecibo, personProblem, referenteDasContas } from "./receiptOfTitles";
+import { personProblem } from "./receiptOfTitles";
+import { useTitleReceipts } from "./titleReceipts";
 
 type Screen = InstanceType<typeof CrudScreen>;
 
@@ -27,8 +26,6 @@ interface PaymentOwner {
     cancelarPagamento: (motivo: string) => Promise<unknown>;
   };
 }
-
-const messageOf = (error: unknown) => getErrorMessage(error, String(error));
 
 /** Deletes a payment that was typed here, and cancels any other. */
 export async function cancelarPagamentoItem({
@@ -50,17 +47,20 @@ export async function cancelarPagamentoItem({
     await (isTyped ? payments.deletarPagamento() : payments.cancelarPagamento(motivo));
     showMessage?.(title, "success", isTyped ? "Pagamento excluído com sucesso!" : "Pagamento cancelado com sucesso!");
   } catch (error) {
-    showMessage?.(title, "error", messageOf(error));
+    showMessage?.(title, "error", getErrorMessage(error, String(error)));
     throw error;
   }
 }
 
 /** What the screens of payables and receivables do with their titles. */
 export function useContasMixing(service: ContaService, screen: Ref<Screen | null>) {
-  const router = useRouter();
   const selectedRecords = ref<ContasJson[]>([]);
+  const work = useWork("");
+  const boleto = useWork("Boleto");
+  /** What takes longer, behind the load panel. */
+  const panel = useWork("");
   const state = reactive({
-    loading: false,
+    loading: toRef(panel, "isBusy"),
     loadingMessage: "",
     mostrarAlteracaoConjunta: false,
     mostrarFaturamentoConjunto: false,
@@ -71,69 +71,58 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     mostraPagamento: false,
     mostraCobranca: false,
     mostraFormasBoleto: false,
-    gerandoBoleto: false,
+    gerandoBoleto: toRef(boleto, "isBusy"),
     cobrancaIds: [] as string[],
     renegociadas: [] as ContasJson[],
   });
   const once = new OnceKeys();
   const selectedIds = () => selectedRecords.value.flatMap(({ id }) => id || []);
+  const titlesOfAction = () =>
+    selectedRecords.value.length ? selectedIds() : service.record.id ? [service.record.id] : [];
   const reload = () => screen.value?.reloadList();
+  const warn = (title: string, text: string) => void $alert({ title, text, icon: "warning" });
+
+  function wait(message: string, ...[step, options]: Parameters<Work["run"]>): Promise<boolean> {
+    state.loadingMessage = message;
+    return panel.run(step, options);
+  }
 
   const reading = importaContasIa(service, reload);
-
-  function tell(title: string, type: "success" | "warning" | "error" | "info", text: string, error?: unknown) {
-    const entries = (error as Partial<ErrorRecord> | undefined)?.messageList ?? [];
-    const list = entries
-      .map((entry) => (typeof entry === "string" ? entry : entry.Message))
-      .filter((message) => message && !text.endsWith(message));
-    if (type === "success") $showMessage(text, title, type);
-    else void $alert({ title, text: [text, ...list].join("\n"), icon: type });
-  }
-
-  async function busy<T>(message: string, work: () => Promise<T>): Promise<T> {
-    Object.assign(state, { loading: true, loadingMessage: message });
-    try {
-      return await work();
-    } finally {
-      state.loading = false;
-    }
-  }
-
-  const isOnList = () => screen.value?.currentMode === "search";
+  const receipts = useTitleReceipts(service, { selectedRecords, titlesOfAction, reload, wait });
 
   async function clonar() {
-    const id = isOnList() ? selectedIds()[0] : service.record.id;
+    const id = screen.value?.currentMode === "search" ? selectedIds()[0] : service.record.id;
     if (!id) return;
-    try {
+    const clone = async () => {
       const title = await service.clonarConta(id, once.of("clone", id));
-      tell("Clonar conta", "success", `Conta clonada com o número ${title.numero}. Ajuste o que precisar e salve.`);
+      $showMessage(
+        `Conta clonada com o número ${title.numero}. Ajuste o que precisar e salve.`,
+        "Clonar conta",
+        "success",
+      );
       await screen.value?.openRecord([{ id: title.id }]);
-    } catch (error) {
-      tell("Erro ao clonar conta", "error", messageOf(error));
-    }
+    };
+    await work.run(clone, { title: "Erro ao clonar conta" });
   }
 
-  async function gerarBoleto(formaPagamentoId = "") {
-    if (state.gerandoBoleto) return;
-    state.gerandoBoleto = true;
-    try {
-      await service.gerarBoleto(service.record.id!, formaPagamentoId);
-      state.mostraFormasBoleto = false;
-      tell("Boleto", "success", "Boleto registrado. O link já está na conta.");
-    } catch (error) {
-      if (isRefusal(error, "BOLETO_SEM_FORMA")) state.mostraFormasBoleto = true;
-      else tell("Boleto", "error", messageOf(error));
-    } finally {
-      state.gerandoBoleto = false;
-    }
-  }
+  const gerarBoleto = (formaPagamentoId = "") => {
+    const asksWhich = (failure: unknown) => {
+      if (isRefusal(failure, "BOLETO_SEM_FORMA")) return true;
+      throw failure;
+    };
+    const register = async () => {
+      const registered = service.gerarBoleto(service.record.id!, formaPagamentoId);
+      state.mostraFormasBoleto = await registered.then(() => false, asksWhich);
+      return !state.mostraFormasBoleto;
+    };
+    return boleto.run(register, { done: "Boleto registrado. O link já está na conta." });
+  };
 
   function enviarCobranca() {
     const pending = selectedRecords.value.filter(({ situacao }) => situacao === "PENDENTE");
     const { id, situacao } = service.record;
     const ids = pending.length ? pending.map((title) => title.id!) : id && situacao === "PENDENTE" ? [id] : [];
-    if (!ids.length)
-      return tell("Envio de cobrança", "warning", "Selecione ao menos uma conta pendente para enviar a cobrança.");
+    if (!ids.length) return warn("Envio de cobrança", "Selecione ao menos uma conta pendente para enviar a cobrança.");
     state.cobrancaIds = ids;
     state.mostraCobranca = true;
   }
@@ -141,193 +130,68 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   async function mesclaContas() {
     const ids = selectedIds();
     if (ids.length < 2) return;
+    const title = "Mesclagem de contas";
     const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };
-    const answer = await $confirm("Deseja mesmo mesclar as contas selecionadas?", "Mesclagem de contas", options).catch(
-      () => "",
-    );
+    const answer = await $confirm("Deseja mesmo mesclar as contas selecionadas?", title, options).catch(() => "");
     if (answer !== "confirm") return;
-    try {
-      await busy("Mesclando contas...", () => service.mesclaContas(ids, once.of("merge", ...ids)));
-      tell("Mesclagem de contas", "success", "Contas mescladas com sucesso!");
-      void reload();
-    } catch (error) {
-      tell("Mesclagem de contas", "error", messageOf(error), error);
-    }
+    const merge = () => service.mesclaContas(ids, once.of("merge", ...ids));
+    if (await wait("Mesclando contas...", merge, { title, done: "Contas mescladas com sucesso!" })) void reload();
   }
 
-  async function renegociar() {
-    let open: ContasJson[];
-    try {
-      // The list may be hours old, and part of the debt paid meanwhile.
-      open = (await service.getRecordsByIds(titlesOfAction())).filter(({ situacao }) => situacao === "PENDENTE");
-    } catch (error) {
-      return tell("Renegociação", "error", messageOf(error), error);
-    }
-    if (!open.length) return tell("Renegociação", "warning", "Selecione as contas em aberto que serão renegociadas.");
-    const problem = open.length > 1 && personProblem(open);
-    if (problem) return tell("Renegociação", "warning", "Selecione só contas da mesma pessoa.");
-    state.renegociadas = open;
-  }
+  const renegociar = () =>
+    work.run(
+      async () => {
+        // The list may be hours old, and part of the debt paid meanwhile.
+        const open = (await service.getRecordsByIds(titlesOfAction())).filter(
+          ({ situacao }) => situacao === "PENDENTE",
+        );
+        if (!open.length) return warn("Renegociação", "Selecione as contas em aberto que serão renegociadas.");
+        if (open.length > 1 && personProblem(open)) return warn("Renegociação", "Selecione só contas da mesma pessoa.");
+        state.renegociadas = open;
+      },
+      { title: "Renegociação" },
+    );
 
   async function executaRenegociacao(ids: string[], agreement: Renegotiation): Promise<boolean> {
-    try {
-      await service.mesclaContas(ids, once.of("renegotiate", ...ids), agreement);
-      tell(
-        "Renegociação",
-        "success",
-        agreement.parcelas > 1 ? `A dívida foi dividida em ${agreement.parcelas} parcelas.` : "A dívida tem nova data.",
-      );
-      await screen.value?.loadRecords();
-      void reload();
-      return true;
-    } catch (error) {
-      tell("Renegociação", "error", messageOf(error), error);
-      void reload();
-      return false;
-    }
+    const { parcelas } = agreement;
+    const done = parcelas > 1 ? `A dívida foi dividida em ${parcelas} parcelas.` : "A dívida tem nova data.";
+    const renegotiate = () => service.mesclaContas(ids, once.of("renegotiate", ...ids), agreement);
+    const isDone = await work.run(renegotiate, { title: "Renegociação", done });
+    if (isDone) await screen.value?.loadRecords();
+    void reload();
+    return isDone;
   }
 
   async function executaAlteracaoConjunta(payload: JointChange) {
-    try {
-      await busy("Alterando contas...", () =>
-        service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload))),
-      );
-      tell("Alterações conjuntas", "success", "Contas ajustadas com sucesso!");
-      void reload();
-    } catch (error) {
-      tell("Alterações conjuntas", "error", `Erro ao executar alterações conjuntas: ${messageOf(error)}`, error);
-      // Of thousands, most may have been changed.
-      void reload();
-    }
+    const change = () => service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload)));
+    await wait("Alterando contas...", () => failingAs("Erro ao executar alterações conjuntas: ", change), {
+      title: "Alterações conjuntas",
+      done: "Contas ajustadas com sucesso!",
+    });
+    // After a failure, most of thousands may have been changed.
+    void reload();
   }
 
   /** True when the titles were settled: the dialog keeps what was typed until then. */
   async function executaFaturamentoConjunto(payload: JointSettlement): Promise<boolean> {
-    try {
-      await busy<unknown>("Faturando contas...", () =>
-        service.executaFaturamentoConjunto(payload, once.of("settle", ...payload.filtro.ids)),
-      );
-      const { ids } = payload.filtro;
-      tellPaid(
-        "Faturamento conjunto de contas",
-        "Contas faturadas com sucesso!",
-        null,
-        payload.faturamento.valorParcial == null ? ids : ids.slice(0, 1),
-      );
-      return true;
-    } catch (error) {
-      tell(
-        "Faturamento conjunto de contas",
-        "error",
-        `Erro ao executar faturamento conjunto: ${messageOf(error)}`,
-        error,
-      );
-      void reload();
-      return false;
-    }
+    const { ids } = payload.filtro;
+    const title = "Faturamento conjunto de contas";
+    const settle = () => service.executaFaturamentoConjunto(payload, once.of("settle", ...ids)) as Promise<unknown>;
+    const explained = () => failingAs("Erro ao executar faturamento conjunto: ", settle);
+    const isDone = await wait("Faturando contas...", explained, { title });
+    const settled = payload.faturamento.valorParcial == null ? ids : ids.slice(0, 1);
+    if (isDone) receipts.tellPaid(title, "Contas faturadas com sucesso!", null, settled);
+    else void reload();
+    return isDone;
   }
 
+  /** The dialog that asks for the reason stays open after a failure, and tells it. */
   async function cancelar(motivo: string) {
     service.record.motivoCancelamento = motivo;
-    try {
-      await service.cancelar();
-      state.mostraCancelamento = false;
-      tell("Cancelamento de conta", "success", "Conta cancelado com sucesso!");
-      void reload();
-    } catch (error) {
-      tell("Cancelamento de conta", "error", messageOf(error));
-      throw error;
-    }
-  }
-
-  // --- Receipts
-
-  const titlesOfAction = () =>
-    selectedRecords.value.length ? selectedIds() : service.record.id ? [service.record.id] : [];
-
-  /** Several titles make one receipt only when they belong to one person. */
-  function isOnePerson(ids: string[]): boolean {
-    const problem = ids.length > 1 && personProblem(selectedRecords.value.filter(({ id }) => ids.includes(id!)));
-    if (problem) tell(problem.title, "warning", problem.text);
-    return !problem;
-  }
-
-  async function print(paymentId: string | null, ids: string[]) {
-    try {
-      const { dados } = await service.imprimirRecibo(paymentId, ids);
-      $showReport("contas_recibo", dados);
-    } catch (error) {
-      tell("Recibo", "error", `Falha ao gerar recibo: ${messageOf(error)}`);
-    }
-  }
-
-  /** Whoever pays waits for the receipt. */
-  function tellPaid(title: string, message: string, paymentId: string | null, ids: string[]): void {
-    const action = service.tipo === "rec" ? { text: "Imprimir recibo", run: () => print(paymentId, ids) } : undefined;
-    $showMessage({ title, message, type: "success", action });
+    await service.cancelar();
+    state.mostraCancelamento = false;
+    $showMessage("Conta cancelado com sucesso!", "Cancelamento de conta", "success");
     void reload();
-  }
-
-  const paid = ({ id = "", pagamentos = [] }: ContasJson) =>
-    tellPaid(
-      "Pagamento",
-      service.tipo === "rec" ? "Recebimento lançado." : "Pagamento lançado.",
-      pagamentos.at(-1)?.id ?? null,
-      [id],
-    );
-
-  async function imprimeRecibo(pagamentoId: string | null = null) {
-    if (selectedRecords.value.length > 1) return imprimeReciboConsolidado();
-    const ids = titlesOfAction();
-    if (!ids.length) return tell("Recibo", "warning", "Selecione ou abra uma conta para imprimir o recibo.");
-    await print(pagamentoId, ids);
-  }
-
-  async function imprimeReciboConsolidado() {
-    const ids = selectedIds();
-    if (!ids.length)
-      return tell("Recibo", "warning", "Selecione ao menos uma conta na listagem para imprimir o recibo.");
-    if (isOnePerson(ids)) await print(null, ids);
-  }
-
-  function validaContasDoRecibo(ids: string[]): boolean {
-    if (ids.length) return isOnePerson(ids);
-    tell("Recibo", "warning", "Selecione ou abra uma conta para o recibo.");
-    return false;
-  }
-
-  async function criaReciboDasContas(pagamentoId: string | null = null) {
-    const ids = titlesOfAction();
-    if (!validaContasDoRecibo(ids)) return;
-    const once = new OnceKey();
-    try {
-      const id = await busy("Criando recibo...", async () => {
-        const { dados } = await service.imprimirRecibo(pagamentoId, ids);
-        const recibo = montaRecibo(dados, service.tipo);
-        const titles = ids.map((own) => selectedRecords.value.find((title) => title.id === own) ?? service.record);
-        recibo.referente ||= referenteDasContas(titles, service.tipo);
-        if (recibo.referente.trim().length < 2) recibo.referente = "CONTAS";
-        const { recibo: made } = (await service.call(receiptCalls.create, { recibo }, { once })) as {
-          recibo?: ReciboJson;
-        };
-        if (!made?.id) throw errorRecord("Recibo criado sem id na resposta");
-        return made.id;
-      });
-      tell("Recibo", "success", "Recibo criado. Você pode editar e imprimir no módulo Recibos.");
-      await router.push({ path: "/recibo", query: { id } }).catch(() => undefined);
-    } catch (error) {
-      tell("Recibo", "error", `Falha ao criar recibo: ${messageOf(error)}`);
-    }
-  }
-
-  async function imprimirDuplicata() {
-    const ids = titlesOfAction();
-    if (!ids.length) return tell("Duplicata", "warning", "Selecione ou abra uma conta para imprimir a duplicata.");
-    try {
-      $showReport("contas_duplicata", (await service.imprimirDuplicata(ids)).dados);
-    } catch (error) {
-      tell("Duplicata", "error", messageOf(error));
-    }
   }
 
   return {
@@ -335,7 +199,6 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     selectedRecords,
     selectedIds,
     reload,
-    tell,
     reading,
     clonar,
     gerarBoleto,
@@ -346,11 +209,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     executaAlteracaoConjunta,
     executaFaturamentoConjunto,
     cancelar,
-    paid,
-    imprimeRecibo,
-    imprimeReciboConsolidado,
-    criaReciboDasContas,
-    imprimirDuplicata,
+    ...receipts,
   };
 }
 
