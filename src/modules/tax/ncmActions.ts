@@ -1,7 +1,5 @@
 /** What the NCM screen asks of outside sources. */
-import { $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
-import { useAlertStore } from "@/core/stores/alert";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import type { NcmService } from "./NcmService";
 
 const members = [
@@ -16,74 +14,50 @@ const members = [
 
 /** Fills the open record, and tells whether it did; the user looks at it and saves. */
 export async function fillFromIbpt(service: NcmService): Promise<boolean> {
-  const alert = useAlertStore();
   const title = "Consulta IBPT";
   const { record } = service;
   const { codigo = "" } = record;
   const isOpen = () => service.record === record && record.codigo === codigo;
-  try {
-    const answer = await service.consultarIbpt(codigo);
-    // Another code stands there by now.
-    if (!isOpen()) return false;
-    if (!answer) {
-      alert.show({ title, type: "warning", message: "Nenhum dado retornado pelo IBPT para este NCM" });
-      return false;
-    }
-    for (const [from, to] of members) if (answer[from] != null) Object.assign(record, { [to]: answer[from] });
-    void $showMessage({
-      title,
-      type: "success",
-      message: "Dados preenchidos pela consulta IBPT — verifique antes de salvar",
-    });
-    return true;
-  } catch (error) {
-    if (!isOpen()) return false;
-    const message = `Falha ao consultar IBPT: ${getErrorMessage(error).replace(/\.$/, "")}. Você pode preencher as alíquotas manualmente.`;
-    alert.show({ title, type: "error", message });
+  const answer = await service.consultarIbpt(codigo).catch((failure: unknown) => {
+    if (isOpen()) throw failure;
+  });
+  // Another code stands there by now.
+  if (!isOpen()) return false;
+  if (!answer) {
+    void $alert({ title, icon: "warning", text: "Nenhum dado retornado pelo IBPT para este NCM" });
     return false;
   }
+  for (const [from, to] of members) if (answer[from] != null) Object.assign(record, { [to]: answer[from] });
+  const message = "Dados preenchidos pela consulta IBPT — verifique antes de salvar";
+  $showMessage({ title, type: "success", message });
+  return true;
 }
-
-interface Screen {
-  confirm: (message: string, title: string, options: object) => Promise<unknown>;
-  busy: (is: boolean) => void;
-  reload: () => unknown;
-}
+export const notFilled = (reason: string) =>
+  `Falha ao consultar IBPT: ${reason.replace(/\.$/, "")}. Você pode preencher as alíquotas manualmente.`;
 
 const question =
   "A tabela padrão será atualizada pela nomenclatura vigente publicada pela Receita: códigos novos entram, códigos revogados são marcados e recebem a indicação de substituto. Continuar?";
 
-export async function updateTable(service: NcmService, { confirm, busy, reload }: Screen): Promise<void> {
-  const options = { confirmButtonText: "Atualizar", cancelButtonText: "Cancelar", type: "info" };
-  const answer = await confirm(question, "Atualizar tabela NCM", options).catch(() => "cancel");
-  if (answer !== "confirm") return;
-  const alert = useAlertStore();
-  busy(true);
-  try {
-    const {
-      ato = "",
-      cadastrados = 0,
-      descontinuados = 0,
-      reativados = 0,
-      atualizados = 0,
-    } = await service.sincronizaTabelaOficial();
-    const message = [
-      ato,
-      "",
-      `Códigos cadastrados: ${cadastrados}`,
-      `Marcados como descontinuados: ${descontinuados}`,
-      `Reativados: ${reativados}`,
-      `Vigências corrigidas: ${atualizados}`,
-    ].join("\n");
-    alert.show({ title: "Tabela NCM atualizada", type: "success", message });
-    await reload();
-  } catch (error) {
-    alert.show({
-      title: "Atualização da tabela NCM",
-      type: "error",
-      message: `Falha ao atualizar: ${getErrorMessage(error)}`,
-    });
-  } finally {
-    busy(false);
-  }
+export async function wantsUpdate(): Promise<boolean> {
+  const options = { confirmButtonText: "Atualizar", cancelButtonText: "Cancelar", type: "info" as const };
+  return (await $confirm(question, "Atualizar tabela NCM", options).catch(() => "cancel")) === "confirm";
+}
+
+export async function updateTable(service: NcmService): Promise<void> {
+  const {
+    ato = "",
+    cadastrados = 0,
+    descontinuados = 0,
+    reativados = 0,
+    atualizados = 0,
+  } = await service.sincronizaTabelaOficial();
+  const text = [
+    ato,
+    "",
+    `Códigos cadastrados: ${cadastrados}`,
+    `Marcados como descontinuados: ${descontinuados}`,
+    `Reativados: ${reativados}`,
+    `Vigências corrigidas: ${atualizados}`,
+  ].join("\n");
+  void $alert({ title: "Tabela NCM atualizada", icon: "success", text });
 }

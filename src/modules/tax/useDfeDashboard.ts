@@ -1,4 +1,4 @@
-import { reactive, ref, shallowRef } from "vue";
+import { reactive, ref, shallowRef, toRef } from "vue";
 import { DashboardDfeService as calls } from "#schema/dfe/dashboard_calls.js";
 import type {
   DashboardCfopJson,
@@ -11,6 +11,7 @@ import type {
 } from "#schema/dfe/dashboard_pb.js";
 import { useLastMonths } from "@/core/dashboard/months";
 import { $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { dayText } from "@/core/money/days";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { BaseService } from "@/core/services/BaseService";
@@ -29,6 +30,16 @@ interface Answer extends DashboardResponseJson {
 const TITLE = "Filtro do dashboard";
 const warn = (message: string) => $showMessage({ title: TITLE, type: "warning", message, time: 3000 });
 
+/** A slow answer is no failure: whoever still wants the figures asks again. */
+function tellFailure(failure: unknown): void {
+  console.error("Erro ao carregar dados do dashboard DFe:", failure);
+  const text = getErrorMessage(failure);
+  if (hasErrorCode(failure, "NO_RESPONSE") || /timeout|demorou mais/i.test(text)) return;
+  const message =
+    (failure as { body?: { error?: string } }).body?.error || text || "Erro ao carregar dados do dashboard.";
+  $showMessage({ title: "Dashboard DF-e", type: "error", message, time: 5000 });
+}
+
 /** The figures of the chosen month or period. Those of another one stay only under its own name. */
 export function useDfeDashboard(service: Pick<DashboardDfeService, "getDashboardSummary"> = new DashboardDfeService()) {
   const months = useLastMonths();
@@ -38,7 +49,7 @@ export function useDfeDashboard(service: Pick<DashboardDfeService, "getDashboard
     start: "",
     end: "",
   });
-  const isLoading = ref(false);
+  const loading = useLoad();
   /** The period of the figures that are shown. */
   const shown = ref("");
   const kpis = shallowRef<DashboardKpisJson>({});
@@ -47,8 +58,6 @@ export function useDfeDashboard(service: Pick<DashboardDfeService, "getDashboard
   const impostos = shallowRef<DashboardImpostoJson[]>([]);
   const cfops = shallowRef<DashboardCfopJson[]>([]);
   const finalidades = shallowRef<DashboardFinalidadeJson[]>([]);
-  let lastLoad = 0;
-
   function show(answer: Answer, period: string) {
     if (answer.kpis) kpis.value = answer.kpis;
     if (answer.resumos) resumos.value = answer.resumos;
@@ -68,23 +77,13 @@ export function useDfeDashboard(service: Pick<DashboardDfeService, "getDashboard
     const period = isMonth
       ? (months.value.find(({ value }) => value === filter.month)?.text ?? filter.month)
       : `${dayText(inicio)} a ${dayText(fim)}`;
-    const current = ++lastLoad;
-    isLoading.value = true;
-    try {
-      const answer = await service.getDashboardSummary(inicio, fim);
-      if (answer && current === lastLoad) show(answer, period);
-    } catch (error) {
-      console.error("Erro ao carregar dados do dashboard DFe:", error);
-      const message = getErrorMessage(error);
-      const isSilent = hasErrorCode(error, "NO_RESPONSE") || /timeout|demorou mais/i.test(message);
-      if (current !== lastLoad || isSilent) return;
-      const told =
-        (error as { body?: { error?: string } }).body?.error || message || "Erro ao carregar dados do dashboard.";
-      $showMessage({ title: "Dashboard DF-e", type: "error", message: told, time: 5000 });
-    } finally {
-      if (current === lastLoad) isLoading.value = false;
-    }
+    await loading.run(
+      () => service.getDashboardSummary(inicio, fim),
+      (answer) => answer && show(answer, period),
+      { lost: tellFailure },
+    );
   }
 
+  const isLoading = toRef(loading, "isBusy");
   return { months, filter, isLoading, shown, kpis, resumos, statusMensal, impostos, cfops, finalidades, load };
 }

@@ -1,0 +1,13 @@
+/** The screen shows the text while the step is under way: `during(service, "Aguarde, enviando…", () => service.envia())`. */
+export async function during<T>(
+  service: { loadingMessage: string },
+  text: string,
+  step: () => T | Promise<T>,
+): Promise<T> {
+  service.loadingMessage = text;
+  try {
+    return await step();
+  } finally {
+    service.loadingMessage = "";
+  }
+}
