@@ -1,8 +1,9 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { subscribeRealtime } from "@/core/realtime";
 import { useAppStore } from "@/core/stores/app";
-import { getErrorMessage } from "@/core/services/errors";
 import { ApprovalService } from "./shared/ApprovalService";
 import { situationOf } from "./requests";
 import { useSharedNow } from "./sharedNow";
@@ -18,13 +19,15 @@ export function useApprovalRequest() {
   const now = useSharedNow();
   const approvers = ref<string[]>();
   const request = shallowRef<ApprovalJson>();
-  const error = ref("");
-  const isSending = ref(false);
   const situation = computed(() => request.value && situationOf(request.value, now.value));
+  const names = useLoad();
+  const sending = useWork("", "inPlace");
+  /** Who could have decided matters no more once the request is on its way. */
+  const error = computed(() => sending.failure || (request.value ? "" : names.failure));
 
-  service.quemLibera(store.type).then(
-    (names) => (approvers.value = names),
-    (failure) => (error.value = getErrorMessage(failure)),
+  void names.run(
+    () => service.quemLibera(store.type),
+    (found) => (approvers.value = found),
   );
 
   async function check() {
@@ -37,23 +40,16 @@ export function useApprovalRequest() {
     }
   }
 
-  async function send() {
-    error.value = "";
-    isSending.value = true;
-    const { texto: text, type, recordId, recordLabel, scope, pendente } = store;
-    try {
+  const send = () =>
+    sending.run(async () => {
+      const { texto: text, type, recordId, recordLabel, scope, pendente } = store;
       const sent = await service.solicitar({ type, text, recordId, recordLabel, scope: scope ?? undefined });
       // The dialog was closed meanwhile, and may ask something else by now.
       if (store.pendente !== pendente) return;
       request.value = sent;
-      store.solicitacaoId = request.value.id!;
+      store.solicitacaoId = sent.id!;
       store.aguardandoDecisao = true;
-    } catch (failure) {
-      error.value = getErrorMessage(failure);
-    } finally {
-      isSending.value = false;
-    }
-  }
+    });
 
   watch(situation, (next) => {
     if (next !== "pending") store.aguardandoDecisao = false;
@@ -76,5 +72,5 @@ export function useApprovalRequest() {
     clearInterval(timer);
   });
 
-  return { approvers, request, error, isSending, situation, now, send };
+  return { approvers, request, error, sending, situation, now, send };
 }
