@@ -1,20 +1,18 @@
 /** The way of the glasses from the sale to the pick-up: what the buttons of each stage do. */
-import { computed, reactive, ref } from "vue";
-import type { OticaLaboratorioJson, OticaOcorrenciaJson, OticaParJson } from "#schema/pedido/optics_pb.js";
+import { computed, reactive, toRef } from "vue";
+import type { OticaLaboratorioJson, OticaParJson } from "#schema/pedido/optics_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import { formatDatetime } from "@/core/format/dates";
 import { formataDinheiro } from "@/core/format/numbers";
-import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
-import { cloneDeep } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { mayOnNotes, mostraEmissaoNf } from "@/modules/orders/shared/noteIssue";
-import { pedidoDeCobranca } from "./charge";
-import { aplicaRetrabalho, etapaRetrabalho } from "./rework";
 import { isEmptyPart, tituloPar } from "./shared/block";
 import { type AcaoOtica, acoesEtapaOtica, resultadoConferencia, validaOtica } from "./shared/formula";
-import { changedParts, withParts } from "@/modules/orders/shared/parts";
+import { done, none, useEtapaOtica } from "./useEtapaOtica";
+import { useRetrabalho } from "./useRetrabalho";
 import { validadeReceita } from "./validity";
 
 export interface AndamentoHost {
@@ -72,13 +70,6 @@ export interface DadosLaboratorio {
   previsaoEntrega: string | null;
 }
 
-export interface Retrabalho {
-  ocorrencia: OticaOcorrenciaJson;
-  avisarCliente: boolean;
-  cobrarCliente: boolean;
-}
-
-const none = null as unknown as undefined;
 export const agrees = (question: Promise<unknown>) =>
   question.then(
     (answer) => answer === "confirm",
@@ -86,58 +77,16 @@ export const agrees = (question: Promise<unknown>) =>
   );
 
 export function useAndamento({ service, save, reload, command, avisar }: AndamentoHost) {
-  const laboratorio = reactive({ aberto: false, salvando: false, modo: "enviar" });
-  const retrabalho = reactive({ aberto: false, salvando: false, parId: "", descricao: "" });
-  const ocupado = ref(false);
-  const order = computed(() => service.record);
-  const etapa = computed(() => order.value.acompanhamento?.code ?? "");
+  const { order, etapa, gravado, vaiPara } = useEtapaOtica({ service, save });
+  const work = useWork("", "notice");
+  const sending = useWork("", "notice");
+  const laboratorio = reactive({ aberto: false, modo: "enviar", salvando: toRef(sending, "isBusy") });
   const podeGerarNota = computed(
     () => order.value.situacao === "FECHADO" && mayOnNotes("cria") && mostraEmissaoNf(order.value),
   );
   const acoes = computed(() => acoesEtapaOtica(etapa.value, { podeGerarNota: podeGerarNota.value }));
 
-  const done = (message: string) => $showMessage({ message, type: "success" });
-  const failed = (title: string, failure: unknown) =>
-    $showMessage({
-      title,
-      type: "error",
-      message: getErrorMessage(failure),
-      messageList: (failure as Partial<ErrorRecord> | undefined)?.messageList,
-    });
-
-  /** True once the server has what stands in the form. */
-  async function gravado(): Promise<boolean> {
-    if (order.value.id && !service.recordChanged()) return true;
-    try {
-      await save();
-      return Boolean(order.value.id);
-    } catch {
-      return false;
-    }
-  }
-
-  /** Where the answer was lost the document tells what happened: who is asked to try again would press the button of the next step. */
-  async function vaiPara(code: string): Promise<void> {
-    try {
-      await service.setAcompanhamento("", code);
-    } catch (failure) {
-      await service.atualizaEtapaEHistorico().catch(() => undefined);
-      if (etapa.value !== code) throw failure;
-    }
-  }
-
-  /** One step at a time, whatever is clicked twice; a failure stands under the action's name. */
-  async function passo(title: string, work: () => Promise<unknown>) {
-    if (ocupado.value) return;
-    ocupado.value = true;
-    try {
-      await work();
-    } catch (failure) {
-      failed(title, failure);
-    } finally {
-      ocupado.value = false;
-    }
-  }
+  const { retrabalho, abreRetrabalho, gravaRetrabalho } = useRetrabalho({ service, save, reload, avisar });
 
   /** Lenses are made from this: what is missing is asked about, since one eye may need none. */
   async function receitaConfere(title: string): Promise<boolean> {
@@ -161,68 +110,72 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       Object.assign(laboratorio, { aberto: true, modo: "enviar" });
   }
 
-  async function gravaLaboratorio({ pares, previsaoEntrega }: DadosLaboratorio) {
-    if (laboratorio.salvando) return;
+  async function despacha() {
+    await vaiPara("NO_LABORATORIO");
+    laboratorio.aberto = false;
+    done("Óculos enviados ao laboratório.");
+    void reload();
+  }
+
+  async function ofereceNovoPrazo(date: string) {
+    const question = `A entrega prometida passou para ${date}. Avisar o cliente do novo prazo?`;
+    const buttons = { confirmButtonText: "Avisar", cancelButtonText: "Não avisar" };
+    if (await agrees($confirm(question, "Avisar novo prazo", buttons))) avisar("vendas.pedido.novo_prazo");
+  }
+
+  function gravaLaboratorio({ pares, previsaoEntrega }: DadosLaboratorio) {
     const isSending = laboratorio.modo === "enviar";
+    const title = rotulosAcoes[isSending ? "enviarLaboratorio" : "dadosLaboratorio"].text;
     const written = () => formatDatetime(order.value.previsaoEntrega, "DD/MM/YYYY");
-    const before = written();
-    laboratorio.salvando = true;
-    try {
-      for (const { id, laboratorio: changes } of pares) {
-        const par = order.value.otica?.pares?.find((own) => own.id === id);
-        if (par) par.laboratorio = { ...par.laboratorio, ...changes };
-      }
-      order.value.previsaoEntrega = previsaoEntrega ?? none;
-      if (!(await gravado())) return;
-      if (isSending) {
-        await vaiPara("NO_LABORATORIO");
+    return sending.run(
+      async () => {
+        const before = written();
+        for (const { id, laboratorio: changes } of pares) {
+          const par = order.value.otica?.pares?.find((own) => own.id === id);
+          if (par) par.laboratorio = { ...par.laboratorio, ...changes };
+        }
+        order.value.previsaoEntrega = previsaoEntrega ?? none;
+        if (!(await gravado())) return;
+        if (isSending) return despacha();
         laboratorio.aberto = false;
-        done("Óculos enviados ao laboratório.");
-        void reload();
-        return;
-      }
-      laboratorio.aberto = false;
-      done("Laboratório e prazos gravados.");
-      const date = written();
-      if (!date || date === before) return;
-      const question = `A entrega prometida passou para ${date}. Avisar o cliente do novo prazo?`;
-      if (
-        await agrees(
-          $confirm(question, "Avisar novo prazo", { confirmButtonText: "Avisar", cancelButtonText: "Não avisar" }),
-        )
-      )
-        avisar("vendas.pedido.novo_prazo");
-    } catch (failure) {
-      failed(rotulosAcoes[isSending ? "enviarLaboratorio" : "dadosLaboratorio"].text, failure);
-    } finally {
-      laboratorio.salvando = false;
-    }
+        done("Laboratório e prazos gravados.");
+        const date = written();
+        if (date && date !== before) await ofereceNovoPrazo(date);
+      },
+      { title },
+    );
   }
 
   async function iniciaMontagem(action: "montarNaLoja" | "receber") {
     const { text } = rotulosAcoes[action];
     if (action === "montarNaLoja" && !(await receitaConfere(text))) return;
-    await passo(text, async () => {
-      if (!(await gravado())) return;
-      await vaiPara("MONTAGEM");
-      done(action === "receber" ? "Óculos recebidos do laboratório." : "Óculos em montagem na loja.");
-      void reload();
-    });
+    await work.run(
+      async () => {
+        if (!(await gravado())) return;
+        await vaiPara("MONTAGEM");
+        done(action === "receber" ? "Óculos recebidos do laboratório." : "Óculos em montagem na loja.");
+        void reload();
+      },
+      { title: text },
+    );
   }
 
   // --- The check
 
   async function registraConferencia(par: OticaParJson) {
     let divergences: string[] = [];
-    await passo("Conferência", async () => {
-      const conferencia = (par.conferencia ??= {});
-      conferencia.conferidoEm ||= new Date().toISOString();
-      conferencia.conferidoPor ||= useAppStore().infoLogin.name || "";
-      if (!(await gravado())) return;
-      const saved = order.value.otica?.pares?.find(({ id }) => id === par.id);
-      divergences = saved ? resultadoConferencia(order.value.otica!, saved).divergencias : [];
-      if (!divergences.length) done("Conferência registrada.");
-    });
+    await work.run(
+      async () => {
+        const conferencia = (par.conferencia ??= {});
+        conferencia.conferidoEm ||= new Date().toISOString();
+        conferencia.conferidoPor ||= useAppStore().infoLogin.name || "";
+        if (!(await gravado())) return;
+        const saved = order.value.otica?.pares?.find(({ id }) => id === par.id);
+        divergences = saved ? resultadoConferencia(order.value.otica!, saved).divergencias : [];
+        if (!divergences.length) done("Conferência registrada.");
+      },
+      { title: "Conferência" },
+    );
     if (!divergences.length) return;
     const question = `Conferência com divergência. ${divergences.join(" ")} Abrir o retrabalho do par?`;
     const isWanted = await agrees(
@@ -252,19 +205,22 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       ))
     )
       return;
-    await passo(text, async () => {
-      if (!(await gravado())) return;
-      await vaiPara("PRONTO_RETIRADA");
-      done("Óculos prontos para retirar.");
-      const tells = await agrees(
-        $confirm("Avisar o cliente que os óculos estão prontos para retirar?", "Avisar cliente", {
-          confirmButtonText: "Avisar",
-          cancelButtonText: "Não avisar",
-        }),
-      );
-      if (tells) avisar("vendas.pedido.pronto");
-      void reload();
-    });
+    await work.run(
+      async () => {
+        if (!(await gravado())) return;
+        await vaiPara("PRONTO_RETIRADA");
+        done("Óculos prontos para retirar.");
+        const tells = await agrees(
+          $confirm("Avisar o cliente que os óculos estão prontos para retirar?", "Avisar cliente", {
+            confirmButtonText: "Avisar",
+            cancelButtonText: "Não avisar",
+          }),
+        );
+        if (tells) avisar("vendas.pedido.pronto");
+        void reload();
+      },
+      { title: text },
+    );
   }
 
   async function entregar() {
@@ -277,66 +233,16 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       });
       return;
     }
-    await passo(rotulosAcoes.entregar.text, async () => {
-      if (!(await gravado())) return;
-      await vaiPara("ENTREGUE");
-      command("imprimirTermoGarantia");
-      done("Óculos entregues.");
-      void reload();
-    });
-  }
-
-  // --- Made again
-
-  function abreRetrabalho(parId = "", descricao = "") {
-    Object.assign(retrabalho, { aberto: true, parId: parId || (order.value.otica?.pares?.[0]?.id ?? ""), descricao });
-  }
-
-  /** Tells the number of the order by which the customer pays; nothing when there is none. */
-  async function cobraRetrabalho(ocorrenciaId: string): Promise<string> {
-    let numero: PedidoService["record"]["numero"];
-    try {
-      ({ numero } = await pedidoDeCobranca(order.value, ocorrenciaId));
-    } catch (failure) {
-      failed("Pedido de cobrança não criado", failure);
-      return "";
-    }
-    const own = order.value.otica?.ocorrencias?.find(({ id }) => id === ocorrenciaId);
-    if (own) own.descricao = [own.descricao, `Cobrança no pedido Nº ${numero}.`].filter(Boolean).join("\n");
-    const isNoted = Boolean(own) && (await gravado());
-    return ` Pedido de cobrança Nº ${numero} criado.${isNoted ? "" : " O número ainda não está anotado no retrabalho: salve o pedido de novo."}`;
-  }
-
-  async function gravaRetrabalho({ ocorrencia, avisarCliente, cobrarCliente }: Retrabalho) {
-    if (retrabalho.salvando) return;
-    retrabalho.salvando = true;
-    try {
-      const { previsaoEntrega = none, dataHoraEntrega = none } = order.value;
-      const before = cloneDeep(order.value.otica);
-      const target = etapaRetrabalho(before?.pares?.find(({ id }) => id === ocorrencia.parId));
-      aplicaRetrabalho(order.value, {
-        ...ocorrencia,
-        abertaEm: new Date().toISOString(),
-        abertaPor: useAppStore().infoLogin.name || "",
-      });
-      const changes = changedParts(before, order.value.otica);
-      if (!(await gravado())) {
-        // Only what the rework has changed goes back: a colleague's work may have arrived meanwhile.
-        const otica = cloneDeep(withParts(order.value.otica, before, changes, () => undefined));
-        Object.assign(order.value, { otica, previsaoEntrega, dataHoraEntrega });
-        return;
-      }
-      retrabalho.aberto = false;
-      if (etapa.value !== target) await vaiPara(target);
-      const charge = cobrarCliente ? await cobraRetrabalho(ocorrencia.id!) : "";
-      done(`Retrabalho registrado.${charge}`);
-      if (avisarCliente) avisar("vendas.pedido.novo_prazo");
-      void reload();
-    } catch (failure) {
-      failed("Retrabalho", failure);
-    } finally {
-      retrabalho.salvando = false;
-    }
+    await work.run(
+      async () => {
+        if (!(await gravado())) return;
+        await vaiPara("ENTREGUE");
+        command("imprimirTermoGarantia");
+        done("Óculos entregues.");
+        void reload();
+      },
+      { title: rotulosAcoes.entregar.text },
+    );
   }
 
   const steps: Record<AcaoOtica, () => unknown> = {
@@ -345,7 +251,9 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
     montarNaLoja: () => iniciaMontagem("montarNaLoja"),
     receber: () => iniciaMontagem("receber"),
     imprimirOs: () =>
-      passo(rotulosAcoes.imprimirOs.text, async () => (await gravado()) && command("imprimirOsLaboratorio")),
+      work.run(async () => (await gravado()) && command("imprimirOsLaboratorio"), {
+        title: rotulosAcoes.imprimirOs.text,
+      }),
     imprimirTermo: () => command("imprimirTermoGarantia"),
     avisarNovoPrazo: () => avisar("vendas.pedido.novo_prazo"),
     avisarPronto: () => avisar("vendas.pedido.pronto"),
@@ -359,7 +267,7 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
   return {
     laboratorio,
     retrabalho,
-    ocupado,
+    ocupado: toRef(work, "isBusy"),
     etapa,
     acoes,
     executa,

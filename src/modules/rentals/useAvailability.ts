@@ -1,4 +1,5 @@
 import { ref, watch } from "vue";
+import { useLoad } from "@/core/dialogs/useLoad";
 import type { RentCarService } from "./shared/RentCarService";
 import { carName } from "./shared/vehicle";
 
@@ -8,16 +9,18 @@ const PAUSE = 300;
 /** Asks at each change of car or dates whether the car is free; an answer that was overtaken says nothing. */
 export function useAvailability(service: RentCarService) {
   const state = ref<"" | "asking" | "free" | "taken" | "unknown">("");
-  let turn = 0;
+  const load = useLoad();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  async function ask(mine: number) {
-    const { id, rentCar = {} } = service.record;
+  function ask() {
+    const { id: currentOrderId, rentCar = {} } = service.record;
     const { vehicleId, startDate, endDate } = rentCar;
-    const isFree = await service
-      .checkVehicleAvailability({ vehicleId, vehicleName: carName(rentCar), startDate, endDate, currentOrderId: id })
-      .catch(() => undefined);
-    if (mine === turn) state.value = isFree === undefined ? "unknown" : isFree ? "free" : "taken";
+    const period = { vehicleId, vehicleName: carName(rentCar), startDate, endDate, currentOrderId };
+    return load.run(
+      () => service.checkVehicleAvailability(period),
+      (isFree) => (state.value = isFree ? "free" : "taken"),
+      { lost: () => (state.value = "unknown") },
+    );
   }
 
   watch(
@@ -27,7 +30,7 @@ export function useAvailability(service: RentCarService) {
     },
     () => {
       clearTimeout(timer);
-      const mine = ++turn;
+      load.drop();
       const { situacao, rentCar: { vehicleId, startDate, endDate, returnedAt } = {} } = service.record;
       const isAsked =
         vehicleId &&
@@ -37,7 +40,7 @@ export function useAvailability(service: RentCarService) {
         !returnedAt &&
         situacao !== "CANCELADO";
       state.value = isAsked ? "asking" : "";
-      if (isAsked) timer = setTimeout(() => void ask(mine), PAUSE);
+      if (isAsked) timer = setTimeout(ask, PAUSE);
     },
     { immediate: true },
   );

@@ -1,6 +1,6 @@
-import { ref, shallowRef, watch } from "vue";
+import { ref, watch } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { useWork } from "@/core/dialogs/useWork";
 import { newUuid } from "@/core/services/records";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
 
@@ -26,9 +26,7 @@ export function useEntries<Entry extends { id?: string; name?: string }>({
 }: Options<Entry>) {
   const entry = ref<Entry>({ ...empty(), id: newUuid() });
   const isEditing = ref(false);
-  const isBusy = shallowRef(false);
-  const told = (title: string, failure: unknown) =>
-    $showMessage({ title, type: "error", message: getErrorMessage(failure) });
+  const work = useWork("", "notice");
 
   function renew() {
     entry.value = { ...empty(), id: newUuid() };
@@ -39,19 +37,10 @@ export function useEntries<Entry extends { id?: string; name?: string }>({
   watch(rentalId, (_now, before) => before && renew());
 
   async function save() {
-    if (isBusy.value) return;
     const sent = { ...entry.value } as Entry;
     const missing = problem(sent);
     if (missing) return $showMessage({ title: "Falta um dado", type: "warning", message: missing });
-    isBusy.value = true;
-    try {
-      await form.stored(() => add(sent));
-      renew();
-    } catch (failure) {
-      told("Não foi incluído", failure);
-    } finally {
-      isBusy.value = false;
-    }
+    if (await work.run(() => form.stored(() => add(sent)), { title: "Não foi incluído" })) renew();
   }
 
   function edit(row: Entry) {
@@ -60,27 +49,13 @@ export function useEntries<Entry extends { id?: string; name?: string }>({
   }
 
   async function drop({ id = "", name = "" }: Entry) {
-    if (
-      isBusy.value ||
-      (await $confirm(`Excluir "${name}"?`, "Excluir", {
-        confirmButtonText: "Excluir",
-        cancelButtonText: "Voltar",
-        type: "warning",
-      }).catch(() => "cancel")) !== "confirm"
-    )
-      return;
-    isBusy.value = true;
-    try {
-      await form.stored(() => remove(id));
-      if (entry.value.id === id) renew();
-    } catch (failure) {
-      told("Não foi excluído", failure);
-    } finally {
-      isBusy.value = false;
-    }
+    const buttons = { confirmButtonText: "Excluir", cancelButtonText: "Voltar", type: "warning" } as const;
+    if ((await $confirm(`Excluir "${name}"?`, "Excluir", buttons).catch(() => "cancel")) !== "confirm") return;
+    const isGone = await work.run(() => form.stored(() => remove(id)), { title: "Não foi excluído" });
+    if (isGone && entry.value.id === id) renew();
   }
 
-  return { entry, isEditing, isBusy, save, edit, drop, renew };
+  return { entry, isEditing, work, save, edit, drop, renew };
 }
 
 export const rowActions = [
