@@ -1,7 +1,9 @@
 import { computed } from "vue";
 import type { ProductionCostJson } from "#schema/productioncost/productioncost_pb.js";
+import type { EstimatedInputJson, ProductionInputJson } from "#schema/productionorder/productionorder_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { loadOrTell } from "@/core/dialogs/loadOrTell";
+import { useLoad } from "@/core/dialogs/useLoad";
 import type { AnyRecord } from "@/core/services/BaseService";
 import { newUuid } from "@/core/services/records";
 import { useAlertStore } from "@/core/stores/alert";
@@ -17,7 +19,7 @@ const KIT =
 /** What the form of a production order fills in while the user types. */
 export function useProductionForm(service: ProductionOrderService, costs = new ProductionCostService()) {
   const order = computed(() => service.record);
-  let turn = 0;
+  const recipe = useLoad();
   /** Costs that joined the new order by themselves, by the id of their entry. */
   let joined = new Map<string, ProductionCostJson>();
 
@@ -28,43 +30,37 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     service.selectChildrenData();
   }
 
-  /** The inputs as the recipe has them now; losses that were typed stay with their product. */
   /** What was typed as the loss of an input stays with it, also in another product's recipe. */
+  function inputsFrom(found: EstimatedInputJson[], before: ProductionInputJson[]): ProductionInputJson[] {
+    const typed = before.filter(({ lossPercent = 0 }) => lossPercent > 0);
+    const losses = new Map(typed.map(({ productId, lossPercent }) => [productId, lossPercent]));
+    return found.map(({ quantityPerUnit = 0, minStock = 0, unitCost = 0, ...input }) => ({
+      ...service.inputSchema.getModel(),
+      ...input,
+      id: newUuid(),
+      requiredQuantity: quantityPerUnit,
+      lossPercent: losses.get(input.productId) ?? 0,
+      minStock,
+      unitCost,
+      totalCost: 0,
+    }));
+  }
+
+  /** The inputs as the recipe has them now. */
   async function refreshInputs(before = order.value.inputs ?? []): Promise<void> {
-    const own = ++turn;
     const record = order.value;
     const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
     if (!productId) return;
-    try {
-      const { inputs } = await service.estimateProduction(
-        productId,
-        plannedQuantity,
-        explodeSubAssemblies,
-        inputStockName ?? "",
-      );
-      // Another product was chosen, or another order opened, while the server was asked.
-      if (own !== turn || order.value !== record) return;
-      if (inputs) {
-        const losses = new Map(
-          before
-            .filter(({ lossPercent = 0 }) => lossPercent > 0)
-            .map(({ productId: id, lossPercent }) => [id, lossPercent]),
-        );
-        record.inputs = inputs.map(({ quantityPerUnit = 0, minStock = 0, unitCost = 0, ...input }) => ({
-          ...service.inputSchema.getModel(),
-          ...input,
-          id: newUuid(),
-          requiredQuantity: quantityPerUnit,
-          lossPercent: losses.get(input.productId) ?? 0,
-          minStock,
-          unitCost,
-          totalCost: 0,
-        }));
-      }
-      recalculate();
-    } catch (failure) {
-      console.error("Erro ao atualizar insumos:", failure);
-    }
+    await recipe.run(
+      () => service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies, inputStockName ?? ""),
+      ({ inputs }) => {
+        // Another order may have been opened while the server was asked.
+        if (order.value !== record) return;
+        if (inputs) record.inputs = inputsFrom(inputs, before);
+        recalculate();
+      },
+      { lost: (failure) => console.error("Erro ao atualizar insumos:", failure) },
+    );
   }
 
   /** Another location holds other quantities; what was typed into the rows stays. */
@@ -96,13 +92,12 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     order.value.extraCosts?.some(({ description }) => description === name);
 
   async function joinStandardCosts(product: ProdutoJson): Promise<void> {
-    const own = turn;
     const record = order.value;
     await loadOrTell(
       "custos padrão da produção",
       () => costs.listarPadroes(),
       (found) => {
-        if (own !== turn || order.value !== record) return;
+        if (order.value !== record || record.productId !== product.id) return;
         // Those of the product chosen before go with it.
         record.extraCosts = record.extraCosts?.filter(({ id }) => !joined.has(id!));
         joined = new Map(
@@ -113,9 +108,9 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
   }
 
   async function chooseProduct(product: ProdutoJson | null): Promise<void> {
-    turn++;
     const { id, nome, un, codigoProduto, composto, composicaoFixa } = product ?? {};
     if (id && id === order.value.productId) return;
+    recipe.drop();
     const before = order.value.inputs;
     Object.assign(order.value, {
       productId: id ?? null,
