@@ -1,8 +1,9 @@
-import { computed, ref, shallowRef } from "vue";
+import { computed, ref, shallowRef, toRef } from "vue";
 import type { EditLayoutWithAiResponseJson, FrameworkTypeJson, ReportJson } from "#schema/report/report_pb.js";
-import { $alert, $showMessage } from "@/core/dialogs";
+import { $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { getBase64 } from "@/core/format/files";
-import { getErrorMessage } from "@/core/services/errors";
 import { inventData } from "./aiSample";
 import { parseData } from "./shared/print";
 import { ReportService } from "./shared/ReportService";
@@ -48,36 +49,32 @@ export function useAiLayout({
   const instruction = ref("");
   const image = shallowRef<ReadImage & { name: string }>();
   const pending = shallowRef<EditLayoutWithAiResponseJson>();
-  const isGenerating = ref(false);
-  const isSaving = ref(false);
+  const picture = useLoad("Layout com IA");
+  const generating = useWork("Layout com IA");
+  const saving = useWork("Layout com IA");
   const isOpen = ref(false);
   const current = computed(() => pending.value ?? report());
 
-  const fail = (error: unknown) =>
-    void $alert({
-      title: "Layout com IA",
-      text: getErrorMessage(error, "Não foi possível concluir o pedido."),
-      icon: "error",
-    });
+  const failed = "Não foi possível concluir o pedido.";
 
   async function pickImage(input: HTMLInputElement): Promise<void> {
     const file = input.files?.[0];
     // The same file can be chosen again.
     input.value = "";
     if (!file) return;
-    try {
-      const read = await reader(file);
-      if (!read.imagem) throw new Error("Envie uma imagem (JPEG, PNG ou WebP).");
-      image.value = { ...read, name: file.name };
-    } catch (error) {
-      fail(error);
-    }
+    const read = () => reader(file);
+    await picture.run(
+      read,
+      (found) => {
+        if (!found.imagem) throw new Error("Envie uma imagem (JPEG, PNG ou WebP).");
+        image.value = { ...found, name: file.name };
+      },
+      { failed },
+    );
   }
 
   async function generate(): Promise<void> {
-    if (isGenerating.value) return;
-    isGenerating.value = true;
-    try {
+    const ask = async () => {
       pending.value = await service.editLayoutWithAi({
         // A layout in another technology starts from nothing.
         template: current.value.framework === framework.value ? (current.value.template ?? "") : "",
@@ -89,18 +86,14 @@ export function useAiLayout({
       });
       instruction.value = "";
       image.value = undefined;
-    } catch (error) {
-      fail(error);
-    } finally {
-      isGenerating.value = false;
-    }
+    };
+    await generating.run(ask, { failed });
   }
 
   async function save(): Promise<void> {
     const layout = pending.value;
-    if (!layout || isSaving.value) return;
-    isSaving.value = true;
-    try {
+    if (!layout) return;
+    const store = async () => {
       const own = report();
       const isModel = own.padraoSistema === true;
       const { template, framework: used } = layout;
@@ -115,12 +108,20 @@ export function useAiLayout({
       saved(stored);
       const message = isModel ? `Layout salvo como "${stored.descricao}".` : "Layout salvo.";
       $showMessage({ title: "Layout com IA", type: "success", message });
-    } catch (error) {
-      fail(error);
-    } finally {
-      isSaving.value = false;
-    }
+    };
+    await saving.run(store, { failed });
   }
 
-  return { framework, instruction, image, pending, isGenerating, isSaving, isOpen, pickImage, generate, save };
+  return {
+    framework,
+    instruction,
+    image,
+    pending,
+    isGenerating: toRef(generating, "isBusy"),
+    isSaving: toRef(saving, "isBusy"),
+    isOpen,
+    pickImage,
+    generate,
+    save,
+  };
 }

@@ -1,11 +1,13 @@
-import { computed, nextTick, ref, shallowRef } from "vue";
-import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { computed, nextTick, ref, shallowRef, toRef } from "vue";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { ListReportRequestJson, ReportJson } from "#schema/report/report_pb.js";
-import { $alert, $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { tell } from "@/core/dialogs/useWork";
 import { dashboardKeyOf } from "@/core/crud/reports";
 import { loadFilterFields } from "@/core/filters/catalog";
+import { useChosenFilter } from "./chosenFilter";
+import { useLayoutChanges } from "./layoutChanges";
 import { ReportService } from "./shared/ReportService";
-import type { ReportEmail } from "./shared/SendReportEmailDialog.vue";
 
 /** Resolves to the data of the chosen layout. It shows its own failures and then resolves to the empty text. */
 export type ReportDataProvider = (report: ReportJson) => unknown;
@@ -31,7 +33,6 @@ export interface ReportBrowserOptions {
   onOpen?: (nome: string) => unknown;
 }
 
-const textOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
 const asText = (data: unknown) => (typeof data === "string" ? data : data == null ? "" : JSON.stringify(data));
 
 /** Names of the fields by which a source can be filtered. */
@@ -46,33 +47,14 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   /** Of the open report: fetched, or resolved by the caller. */
   const data = ref("");
   const running = ref(0);
-  const listFault = ref("");
-  const filter = shallowRef<{ category: string; datasource: string; values: FilterJson }>();
+  const listing = useLoad();
+  const { choose, filterOf, isUnknown, learn } = useChosenFilter(loadFields);
   const given = asText(options.reportData);
   const isDashboard = options.type === "dashboard";
 
   /** Under name and filter: January's figures never stand under February. */
   const memory = new Map<string, string>();
-  /** By source, the fields that it can be filtered by. */
-  const sourceFields = new Map<string, Set<string>>();
-  /** Reports of one category share what was chosen, as far as their own sources know it. */
-  function filterOf({ categoria = "", datasource = "" }: ReportJson): FilterJson | undefined {
-    if (!filter.value || filter.value.category !== categoria) return undefined;
-    const { values } = filter.value;
-    if (filter.value.datasource === datasource) return values;
-    const fits = ({ fieldName = "" }: FilterConditionJson) => Boolean(sourceFields.get(datasource)?.has(fieldName));
-    const [conditions, orConditions] = [values.conditions, values.orConditions].map((list) => list?.filter(fits) ?? []);
-    return conditions!.length || orConditions!.length
-      ? { ...(conditions!.length && { conditions }), ...(orConditions!.length && { orConditions }) }
-      : undefined;
-  }
-  const isUnknown = ({ categoria = "", datasource = "" }: ReportJson): boolean =>
-    filter.value?.category === categoria && filter.value.datasource !== datasource && !sourceFields.has(datasource);
   const keyOf = (entry: ReportJson) => JSON.stringify([entry.nome, filterOf(entry) ?? null]);
-
-  /** Clicks that share one call get the same copy, which stands in the list once. */
-  const addToList = (stored: ReportJson) =>
-    void (reports.value = [...reports.value.filter(({ id }) => id !== stored.id), stored]);
 
   async function whileBusy<T>(work: () => Promise<T>): Promise<T> {
     running.value++;
@@ -122,16 +104,12 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
 
   /** Lists the reports and opens the first, if there is one to open. */
   async function start(): Promise<void> {
-    listFault.value = "";
-    await whileBusy(async () => {
-      try {
-        await (options.viewId ? listView(options.viewId) : list());
-      } catch (error) {
-        if (options.viewId) console.error("Erro ao carregar visão de relatórios:", error);
-        // An empty list would say that there are no reports.
-        listFault.value = textOf(error, "Os relatórios não foram carregados.");
-      }
-    });
+    // After a failure, an empty list would say that there are no reports.
+    await listing.run(
+      () => whileBusy(() => (options.viewId ? listView(options.viewId) : list())),
+      () => undefined,
+      { failed: "Os relatórios não foram carregados." },
+    );
     if (!report.value || given) return;
     if (options.reportDataProvider) await provide(report.value);
     else if (options.autoFilter) await fetchData(report.value);
@@ -155,19 +133,15 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
       );
     } catch (error) {
       if (report.value?.id !== entry.id) return;
-      const text = textOf(
-        error,
-        "Não foi possível gerar o relatório. Tente novamente ou reduza o período selecionado.",
-      );
-      void $alert({ title: "Erro ao gerar relatório", text, icon: "error" });
+      const failed = "Não foi possível gerar o relatório. Tente novamente ou reduza o período selecionado.";
+      tell("alert", "Erro ao gerar relatório", error, failed);
     }
   }
 
   /** The filter panel's button: the figures are fetched anew, even under the same filter. */
   async function applyFilter(values: FilterJson): Promise<void> {
     if (!report.value) return;
-    const { categoria: category = "", datasource = "" } = report.value;
-    filter.value = { category, datasource, values };
+    choose(report.value, values);
     await fetchData(report.value);
   }
 
@@ -176,8 +150,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     if (entry.id === report.value?.id) return;
     const own = ++opened;
     if (isUnknown(entry)) {
-      const { datasource = "" } = entry;
-      sourceFields.set(datasource, new Set(datasource ? await loadFields(datasource) : []));
+      await learn(entry);
       // Meanwhile another one was clicked.
       if (own !== opened) return;
     }
@@ -207,116 +180,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     if (!options.reportMode && report.value?.datasource) await fetchData(report.value);
   }
 
-  /** What the designer hands back. A model of the system stays as it is, and its copy is the one that goes on. */
-  async function saveLayout(designed: ReportJson): Promise<boolean> {
-    const current = report.value;
-    if (!current?.id) return false;
-    const isModel = designed.padraoSistema === true;
-    const descricao =
-      isModel && designed.descricao === current.descricao ? `${designed.descricao} (cópia)` : designed.descricao;
-    try {
-      const stored = await whileBusy(() =>
-        service.saveLayout(current.id!, { ...designed, descricao, ...(isModel && { padrao: false }) }),
-      );
-      if (isModel) {
-        addToList(stored);
-        // The next save must start from the copy, or it would make one more without the earlier changes.
-        if (report.value?.id === current.id) report.value = stored;
-        $showMessage({
-          title: "Salvando relatório",
-          type: "success",
-          message: `O modelo do sistema não muda: salvo como "${stored.descricao}" (nome ${stored.nome}).`,
-        });
-      } else replace(stored);
-      void refresh();
-      return true;
-    } catch (error) {
-      void $alert({ title: "Salvando relatório", text: textOf(error, "Erro desconhecido"), icon: "error" });
-      return false;
-    }
-  }
-
-  function replace(stored: ReportJson) {
-    reports.value = reports.value.map((entry) => (entry.id === stored.id ? { ...entry, ...stored } : entry));
-    if (report.value?.id === stored.id) report.value = { ...report.value, ...stored };
-  }
-
-  async function remove(entry: ReportJson, text = entry.descricao || entry.nome || ""): Promise<void> {
-    try {
-      await whileBusy(() => service.deleteReport(entry.id!));
-      reports.value = reports.value.filter(({ id }) => id !== entry.id);
-      if (report.value?.id === entry.id) [report.value, data.value] = [reports.value[0], ""];
-      $showMessage({
-        title: "Relatório excluído",
-        type: "success",
-        message: `O relatório "${text}" foi excluído com sucesso.`,
-      });
-    } catch (error) {
-      const message = textOf(error, "Erro desconhecido ao excluir o relatório.");
-      $showMessage({ title: "Erro ao excluir relatório", type: "error", message });
-    }
-  }
-
-  async function duplicate(entry: ReportJson, nome: string, descricao: string): Promise<boolean> {
-    if (!nome.trim() || !descricao.trim()) {
-      void $alert({ title: "Duplicar", text: "Informe o nome e a descrição da cópia.", icon: "warning" });
-      return false;
-    }
-    try {
-      const copy = { ...entry, nome: nome.trim(), descricao: descricao.trim(), padraoSistema: false, padrao: false };
-      const stored = await whileBusy(() => service.createReport(copy));
-      if (!stored) return false;
-      addToList(stored);
-      $showMessage({
-        title: "Relatório duplicado",
-        type: "success",
-        message: `A cópia "${stored.descricao}" foi criada e já está aberta.`,
-      });
-      void open(stored);
-      return true;
-    } catch (error) {
-      const text = textOf(error, "Erro desconhecido ao duplicar o relatório.");
-      void $alert({ title: "Não foi possível duplicar", text, icon: "error" });
-      return false;
-    }
-  }
-
-  async function setDefault(chosen: ReportJson): Promise<void> {
-    try {
-      await whileBusy(() => service.setDefaultReport(chosen.id!, chosen.modulo ?? ""));
-      const marked = (entry: ReportJson) =>
-        entry.modulo === chosen.modulo
-          ? { ...entry, padrao: entry.id === chosen.id || entry.nome === chosen.nome }
-          : entry;
-      reports.value = reports.value.map(marked);
-      if (report.value) report.value = marked(report.value);
-      $showMessage({
-        title: "Relatório padrão",
-        type: "success",
-        message: `O relatório "${chosen.descricao}" foi definido como padrão.`,
-        time: 5000,
-      });
-    } catch (error) {
-      const message = textOf(error, "Erro desconhecido ao definir o relatório padrão.");
-      $showMessage({ title: "Erro ao definir padrão", type: "error", message });
-    }
-  }
-
-  async function sendByEmail(mail: ReportEmail & { data: string }): Promise<boolean> {
-    try {
-      await whileBusy(() => service.sendByEmail({ ...mail, reportName: report.value?.nome ?? "" }));
-      $showMessage({
-        title: "Email enviado",
-        type: "success",
-        message: `O relatório foi enviado para ${mail.email} com sucesso.`,
-      });
-      return true;
-    } catch (error) {
-      const message = textOf(error, "Erro desconhecido ao enviar o email.");
-      $showMessage({ title: "Erro ao enviar email", type: "error", message });
-      return false;
-    }
-  }
+  const changes = useLayoutChanges(service, { reports, report, data, open, refresh, whileBusy });
 
   return {
     reports,
@@ -324,7 +188,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     mode,
     /** What was chosen for reports of the open one's kind: pending bills say nothing about sales. */
     filter: computed(() => report.value && filterOf(report.value)),
-    listFault,
+    listFault: toRef(listing, "failure"),
     /** What the viewer draws. */
     shownData: computed(() => data.value || given),
     isBusy: computed(() => running.value > 0),
@@ -332,12 +196,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     open,
     applyFilter,
     fetchData,
-    saveLayout,
-    replace,
     refresh,
-    remove,
-    duplicate,
-    setDefault,
-    sendByEmail,
+    ...changes,
   };
 }

@@ -1,5 +1,6 @@
-import { ref } from "vue";
-import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { toRef } from "vue";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import { getErrorMessage, isRefusal } from "@/core/services/errors";
 import type { ReportPlanService } from "./ReportPlanService";
 
@@ -11,7 +12,7 @@ const agrees = (...question: Parameters<typeof $confirm>) =>
 
 /** Sends a plan's last closed period at once; one that went out already only when the user says so. */
 export function useSendNow(service: ReportPlanService) {
-  const isSending = ref(false);
+  const work = useWork("Enviar agora");
 
   async function deliver(id: string) {
     try {
@@ -27,23 +28,18 @@ export function useSendNow(service: ReportPlanService) {
 
   async function sendNow(): Promise<void> {
     const { id } = service.record;
-    if (!id || isSending.value) return;
+    if (!id || work.isBusy) return;
     const question = "Enviar agora o relatório do último período fechado aos clientes do plano?";
     if (!(await agrees(question, "Enviar agora", { confirmButtonText: "Enviar" }))) return;
-    isSending.value = true;
-    try {
+    await work.run(async () => {
       const answer = await deliver(id);
       if (!answer) return;
       $showMessage({ title: "Enviar agora", type: "success", message: `${answer.periodo}: ${answer.resultado}` });
       const [plan] = await service.crudListByIds([id]);
       // Meanwhile another plan may stand in the form, or somebody types in this one.
       if (plan && service.record.id === id && !service.recordChanged()) service.setRecord(plan);
-    } catch (error) {
-      void $alert({ title: "Enviar agora", text: getErrorMessage(error), icon: "error" });
-    } finally {
-      isSending.value = false;
-    }
+    });
   }
 
-  return { isSending, sendNow };
+  return { isSending: toRef(work, "isBusy"), sendNow };
 }
