@@ -1,6 +1,7 @@
-import { nextTick, onBeforeUnmount, reactive, ref } from "vue";
+import { computed, nextTick, onBeforeUnmount, reactive, ref } from "vue";
 import { useRoute, useRouter } from "vue-router";
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
+import { useWork } from "@/core/dialogs/useWork";
 import { startSession } from "@/core/session/signIn";
 import { warmUp } from "@/core/session/warmUp";
 import { useAppStore } from "@/core/stores/app";
@@ -10,12 +11,13 @@ import { clearStoredPasskey, getStoredPasskey, signInWithPasskey } from "@/modul
 import { type ErrorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { RefusalCode } from "@/core/services/refusals";
 import { ownAddress } from "./arrival";
-import { authorizationMessages, forgetWaiting, keepWaiting, readWaiting } from "./authorization";
+import { authorizationMessages, forgetWaiting, keepWaiting } from "./authorization";
 import { handOver } from "@/core/session/handOver";
+import { useMessages } from "./messages";
 import { rememberEmail } from "./remembered";
+import { useDeviceAuthorization } from "./useDeviceAuthorization";
+import { useDeviceCode } from "./useDeviceCode";
 
-const RESEND_SECONDS = 60;
-const ASK_AGAIN_MS = 5000;
 const loginSuccess = "Tudo certo! Abrindo o sistema…";
 
 export interface CompanyToChoose {
@@ -46,59 +48,40 @@ export function useSignIn(screen: Screen) {
   const service = new AuthService();
 
   const model = reactive({ email: "", password: "", rememberMe: false });
-  const errorMsg = ref<string[]>([]);
-  const successMsg = ref<string[]>([]);
-  const showTwoFactor = ref(false);
-  const twoFactorMethod = ref<"email" | "totp">("email");
-  const twoFactorCode = ref("");
-  const usernameDoDesafio = ref("");
-  const resendLoading = ref(false);
-  const resendSecondsLeft = ref(0);
+  const messages = useMessages();
+  const { errorMsg, successMsg, resetMessages } = messages;
   const showCaptcha = ref(false);
   const captchaToken = ref("");
-  const loginInFlight = ref(false);
-  const confirmInFlight = ref(false);
+  const signingIn = useWork("", "inPlace");
   const passkey = ref(getStoredPasskey());
   const passkeyInFlight = ref(false);
-  const awaitingAuthorization = ref(false);
   const companiesToChoose = ref<CompanyToChoose[]>([]);
 
-  let resendCooldownTimer: ReturnType<typeof setInterval> | undefined;
-  let later: ReturnType<typeof setTimeout> | undefined;
-  /** The company choice repeats the way by which the person came. */
-  let cameByPasskey = false;
-
-  onBeforeUnmount(() => {
-    clearInterval(resendCooldownTimer);
-    clearTimeout(later);
+  const focusPassword = () => void nextTick(() => screen.focus("password"));
+  const { awaitingAuthorization, waitForAuthorization, stopWaiting } = useDeviceAuthorization(
+    service,
+    messages,
+    (email) => {
+      model.email = email;
+      focusPassword();
+    },
+  );
+  const { askForCode, showTwoFactor, confirming, resending, ...deviceCode } = useDeviceCode(service, messages, {
+    focus: () => screen.focus("code"),
+    finish: finishLogin,
+    goOn: handleLoginError,
   });
 
-  function resetMessages() {
-    errorMsg.value = [];
-    successMsg.value = [];
-  }
-
-  function startResendCooldown(seconds: number) {
-    clearInterval(resendCooldownTimer);
-    resendSecondsLeft.value = seconds;
-    resendCooldownTimer = setInterval(() => {
-      if (--resendSecondsLeft.value <= 0) clearInterval(resendCooldownTimer);
-    }, 1000);
-  }
+  let leaving: ReturnType<typeof setTimeout> | undefined;
+  onBeforeUnmount(() => clearTimeout(leaving));
+  /** The company choice repeats the way by which the person came. */
+  let cameByPasskey = false;
 
   async function finishLogin(answer: AuthLoginResponseJson, chosenOrg = "") {
     forgetWaiting();
     const { redirect } = route.query;
     startSession(answer, chosenOrg || getOrgFromDomain() || (redirect ? appStore.lastOrgId : ""));
     await router.replace(ownAddress(redirect));
-  }
-
-  function askForCode(method: "email" | "totp", username: string) {
-    usernameDoDesafio.value = username;
-    twoFactorMethod.value = method;
-    twoFactorCode.value = "";
-    showTwoFactor.value = true;
-    void nextTick(() => screen.focus("code"));
   }
 
   /** What each refusal asks for; the first code that fits counts. */
@@ -124,14 +107,10 @@ export function useSignIn(screen: Screen) {
     },
     MISSING_CONFIRMATION() {
       errorMsg.value = ["Usuário precisa confirmar seu registro"];
-      later = setTimeout(() => void router.push({ name: "Confirmacao", query: { username: model.email } }), 1000);
+      leaving = setTimeout(() => void router.push({ name: "Confirmacao", query: { username: model.email } }), 1000);
     },
     TWOFA_REQUIRED_TOTP: (_error, username) => askForCode("totp", username),
-    TWOFA_REQUIRED(_error, username) {
-      askForCode("email", username);
-      successMsg.value = ["Enviamos um código de verificação para o seu e-mail."];
-      startResendCooldown(RESEND_SECONDS);
-    },
+    TWOFA_REQUIRED: (_error, username) => askForCode("email", username),
     PENDING_INVITATION() {
       errorMsg.value = [
         `Seu acesso à organização está pendente de confirmação. Um e-mail de confirmação foi enviado para ${model.email}. ` +
@@ -157,23 +136,19 @@ export function useSignIn(screen: Screen) {
   }
 
   /** One sign-in at a time, whichever way it goes. */
-  async function attempt(work: () => Promise<void>) {
-    if (loginInFlight.value) return;
+  async function attempt(step: () => Promise<void>) {
+    if (signingIn.isBusy) return;
     resetMessages();
-    loginInFlight.value = true;
-    try {
+    const enter = async () => {
       if (appStore.isAuthenticated) appStore.logout();
       warmUp();
-      await work();
-    } catch (error) {
-      handleLoginError(error);
-    } finally {
-      loginInFlight.value = false;
-    }
+      await step();
+    };
+    await signingIn.run(enter, { lost: handleLoginError });
   }
 
   async function login() {
-    if (loginInFlight.value) return;
+    if (signingIn.isBusy) return;
     model.email = model.email.trim();
     if (showCaptcha.value && !captchaToken.value) {
       errorMsg.value = ["Complete a verificação de segurança para continuar"];
@@ -206,7 +181,7 @@ export function useSignIn(screen: Screen) {
   }
 
   async function loginWithPasskey() {
-    if (loginInFlight.value) return;
+    if (signingIn.isBusy) return;
     passkeyInFlight.value = true;
     cameByPasskey = true;
     model.email = passkey.value?.email ?? model.email;
@@ -233,97 +208,24 @@ export function useSignIn(screen: Screen) {
       await finishLogin(data);
     });
 
-  async function confirmDevice() {
-    if (confirmInFlight.value) return;
-    resetMessages();
-    if (!twoFactorCode.value.trim()) return screen.focus("code");
-    confirmInFlight.value = true;
-    try {
-      const { data } = await service.confirmDevice(usernameDoDesafio.value || model.email, twoFactorCode.value);
-      await finishLogin(data);
-    } catch (error) {
-      const leavesCode = [
-        "TERMINAL_CHOOSE_COMPANY",
-        "TERMINAL_AWAITING_AUTHORIZATION",
-        "TERMINAL_REFUSED",
-        "PASSWORD_CHANGE_REQUIRED",
-      ] as const;
-      if (leavesCode.some((code) => hasErrorCode(error, code))) {
-        showTwoFactor.value = false;
-        handleLoginError(error);
-      } else {
-        errorMsg.value = [(error as Error).message];
-        screen.focus("code");
-      }
-    } finally {
-      confirmInFlight.value = false;
-    }
-  }
-
-  async function resendDeviceCode() {
-    if (resendSecondsLeft.value > 0 || resendLoading.value) return;
-    resetMessages();
-    resendLoading.value = true;
-    try {
-      const { data } = await service.resendDeviceCode(usernameDoDesafio.value || model.email);
-      successMsg.value = [data.msg || "Código reenviado. Verifique seu e-mail."];
-      startResendCooldown(RESEND_SECONDS);
-    } catch (error) {
-      errorMsg.value = [(error as Error).message];
-    } finally {
-      resendLoading.value = false;
-    }
-  }
-
-  /** Shows that the device waits, and asks now and then what was decided. */
-  async function waitForAuthorization(): Promise<void> {
-    clearTimeout(later);
-    const waiting = readWaiting();
-    awaitingAuthorization.value = Boolean(waiting);
-    if (!waiting) return;
-    const state = await service.getDeviceState(waiting.token).then(
-      ({ data }) => data.state ?? "STATE_WAITING",
-      () => "STATE_WAITING",
-    );
-    if (!awaitingAuthorization.value) return;
-    if (state === "STATE_WAITING") {
-      later = setTimeout(waitForAuthorization, ASK_AGAIN_MS);
-      return;
-    }
-    stopWaiting();
-    if (state === "STATE_AUTHORIZED") successMsg.value = [authorizationMessages.autorizado];
-    if (state === "STATE_REFUSED") errorMsg.value = [authorizationMessages.recusado];
-    model.email = waiting.email;
-    void nextTick(() => screen.focus("password"));
-  }
-
-  /** Back to the form, such as for another user of the same device. */
-  function stopWaiting() {
-    clearTimeout(later);
-    forgetWaiting();
-    awaitingAuthorization.value = false;
-  }
-
   function backToForm() {
     resetMessages();
     showTwoFactor.value = false;
     companiesToChoose.value = [];
-    void nextTick(() => screen.focus("password"));
+    focusPassword();
   }
 
   return reactive({
     model,
     errorMsg,
     successMsg,
+    ...deviceCode,
     showTwoFactor,
-    twoFactorMethod,
-    twoFactorCode,
-    resendLoading,
-    resendSecondsLeft,
     showCaptcha,
     captchaToken,
-    loginInFlight,
-    confirmInFlight,
+    loginInFlight: computed(() => signingIn.isBusy),
+    confirmInFlight: computed(() => confirming.isBusy),
+    resendLoading: computed(() => resending.isBusy),
     passkey,
     passkeyInFlight,
     awaitingAuthorization,
@@ -333,8 +235,6 @@ export function useSignIn(screen: Screen) {
     loginInCompany,
     loginWithPasskey,
     loginWithSocialToken,
-    confirmDevice,
-    resendDeviceCode,
     checkAwaitingAuthorization: waitForAuthorization,
     stopWaiting,
     backToForm,

@@ -2,9 +2,11 @@ import { reactive } from "vue";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { useWork, useWorks, type Work } from "@/core/dialogs/useWork";
 import { useAppStore } from "@/core/stores/app";
 import type { OrgService } from "@/modules/identity/shared/OrgService";
 import { openClientOrgAccess } from "@/modules/identity/resellers/supportEntry";
+import { getErrorMessage } from "@/core/services/errors";
 import { nameOf } from "./clients";
 
 /** What the commands need of the register screen. */
@@ -17,10 +19,17 @@ export interface ClientScreen {
   drop: (id: string) => unknown;
 }
 
-const reason = (failure: unknown, otherwise = "Tente novamente.") =>
-  (failure as Error | undefined)?.message || otherwise;
 const succeed = (title: string, message: string) => $showMessage({ title, message, type: "success" });
-const warn = (title: string, failure: unknown) => void $alert({ title, text: reason(failure), icon: "warning" });
+const failed = "Tente novamente.";
+
+/** What a dialog holds, and whether it is being sent. */
+const sentBy = <Typed extends object>(work: Work, typed: Typed) =>
+  reactive({
+    ...typed,
+    get saving() {
+      return work.isBusy;
+    },
+  });
 
 const refusals: Record<string, string> = {
   denied: "O usuário recusou o pedido de acesso.",
@@ -41,7 +50,7 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
       if (service.record.id === id) service.setRecord(fresh);
       await screen.refreshRow(fresh);
     } catch (error) {
-      console.warn("Empresa não recarregada:", reason(error));
+      console.warn("Empresa não recarregada:", getErrorMessage(error));
     }
   }
 
@@ -58,7 +67,8 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
 
   // --- Brand of the open record
 
-  const brand = reactive({ note: "", saving: false });
+  const brandWork = useWork(BRAND, "notice");
+  const brand = sentBy(brandWork, { note: "" });
 
   async function reviewBrand(status: WhiteLabelStatusJson): Promise<void> {
     const { id = "", revenda } = service.record;
@@ -68,22 +78,19 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
     if (needsNote.includes(status) && !note) {
       return $showMessage({ title: BRAND, message: "Informe o motivo ao rejeitar ou suspender.", type: "error" });
     }
-    brand.saving = true;
-    try {
+    const send = async () => {
       await service.reviewWhiteLabel(id, status, note, seen?.history?.at(-1)?.at);
       brand.note = "";
       succeed(BRAND, "Decisão registrada.");
       await refresh(id);
-    } catch (error) {
-      $showMessage({ title: BRAND, message: reason(error, "Não foi possível registrar a decisão."), type: "error" });
-    } finally {
-      brand.saving = false;
-    }
+    };
+    await brandWork.run(send, { failed: "Não foi possível registrar a decisão." });
   }
 
   // --- Another reseller
 
-  const transfer = reactive({ isOpen: false, saving: false, org: {} as OrgJson, revendaId: "" });
+  const transferWork = useWork("Não foi possível transferir", "warning");
+  const transfer = sentBy(transferWork, { isOpen: false, org: {} as OrgJson, revendaId: "" });
 
   function openTransfer(org = screen.selected()) {
     if (org) Object.assign(transfer, { isOpen: true, org, revendaId: "" });
@@ -91,22 +98,20 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
 
   async function confirmTransfer(): Promise<void> {
     const { id = "" } = transfer.org;
-    transfer.saving = true;
-    try {
+    const send = async () => {
       const message = await service.transfereRevenda(id, transfer.revendaId);
       transfer.isOpen = false;
       succeed("Transferir revenda", message);
       await refresh(id);
-    } catch (error) {
-      warn("Não foi possível transferir", error);
-    } finally {
-      transfer.saving = false;
-    }
+    };
+    await transferWork.run(send, { failed });
   }
 
   // --- Block
 
-  const block = reactive({ isOpen: false, saving: false, org: {} as OrgJson, reason: "" });
+  const blockWork = useWork("Não foi possível bloquear", "warning");
+  const unblockWork = useWorks("Não foi possível desbloquear", "warning");
+  const block = sentBy(blockWork, { isOpen: false, org: {} as OrgJson, reason: "" });
 
   function openBlock(org = screen.selected()) {
     if (org) Object.assign(block, { isOpen: true, org, reason: "" });
@@ -114,21 +119,18 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
 
   async function confirmBlock(): Promise<void> {
     const { id = "" } = block.org;
-    block.saving = true;
-    try {
+    const send = async () => {
       await service.bloqueia(id, block.reason.trim());
       block.isOpen = false;
       succeed("Bloquear empresa", "Empresa bloqueada. Os acessos abertos caem na próxima ação.");
       await refresh(id);
-    } catch (error) {
-      warn("Não foi possível bloquear", error);
-    } finally {
-      block.saving = false;
-    }
+    };
+    await blockWork.run(send, { failed });
   }
 
   async function unblock(org = screen.selected()): Promise<void> {
-    if (!org?.id) return;
+    const id = org?.id;
+    if (!id) return;
     const question = `Desbloquear ${nameOf(org) || "a empresa"}? Os usuários voltam a entrar.`;
     const options = {
       title: "Desbloquear empresa",
@@ -137,31 +139,27 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
       cancelButtonText: "Voltar",
     } as const;
     if ((await $confirm(question, options).catch(() => "")) !== "confirm") return;
-    try {
-      await service.desbloqueia(org.id);
+    const send = async () => {
+      await service.desbloqueia(id);
       succeed("Desbloquear empresa", "Empresa desbloqueada.");
-      await refresh(org.id);
-    } catch (error) {
-      warn("Não foi possível desbloquear", error);
-    }
+      await refresh(id);
+    };
+    await unblockWork(id).run(send, { failed });
   }
 
   // --- Code of the open record
 
-  const code = reactive({ value: "", saving: false });
+  const codeWork = useWork("Não foi possível alterar o código", "warning");
+  const code = sentBy(codeWork, { value: "" });
 
   async function changeCode(): Promise<void> {
     const { record } = service;
-    code.saving = true;
-    try {
+    const send = async () => {
       const stored = await service.alteraCodigo(record.id ?? "", code.value.trim());
       record.identification = code.value = stored;
       succeed("Código", `Código alterado para ${stored}`);
-    } catch (error) {
-      warn("Não foi possível alterar o código", error);
-    } finally {
-      code.saving = false;
-    }
+    };
+    await codeWork.run(send, { failed });
   }
 
   return {

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, reactive, ref } from "vue";
-import { $alert } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import type { AccessOutcome } from "@/modules/identity/resellers/supportEntry";
 import type { SupportAccessService } from "@/modules/identity/resellers/SupportAccessService";
 
@@ -13,7 +13,7 @@ export function useSupportRequest(
 ) {
   const form = reactive({ targetUserId: "", reason: "", waiver: false });
   const isWaiting = ref(false);
-  const isSending = ref(false);
+  const work = useWork("Pedido de acesso");
   const isComplete = computed(() => Boolean(form.reason.trim() && (form.waiver || form.targetUserId)));
   let requestId = "";
   let isOver = false;
@@ -46,30 +46,30 @@ export function useSupportRequest(
     else end(answer.status === "SUPPORT_ACCESS_STATUS_DENIED" ? "denied" : "expired");
   }
 
+  async function send() {
+    const { targetUserId, waiver } = form;
+    const asked = {
+      orgId,
+      targetUserId: waiver ? "" : targetUserId,
+      reason: form.reason.trim(),
+      ...(waiver && { waiver }),
+    };
+    const answer = await service.requestAccess(asked).catch((failure: unknown) => {
+      // Who has given up needs to hear of no failure.
+      if (!isOver) throw failure;
+    });
+    if (!answer) return;
+    const { id = "", status } = answer;
+    if (isOver) return void withdraw(id);
+    requestId = id;
+    if (status === "SUPPORT_ACCESS_STATUS_ACTIVE") return end("granted");
+    isWaiting.value = true;
+    timer = setInterval(poll, POLL_MS);
+  }
+
   async function request(): Promise<void> {
-    if (!isComplete.value || isWaiting.value || isSending.value) return;
-    isSending.value = true;
-    try {
-      const { targetUserId, waiver } = form;
-      const asked = {
-        orgId,
-        targetUserId: waiver ? "" : targetUserId,
-        reason: form.reason.trim(),
-        ...(waiver && { waiver }),
-      };
-      const { id = "", status } = await service.requestAccess(asked);
-      if (isOver) return void withdraw(id);
-      requestId = id;
-      if (status === "SUPPORT_ACCESS_STATUS_ACTIVE") return end("granted");
-      isWaiting.value = true;
-      timer = setInterval(poll, POLL_MS);
-    } catch (error) {
-      if (isOver) return;
-      const text = (error as Error | undefined)?.message || "Não foi possível registrar o pedido de acesso.";
-      void $alert({ title: "Pedido de acesso", text, icon: "error" });
-    } finally {
-      isSending.value = false;
-    }
+    if (!isComplete.value || isWaiting.value) return;
+    await work.run(send, { failed: "Não foi possível registrar o pedido de acesso." });
   }
 
   function giveUp() {
@@ -78,5 +78,5 @@ export function useSupportRequest(
   }
 
   onScopeDispose(stop);
-  return { form, isComplete, isSending, isWaiting, request, giveUp };
+  return { form, isComplete, work, isWaiting, request, giveUp };
 }
