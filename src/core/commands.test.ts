@@ -22,3 +22,35 @@ it("a window whose record comes late takes the place of none that was chosen aft
   await choose("quick");
   expect(open.value).toBeUndefined();
 });
+
+it("is one row for both menus, says why it can't be chosen, and does at once what has no window", async () => {
+  setActivePinia(createPinia());
+  const printed: string[] = [];
+  const { items, listItems, choose } = useCommands<{ numero?: string }>(
+    "Nenhuma",
+    [
+      { cmd: "enviar", text: "Enviar", group: "Saída", run: () => undefined },
+      {
+        cmd: "imprimir",
+        text: "Imprimir",
+        icon: "ri-printer-line",
+        isOff: ({ numero }) => !numero && "Escolha uma nota",
+        run: ({ numero }) => printed.push(numero!),
+      },
+      { cmd: "aceitar", run: () => printed.push("aceita") },
+      { cmd: "cancelar", text: "Cancelar", when: ({ numero }) => !numero },
+    ],
+    () => ({ numero: "17" }),
+  );
+  expect(items.value.map(({ text }) => text)).toEqual(["Imprimir", "Saída", "Enviar"]);
+  expect(listItems.value[0]).toEqual({
+    command: "imprimir",
+    text: "Imprimir",
+    iconClass: "ri-printer-line",
+    disabled: false,
+  });
+  await choose("imprimir");
+  await choose("aceitar");
+  await choose("outra");
+  expect(printed).toEqual(["17", "aceita"]);
+});

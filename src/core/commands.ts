@@ -9,18 +9,21 @@ import type { OptionsMenuEntry } from "./kit/OptionsMenu.vue";
 /** `Subject` is what the screen says of the records that its commands are about. */
 export interface Command<Subject> {
   cmd: string;
-  text: string;
+  /** Missing: it stands in no menu; a button of the screen asks for it. */
+  text?: string;
   icon?: string;
-  /** The heading under which it stands; those of other areas join the one of the same name. */
-  group: string;
+  /** The heading under which it stands; those of other areas join the one of the same name. Missing: before all of them. */
+  group?: string;
   /** Smaller first within its group; 100 when missing. */
   order?: number;
   /** Missing: always there. */
   when?: (subject: Subject) => unknown;
-  /** It is there, but can't be chosen now. */
-  isOff?: (subject: Subject) => boolean;
-  /** Its window is open while `modelValue` says so; "sucesso" tells the screen that something has changed. */
-  component: Guest["component"];
+  /** It is there, but can't be chosen now; a text says why. */
+  isOff?: (subject: Subject) => boolean | string;
+  /** What it does at once, where it has no window. */
+  run?: (subject: Subject) => unknown;
+  /** Its window, which `<CommandWindow>` opens: "sucesso" tells the screen that something has changed, "done" closes it as well. */
+  component?: Guest["component"];
   /** What else the window needs. Nothing: it does not open, and the user knows why. */
   props?: (subject: Subject) => object | undefined | Promise<object | undefined>;
 }
@@ -41,14 +44,25 @@ export function menuOf<Subject>(
   subject: Subject,
   first: readonly string[] = [],
 ): OptionsMenuEntry[] {
-  const groups = new Set([...first, ...commands.map(({ group }) => group)]);
+  const groups = new Set(["", ...first, ...commands.map(({ group = "" }) => group)]);
   return [...groups].flatMap((name) => {
     const shown = commands
-      .filter(({ group, when }) => group === name && (!when || when(subject)))
+      .filter(({ text, group = "", when }) => text && group === name && (!when || when(subject)))
       .sort((one, other) => (one.order ?? 100) - (other.order ?? 100))
-      .map(({ cmd, text, icon, isOff }) => ({ cmd, text, icon, ...(isOff && { disabled: isOff(subject) }) }));
-    return shown.length ? [title(name), ...shown] : [];
+      .map((command) => entryOf(command, subject));
+    return name && shown.length ? [title(name), ...shown] : shown;
   });
+}
+
+function entryOf<Subject>({ cmd, text = "", icon, isOff }: Command<Subject>, subject: Subject): OptionsMenuEntry {
+  const off = isOff?.(subject);
+  return {
+    cmd,
+    text,
+    icon,
+    ...(isOff && { disabled: Boolean(off) }),
+    ...(typeof off === "string" && off && { hint: off }),
+  };
 }
 
 /** What other modules hang into a screen. */
@@ -74,16 +88,21 @@ export function useCommands<Subject>(
   const listItems = computed(() => forList(items.value));
 
   let choices = 0;
-  /** Opens the window of a command, or closes it when the command is chosen again. On a slow line the last choice counts. */
+  /** Does what the command says: opens its window, or closes it when it is chosen again. On a slow line the last choice counts. */
   async function choose(cmd: string, more?: object): Promise<void> {
     const command = commands.find((one) => one.cmd === cmd);
-    if (!command) return;
-    if (open.value?.cmd === cmd) return close();
+    if (open.value && open.value.cmd === cmd) return close();
+    if (!command?.component) return void (await command?.run?.(subject()));
     const choice = ++choices;
     const props = command.props ? await command.props(subject()) : {};
-    if (props && choice === choices) open.value = { cmd, view: guestComponent(command), props: { ...props, ...more } };
+    if (props && choice === choices)
+      open.value = { cmd, view: guestComponent(command as Pick<Guest, "component">), props: { ...props, ...more } };
   }
   const close = () => void (open.value = undefined);
+  /** True while the window of this command is open. */
+  const isOpen = (cmd: string) => computed(() => open.value?.cmd === cmd);
 
-  return { items, listItems, open, choose, close };
+  return { items, listItems, open, choose, close, isOpen };
 }
+
+export type Commands = ReturnType<typeof useCommands>;

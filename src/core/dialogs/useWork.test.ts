@@ -11,10 +11,10 @@ it("does one thing at a time: a second click is none", async () => {
   let times = 0;
   let end!: () => void;
   const step = () => new Promise<void>((resolve) => (times++, (end = resolve)));
-  const first = work.run(step, { done: "Estoque ajustado." });
-  expect([work.isBusy, await work.run(step)]).toEqual([true, false]);
+  const first = work.run(step, { done: "Estoque ajustado.", as: "ajusta" });
+  expect([work.isBusy, await work.run(step, { as: "zera" }), work.doing]).toEqual([true, false, "ajusta"]);
   end();
-  expect([await first, work.isBusy, times]).toEqual([true, false, 1]);
+  expect([await first, work.isBusy, work.doing, times]).toEqual([true, false, "", 1]);
   expect(useNoticeStore().notices).toMatchObject([{ title: "Estoque", message: "Estoque ajustado.", type: "success" }]);
 });
 

@@ -10,6 +10,8 @@ export type Telling = "alert" | "warning" | "notice" | "inPlace";
 
 export interface Work {
   isBusy: boolean;
+  /** Which of several buttons is at work, as `run(step, { as: "emitir" })` named it. */
+  doing: string;
   /** What went wrong last, where it is told in place. */
   failure: string;
   /**
@@ -24,6 +26,7 @@ interface WorkOptions<Answer> {
   done?: string | ((answer: Answer) => string);
   failed?: Failed;
   title?: string;
+  as?: string;
   /** What else a failure asks for, such as a new captcha. */
   lost?: (failure: unknown) => unknown;
 }
@@ -48,10 +51,12 @@ export function tell(telling: Exclude<Telling, "inPlace">, title: string, failur
 export function useWork(heading: string, telling: Telling = "alert"): Work {
   const work: Work = shallowReactive({
     isBusy: false,
+    doing: "",
     failure: "",
-    async run(step, { done = "", failed, title = heading, lost } = {}) {
+    async run(step, { done = "", failed, title = heading, as = "", lost } = {}) {
       if (work.isBusy) return false;
       work.isBusy = true;
+      work.doing = as;
       work.failure = "";
       let message = "";
       try {
@@ -65,6 +70,7 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
         return false;
       } finally {
         work.isBusy = false;
+        work.doing = "";
       }
       if (message) $showMessage({ title, type: "success", message });
       return true;
