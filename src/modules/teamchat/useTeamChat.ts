@@ -2,17 +2,20 @@
 import { defineStore } from "pinia";
 import { computed, reactive, ref, shallowRef } from "vue";
 import type {
+  ListConversationsResponseJson,
   TeamConversationJson,
   TeamMessageJson,
   TeamParticipantJson,
   TeamStatusJson,
 } from "#schema/teamchat/teamchat_pb.js";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { subscribeRealtime } from "@/core/realtime";
-import type { ErrorRecord } from "@/core/services/errors";
+import { hasErrorCode } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { closeDesktopNotice, notifyDesktop } from "@/modules/notifications/shared/desktopNotification";
-import { type Draft, emptyDraft } from "../supportcenter/shared/drafts";
 import { MESSAGE_TONE, playTone, prepareSound, VOLUME } from "../supportcenter/shared/tones";
+import { useChatDrafts } from "./chatDrafts";
+import { isPopOut, useChatWindows } from "./chatWindows";
 import { TeamChatService } from "./TeamChatService";
 
 export interface TeamEvent {
@@ -32,20 +35,6 @@ export interface TeamEvent {
   aberta?: boolean;
 }
 type Listener = (event: TeamEvent) => void;
-
-interface WindowWord {
-  tipo: "aberta" | "fechada" | "voltar" | "fechar";
-  conversationId?: string;
-  org: string;
-}
-
-const CHANNEL = "orbiva-chat-interno";
-/** Hidden pages run their timers once a minute. */
-export const HEARTBEAT = 20_000;
-export const HEARTBEAT_TIMEOUT = 70_000;
-
-const isPopOut = () =>
-  location.pathname === "/chat-interno" && new URLSearchParams(location.search).get("janela") === "1";
 
 const fileText = ({ attachments = [] }: TeamMessageJson) =>
   attachments.length ? `Arquivo: ${attachments[0].name}` : "";
@@ -69,20 +58,17 @@ export const useTeamChat = defineStore("teamChat", () => {
   const statuses = reactive(new Map<string, TeamStatusJson>());
   const unreadCount = ref(0);
   const openId = ref("");
-  const destacadoAberto = ref(false);
-  const pedidoDeJanela = shallowRef<{ conversationId: string }>();
   /** False for whoever looks after the company from outside. */
   const disponivel = ref(true);
   const isLoaded = ref(false);
   const badgeValue = computed(() => (unreadCount.value > 99 ? "99+" : unreadCount.value || ""));
   const listeners = new Set<Listener>();
-  const drafts = reactive(new Map<string, Draft>());
   let org = "";
-  const ends: (() => void)[] = [];
-  let words: BroadcastChannel | undefined;
-  let lastBeat = 0;
+  let unsubscribe: (() => void) | undefined;
 
   const myId = () => app.infoLogin.userId;
+  const { destacadoAberto, pedidoDeJanela, ...windows } = useChatWindows();
+  const { forget, ...drafts } = useChatDrafts((id) => `chat-interno ${myId()} ${org} ${id}`);
   const tell = (event: TeamEvent) => listeners.forEach((listener) => listener(event));
   const noticeTag = (id = "") => `teamchat-${id}`;
   const own = () => statuses.get(myId());
@@ -98,47 +84,41 @@ export const useTeamChat = defineStore("teamChat", () => {
     });
   }
 
-  let newest = 0;
+  /** Up to which message of each conversation notices were given. */
   const noticed = new Map<string, string>();
-  async function refreshConversations(): Promise<void> {
-    const [asked, turn] = [org, ++newest];
-    try {
-      const answer = await service.listConversations();
-      if (asked !== org || turn !== newest) return;
-      const isFirst = !isLoaded.value;
-      conversations.value = answer.conversations ?? [];
-      people.value = answer.people ?? [];
-      for (const { id = "", status } of people.value) if (status) statuses.set(id, status);
-      unreadCount.value = answer.unreadCount ?? 0;
-      isLoaded.value = true;
-      for (const conversation of conversations.value) {
-        const {
-          conversationId = "",
-          unread,
-          lastMessageAt = "",
-          lastMessageAuthorId,
-          lastMessagePreview = "",
-          sound,
-          lastMentionAt,
-        } = conversation;
-        const isDue =
-          unread &&
-          conversationId !== openId.value &&
-          lastMessageAuthorId !== myId() &&
-          noticed.get(conversationId) !== lastMessageAt &&
-          (sound !== "TEAM_SOUND_MENTIONS" || lastMentionAt);
-        noticed.set(conversationId, lastMessageAt);
-        if (isDue && !isFirst)
-          notice(
-            conversation,
-            people.value.find(({ id }) => id === lastMessageAuthorId)?.name ?? "",
-            lastMessagePreview,
-          );
-      }
-    } catch (error) {
-      if ((error as ErrorRecord).code === "PERMISSION_DENIED") disponivel.value = false;
-      else console.error("Erro ao listar as conversas do chat interno", error);
+
+  /** Something came while the line was down, and nobody has told of it. From now on it counts as told. */
+  function isMissed(conversation: TeamConversationJson): boolean {
+    const { conversationId = "", unread, lastMessageAt = "", lastMessageAuthorId, sound, lastMentionAt } = conversation;
+    const isNew = noticed.get(conversationId) !== lastMessageAt;
+    noticed.set(conversationId, lastMessageAt);
+    if (!isNew || !unread || conversationId === openId.value || lastMessageAuthorId === myId()) return false;
+    return sound !== "TEAM_SOUND_MENTIONS" || Boolean(lastMentionAt);
+  }
+
+  function takeList(answer: ListConversationsResponseJson) {
+    const isFirst = !isLoaded.value;
+    conversations.value = answer.conversations ?? [];
+    people.value = answer.people ?? [];
+    for (const { id = "", status } of people.value) if (status) statuses.set(id, status);
+    unreadCount.value = answer.unreadCount ?? 0;
+    isLoaded.value = true;
+    const missed = conversations.value.filter(isMissed);
+    if (isFirst) return;
+    for (const conversation of missed) {
+      const author = people.value.find(({ id }) => id === conversation.lastMessageAuthorId);
+      notice(conversation, author?.name ?? "", conversation.lastMessagePreview ?? "");
     }
+  }
+
+  const load = useLoad();
+  async function refreshConversations(): Promise<void> {
+    await load.run(() => service.listConversations(), takeList, {
+      lost: (failure) => {
+        if (hasErrorCode(failure, "PERMISSION_DENIED")) disponivel.value = false;
+        else console.error("Erro ao listar as conversas do chat interno", failure);
+      },
+    });
   }
 
   const change = (id: string, changes: TeamConversationJson) =>
@@ -214,42 +194,6 @@ export const useTeamChat = defineStore("teamChat", () => {
     } else if (type === "message") takeMessage(event);
   }
 
-  /** The other windows of this browser. */
-  const say = (tipo: WindowWord["tipo"], conversationId = "") =>
-    words?.postMessage({ tipo, conversationId, org } satisfies WindowWord);
-
-  function watchPopOutWindow() {
-    words!.onmessage = ({ data }: MessageEvent<WindowWord>) => {
-      if (data.org !== org) return;
-      if (data.tipo === "aberta") {
-        lastBeat = Date.now();
-        destacadoAberto.value = true;
-      } else if (data.tipo === "fechada" || data.tipo === "voltar") {
-        destacadoAberto.value = false;
-        if (data.tipo === "voltar" && document.visibilityState === "visible")
-          pedidoDeJanela.value = { conversationId: data.conversationId ?? "" };
-      }
-    };
-    const clock = setInterval(() => {
-      if (Date.now() - lastBeat > HEARTBEAT_TIMEOUT) destacadoAberto.value = false;
-    }, HEARTBEAT);
-    ends.push(() => clearInterval(clock));
-  }
-
-  function announcePopOutWindow() {
-    words!.onmessage = ({ data }: MessageEvent<WindowWord>) => {
-      if (data.tipo === "fechar" && data.org === org) window.close();
-    };
-    say("aberta");
-    const clock = setInterval(() => say("aberta"), HEARTBEAT);
-    const leave = () => say("fechada");
-    addEventListener("pagehide", leave);
-    ends.push(() => {
-      clearInterval(clock);
-      removeEventListener("pagehide", leave);
-    });
-  }
-
   function start(): void {
     const id = app.currentOrg.id;
     if (org === id || !id) return;
@@ -257,57 +201,32 @@ export const useTeamChat = defineStore("teamChat", () => {
     org = id;
     disponivel.value = true;
     prepareSound();
-    ends.push(
-      subscribeRealtime("team-chat", {
-        params: { org: id, user: myId() },
-        onMessage: handleTeamChatEvent,
-        onReconnect: () => {
-          void refreshConversations();
-          tell({ type: "conversation" });
-        },
-      }),
-    );
-    if ("BroadcastChannel" in globalThis) {
-      words = new BroadcastChannel(CHANNEL);
-      if (isPopOut()) announcePopOutWindow();
-      else watchPopOutWindow();
-    }
+    unsubscribe = subscribeRealtime("team-chat", {
+      params: { org: id, user: myId() },
+      onMessage: handleTeamChatEvent,
+      onReconnect: () => {
+        void refreshConversations();
+        tell({ type: "conversation" });
+      },
+    });
+    windows.open(id);
     void refreshConversations();
   }
 
   function stop(): void {
-    for (const end of ends.splice(0)) end();
-    words?.close();
-    words = undefined;
+    unsubscribe?.();
+    unsubscribe = undefined;
+    windows.close();
+    load.drop();
     org = "";
-    newest++;
     conversations.value = [];
     people.value = [];
     statuses.clear();
-    drafts.clear();
+    forget();
     noticed.clear();
     unreadCount.value = 0;
     openId.value = "";
-    destacadoAberto.value = false;
     isLoaded.value = false;
-  }
-
-  // What is being written belongs to its conversation, and is there again in the chat's own window.
-
-  const draftKey = (id: string) => `chat-interno ${myId()} ${org} ${id}`;
-  function draftOf(id: string): Draft {
-    if (!drafts.has(id)) drafts.set(id, emptyDraft());
-    return drafts.get(id)!;
-  }
-  function recallDraft(id: string): void {
-    const draft = draftOf(id);
-    const kept = localStorage.getItem(draftKey(id));
-    if (kept !== null || !draft.attachments.length) draft.text = kept ?? "";
-  }
-  function keepDraft(id: string): void {
-    const { text } = draftOf(id);
-    if (text) localStorage.setItem(draftKey(id), text);
-    else localStorage.removeItem(draftKey(id));
   }
 
   return {
@@ -326,12 +245,10 @@ export const useTeamChat = defineStore("teamChat", () => {
     stop,
     refreshConversations,
     handleTeamChatEvent,
-    draftOf,
-    recallDraft,
-    keepDraft,
+    ...drafts,
     isPopOut: isPopOut(),
-    fechaDestacado: () => say("fechar"),
-    voltar: (conversationId: string) => say("voltar", conversationId),
+    fechaDestacado: () => windows.say("fechar"),
+    voltar: (conversationId: string) => windows.say("voltar", conversationId),
     listen: (listener: Listener) => {
       listeners.add(listener);
       return () => void listeners.delete(listener);

@@ -1,17 +1,20 @@
 /** The open conversation of the team's chat. What belongs to one conversation never reaches the next. */
-import { computed, reactive, ref, shallowRef } from "vue";
+import { computed, ref, shallowRef, toRef } from "vue";
 import type { TeamConversationJson, TeamMessageJson, TeamParticipantJson } from "#schema/teamchat/teamchat_pb.js";
-import { $alert, $confirm } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { useAppStore } from "@/core/stores/app";
-import type { ChatAttachment, ChatMessage } from "../supportcenter/shared/chatMessage";
-import { giveBack, hasContent, type PendingAttachment, takeMessages } from "../supportcenter/shared/drafts";
-import { post } from "../supportcenter/shared/posting";
-import { typingText } from "../supportcenter/shared/signals";
-import { EVERYBODY, mentionsIn, mentionWords, toChatMessage } from "./messages";
+import type { ChatAttachment } from "../supportcenter/shared/chatMessage";
+import { EVERYBODY, mentionWords, toChatMessage } from "./messages";
 import { type TeamEvent, useTeamChat } from "./useTeamChat";
+import { useTeamMessageSteps } from "./useTeamMessageSteps";
+import { useTeamSending } from "./useTeamSending";
+import { useTeamTyping } from "./useTeamTyping";
 
-const TYPING_MS = 6000;
+/** Messages in their order, each once; of two states of the same one the later list has the newer. */
+function merged(first: readonly TeamMessageJson[], second: readonly TeamMessageJson[]): TeamMessageJson[] {
+  const all = new Map([...first, ...second].map((message) => [message.id!, message]));
+  return [...all.values()].sort((a, b) => a.id!.localeCompare(b.id!));
+}
 
 /** `isShown`: it stands on the screen, and not behind another page or in a closed panel. */
 export function useTeamConversation(focus: () => void, isShown: () => boolean) {
@@ -22,17 +25,11 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
   const messages = shallowRef<TeamMessageJson[]>([]);
   const participants = shallowRef<TeamParticipantJson[]>([]);
   const hasMore = ref(false);
-  const isLoading = ref(false);
   const hasFailed = ref(false);
-  const isLoadingOlder = ref(false);
-  const replyTarget = shallowRef<ChatMessage>();
-  const outgoing = reactive(new Map<string, { id: string; content: string; files: number; note: string }[]>());
-  const transcribing = reactive(new Set<string>());
-  const typists = reactive(new Map<string, { name: string; until: number }>());
+  const page = useLoad("Chat interno");
+  const olderPage = useLoad("Chat interno");
   let loaded = 0;
 
-  const fail = (error: unknown, text: string) =>
-    void $alert({ title: "Chat interno", text: getErrorMessage(error, text), icon: "error" });
   const conversation = computed<TeamConversationJson | undefined>(() =>
     chat.conversations.find((one) => one.conversationId === id.value),
   );
@@ -51,13 +48,9 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
     ...(isGroup.value ? [EVERYBODY] : []),
     ...others.value.map(({ id: userId = "", name = "" }) => ({ id: userId, nome: name })),
   ]);
-  const typing = computed(
-    () =>
-      typingText(
-        [...typists.values()].map(({ name }) => ({ nome: name })),
-        isGroup.value,
-      )?.texto ?? "",
-  );
+  const typing = useTeamTyping(id, isGroup);
+  const sending = useTeamSending(id, participants, isGroup);
+  const steps = useTeamMessageSteps(id, messages);
 
   const lastId = () => messages.value.at(-1)?.id ?? "";
   const isRead = () => (participants.value.find((one) => one.id === myId)?.readId ?? "") >= lastId();
@@ -82,57 +75,45 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
     participants.value = [];
     loaded = 0;
     hasMore.value = false;
-    replyTarget.value = undefined;
-    typists.clear();
-    if (!next) return;
+    sending.replyTarget.value = undefined;
+    typing.nobody();
+    olderPage.drop();
+    if (!next) return page.drop();
     chat.recallDraft(next);
-    isLoading.value = true;
     hasFailed.value = false;
-    try {
-      const answer = await service.listMessages(next);
-      if (id.value !== next) return;
-      // What came while the page was on its way is newer than it.
-      messages.value = merged(answer.messages, messages.value);
-      participants.value = answer.participants;
-      loaded = answer.messages.length;
-      hasMore.value = answer.hasMore;
-      void markRead();
-      focus();
-    } catch (error) {
-      if (id.value !== next) return;
-      hasFailed.value = true;
-      fail(error, "Não foi possível carregar as mensagens.");
-    } finally {
-      if (id.value === next) isLoading.value = false;
-    }
-  }
-
-  function merged(first: readonly TeamMessageJson[], second: readonly TeamMessageJson[]): TeamMessageJson[] {
-    const all = new Map([...first, ...second].map((message) => [message.id!, message]));
-    return [...all.values()].sort((a, b) => a.id!.localeCompare(b.id!));
+    await page.run(
+      () => service.listMessages(next),
+      (answer) => {
+        // What came while the page was on its way is newer than it.
+        messages.value = merged(answer.messages, messages.value);
+        participants.value = answer.participants;
+        loaded = answer.messages.length;
+        hasMore.value = answer.hasMore;
+        void markRead();
+        focus();
+      },
+      { failed: "Não foi possível carregar as mensagens.", lost: () => (hasFailed.value = true) },
+    );
   }
 
   async function loadOlderMessages() {
     const own = id.value;
-    if (!own || !hasMore.value || isLoadingOlder.value) return;
-    isLoadingOlder.value = true;
-    try {
-      const answer = await service.listMessages(own, loaded);
-      if (id.value !== own) return;
-      messages.value = merged(answer.messages, messages.value);
-      loaded += answer.messages.length;
-      hasMore.value = answer.hasMore;
-    } catch (error) {
-      if (id.value === own) fail(error, "Não foi possível carregar as mensagens anteriores.");
-    } finally {
-      isLoadingOlder.value = false;
-    }
+    if (!own || !hasMore.value || olderPage.isBusy) return;
+    await olderPage.run(
+      () => service.listMessages(own, loaded),
+      (answer) => {
+        messages.value = merged(answer.messages, messages.value);
+        loaded += answer.messages.length;
+        hasMore.value = answer.hasMore;
+      },
+      { failed: "Não foi possível carregar as mensagens anteriores." },
+    );
   }
 
   /** Everything that was written while the line was down, and the newest page in its present state. */
   async function refreshAfterReconnect() {
     const own = id.value;
-    if (!own || isLoading.value) return;
+    if (!own || page.isBusy) return;
     try {
       const answer = await service.listMessages(own);
       const found = [...answer.messages];
@@ -155,130 +136,18 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
     }
   }
 
-  const change = (message: TeamMessageJson) =>
-    (messages.value = messages.value.map((one) => (one.id === message.id ? message : one)));
-
-  /** Each message leaves its draft at once, so that the next one can be written; what is refused comes back. */
-  let sending: Promise<unknown> = Promise.resolve();
-  function sendTeamMessage({ content, attachments }: { content: string; attachments: PendingAttachment[] }) {
-    const own = id.value;
-    const draft = chat.draftOf(own);
-    const parcels = takeMessages(draft, content, attachments);
-    chat.keepDraft(own);
-    const target = replyTarget.value;
-    replyTarget.value = undefined;
-    const [members, isOfGroup] = [participants.value, isGroup.value];
-    const list = outgoing.get(own) ?? outgoing.set(own, []).get(own)!;
-    for (const [index, parcel] of parcels.entries()) {
-      list.push({ id: parcel.once.id, content: parcel.content, files: parcel.attachments.length, note: "Enviando…" });
-      const mark = list.at(-1)!;
-      sending = sending.then(async () => {
-        try {
-          await post(parcel, {
-            send: (what) =>
-              service.sendMessage(
-                own,
-                what.content,
-                what.attachments,
-                (!index && target?.id) || "",
-                mentionsIn(what.content, members, isOfGroup),
-                what.once,
-              ),
-            read: ({ message }: { message?: TeamMessageJson }) => message,
-            take: (message) => message && chat.handleTeamChatEvent({ type: "message", conversationId: own, message }),
-            told: (note) => (mark.note = note),
-          });
-        } catch (error) {
-          giveBack(draft, parcel);
-          chat.keepDraft(own);
-          fail(error, "Não foi possível enviar a mensagem.");
-        } finally {
-          list.splice(list.indexOf(mark), 1);
-        }
-      });
-    }
-  }
-
-  async function edit(message: ChatMessage, content: string) {
-    const own = id.value;
-    const draft = chat.draftOf(own);
-    try {
-      const stored = await service.editMessage(own, message.id, content);
-      if (stored && id.value === own) change(stored);
-    } catch (error) {
-      draft.edit ??= { id: message.id, text: content };
-      fail(error, "Não foi possível alterar a mensagem.");
-    }
-  }
-
-  async function remove(message: ChatMessage) {
-    const own = id.value;
-    if (
-      !(await $confirm("Apagar esta mensagem? O conteúdo é removido para todos.", "Apagar mensagem").then(
-        () => true,
-        () => false,
-      ))
-    )
-      return;
-    try {
-      const stored = await service.deleteMessage(own, message.id);
-      if (stored && id.value === own) change(stored);
-    } catch (error) {
-      fail(error, "Não foi possível apagar a mensagem.");
-    }
-  }
-
-  async function react(message: ChatMessage, emoji: string) {
-    const own = id.value;
-    try {
-      const stored = await service.react(own, message.id, emoji);
-      if (stored && id.value === own) change(stored);
-    } catch (error) {
-      fail(error, "Não foi possível reagir à mensagem.");
-    }
-  }
-
-  async function transcribeAttachment(message: ChatMessage, attachment: ChatAttachment) {
-    const own = id.value;
-    const key = `${message.id}:${attachment.id}`;
-    if (transcribing.has(key)) return;
-    transcribing.add(key);
-    try {
-      const transcription = await service.transcribeAudio(own, message.id, attachment.id);
-      const stored = messages.value.find((one) => one.id === message.id);
-      if (id.value === own && stored)
-        change({
-          ...stored,
-          attachments: stored.attachments?.map((file) =>
-            file.fileId === attachment.id ? { ...file, transcription } : file,
-          ),
-        });
-    } catch (error) {
-      fail(error, "Não foi possível transcrever o áudio.");
-    } finally {
-      transcribing.delete(key);
-    }
-  }
-
-  let typedAt = 0;
-  function tellTyping() {
-    if (Date.now() - typedAt < 3000 || !id.value) return;
-    typedAt = Date.now();
-    void service.tellTyping(id.value).catch(() => undefined);
-  }
-
   function listen(event: TeamEvent) {
     const { type, conversationId, message, userId = "" } = event;
     // Without a name it follows a lost connection.
     if (type === "conversation" && !conversationId) return void refreshAfterReconnect();
     if (!id.value || conversationId !== id.value) return;
     if (type === "message" && message) {
-      typists.delete(message.authorId ?? "");
+      typing.ends(message.authorId ?? "");
       if (!messages.value.some((one) => one.id === message.id)) loaded++;
       messages.value = merged(messages.value, [message]);
       if (!event.minha) void markRead();
-    } else if (type === "updated" && message) change(message);
-    else if (type === "typing") typists.set(userId, { name: event.name ?? "", until: Date.now() + TYPING_MS });
+    } else if (type === "updated" && message) steps.replace(message);
+    else if (type === "typing") typing.begins(userId, event.name);
     else if (type === "receipt")
       participants.value = participants.value.map((one) =>
         one.id === userId ? { ...one, readId: event.readId, readAt: event.readAt } : one,
@@ -290,23 +159,11 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
   }
 
   const release = chat.listen(listen);
-  const clock = setInterval(() => {
-    for (const [userId, { until }] of typists) if (until < Date.now()) typists.delete(userId);
-  }, 1000);
   const onSight = () => void markRead();
   document.addEventListener("visibilitychange", onSight);
 
-  /** The text that is being written is kept in the browser; what is on its way, and files, are not. */
-  const onUnload = (event: BeforeUnloadEvent) => {
-    const isWaiting = [...outgoing.values()].some(({ length }) => length > 0);
-    if (isWaiting || (id.value && hasContent({ ...chat.draftOf(id.value), text: "" }))) event.preventDefault();
-  };
-  window.addEventListener("beforeunload", onUnload);
-
   function stop() {
     release();
-    window.removeEventListener("beforeunload", onUnload);
-    clearInterval(clock);
     document.removeEventListener("visibilitychange", onSight);
     if (chat.openId === id.value) chat.openId = "";
   }
@@ -319,8 +176,6 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
       return service.download(id.value, message?.id ?? "", attachment.id);
     },
   };
-  const waiting = computed(() => outgoing.get(id.value) ?? []);
-
   return {
     id,
     conversation,
@@ -329,24 +184,18 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
     participants,
     shown,
     people,
-    typing,
+    typing: typing.typing,
     hasMore,
-    isLoading,
+    isLoading: toRef(page, "isBusy"),
     hasFailed,
-    isLoadingOlder,
-    replyTarget,
-    waiting,
-    transcribing,
+    isLoadingOlder: toRef(olderPage, "isBusy"),
     files,
     myId,
     open,
     loadOlderMessages,
-    sendTeamMessage,
-    edit,
-    remove,
-    react,
-    transcribeAttachment,
-    tellTyping,
+    ...sending,
+    ...steps,
+    tellTyping: typing.tellTyping,
     markRead,
     stop,
   };

@@ -1,9 +1,9 @@
-import { ref, shallowRef } from "vue";
+import { ref, shallowRef, toRef } from "vue";
 import type { ConflictPeriodJson } from "#schema/agenda/event/event_pb.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { nationalHoliday } from "@/core/brazil/holidays";
-import { $confirm, $showMessage } from "@/core/dialogs";
-import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { $confirm } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import { OnceKeys } from "@/core/services/once";
 import { type Evento, EventoService } from "../shared/EventoService";
 import { wallOf } from "../shared/zones";
@@ -31,7 +31,7 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
   const pending = shallowRef<PendingChange>();
   const conflicts = shallowRef<ConflictPeriodJson[]>([]);
   const isConflictOpen = ref(false);
-  const isBusy = ref(false);
+  const work = useWork("Agenda", "notice");
 
   function send({ type, evento, stored }: PendingChange, ignoreConflicts: boolean) {
     if (type === "create") return service.createEvento(evento, { ignoreConflicts, once: keys.of("create") });
@@ -68,31 +68,22 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
 
   /** The stored event; nothing when it failed, or while it collides. */
   async function change(wanted: PendingChange, ignoreConflicts = false): Promise<Evento | undefined> {
-    if (isBusy.value) return undefined;
-    isBusy.value = true;
-    try {
-      if (!ignoreConflicts && !(await isWanted(wanted))) return undefined;
+    let stored: Evento | undefined;
+    const book = async () => {
+      if (!ignoreConflicts && !(await isWanted(wanted))) return;
       const { evento, conflicts: found } = await send(wanted, ignoreConflicts);
       if (found.length || !evento) {
         pending.value = wanted;
         conflicts.value = found;
         isConflictOpen.value = true;
-        return undefined;
+        return;
       }
+      stored = evento;
       (wanted.type === "create" ? created : updated)(evento);
       void reload();
-      return evento;
-    } catch (failure) {
-      $showMessage({
-        title: "Agenda",
-        type: "error",
-        message: getErrorMessage(failure, "Não foi possível salvar o compromisso."),
-        messageList: messageListOf(failure),
-      });
-      return undefined;
-    } finally {
-      isBusy.value = false;
-    }
+    };
+    await work.run(book, { failed: "Não foi possível salvar o compromisso." });
+    return stored;
   }
 
   const save = (evento: Evento, stored?: Evento) =>
@@ -115,31 +106,23 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
     pending.value = undefined;
   }
 
-  async function step(work: () => Promise<Evento | undefined | void>, failed: string): Promise<boolean> {
-    if (isBusy.value) return false;
-    isBusy.value = true;
-    try {
-      const evento = await work();
-      if (evento) updated(evento);
-      void reload();
-      return true;
-    } catch (failure) {
-      $showMessage({ title: "Agenda", type: "error", message: getErrorMessage(failure, failed) });
-      return false;
-    } finally {
-      isBusy.value = false;
-    }
+  async function takeIn(answer: Promise<Evento | undefined | void>) {
+    const evento = await answer;
+    if (evento) updated(evento);
+    void reload();
   }
-  const confirm = (id: string) => step(() => service.confirmEvento(id), "Não foi possível confirmar o compromisso.");
+  const confirm = (id: string) =>
+    work.run(() => takeIn(service.confirmEvento(id)), { failed: "Não foi possível confirmar o compromisso." });
   const cancel = (id: string, reason: string) =>
-    step(() => service.cancelEvento(id, reason), "Não foi possível cancelar o compromisso.");
-  const remove = (id: string) => step(() => service.deleteEvento(id), "Não foi possível excluir o compromisso.");
+    work.run(() => takeIn(service.cancelEvento(id, reason)), { failed: "Não foi possível cancelar o compromisso." });
+  const remove = (id: string) =>
+    work.run(() => takeIn(service.deleteEvento(id)), { failed: "Não foi possível excluir o compromisso." });
 
   return {
     service,
     conflicts,
     isConflictOpen,
-    isBusy,
+    isBusy: toRef(work, "isBusy"),
     save,
     goAhead,
     giveUp,
