@@ -2,8 +2,8 @@ import { computed, ref, shallowRef, triggerRef } from "vue";
 import type { DealEventJson } from "#schema/crm_deal/crm_deal_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import type { PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
-import { $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { tell } from "@/core/dialogs/useWork";
 import type { ListParams } from "@/core/services/BaseService";
 import { ActivityService } from "../shared/ActivityService";
 import type { Deal, DealService } from "../shared/DealService";
@@ -14,6 +14,7 @@ import { type ActivityCount, countActivities } from "../shared/freshness";
 
 const REMEMBERED = "crm-board-pipeline";
 const FEED = 20;
+const MOST_ACTIVITIES = 500;
 /** No card shows them. */
 const LEFT_OUT = [
   "interactions",
@@ -42,11 +43,10 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
   const avatars = shallowRef(new Map<string, string>());
   const feed = ref<DealEventJson[]>([]);
   const chosenId = ref(localStorage.getItem(REMEMBERED) ?? "");
-  const isLoading = ref(false);
   const hasLoaded = ref(false);
-  let newest = 0;
 
-  const pipeline = computed(() => pipelines.value.find(({ id }) => id === chosenId.value) ?? pipelines.value[0]);
+  const chosenOf = (funnels: readonly PipelineJson[]) => funnels.find(({ id }) => id === chosenId.value) ?? funnels[0];
+  const pipeline = computed(() => chosenOf(pipelines.value));
   const columns = computed<DealColumn[]>(() => {
     const stages = pipeline.value?.stages ?? [];
     const byStage = Map.groupBy(deals.value, ({ stageId }) =>
@@ -60,64 +60,57 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     }));
   });
 
+  const board = useLoad("", "notice");
   async function load(): Promise<void> {
-    const run = ++newest;
-    isLoading.value = true;
-    try {
-      const funnels = await new PipelineService().crudList({});
-      if (run !== newest) return;
-      pipelines.value = funnels;
-      const { id = "" } = pipeline.value ?? {};
-      const found = id
-        ? await service.crudList({
-            ...search(),
-            limit: 0,
-            page: 1,
-            pipelineId: id,
-            outcome: "DEAL_OUTCOME_OPEN",
-            excludeFields: LEFT_OUT,
-          })
-        : [];
-      if (run !== newest) return;
-      // A card on its way keeps the place to which it was dragged.
-      deals.value = found.map((deal) => (moving.has(deal.id!) ? { ...deal, stageId: moving.get(deal.id!) } : deal));
-      hasLoaded.value = true;
-      await Promise.all([loadCounts(run), loadAvatars(run), loadFeed(run)]);
-    } catch (failure) {
-      if (run === newest)
-        $showMessage({ type: "error", message: getErrorMessage(failure, "Não foi possível carregar o quadro.") });
-    } finally {
-      if (run === newest) isLoading.value = false;
-    }
+    await board.run(readBoard, showBoard, { failed: "Não foi possível carregar o quadro." });
   }
 
-  /** One request for all cards. */
-  async function loadCounts(run = newest) {
-    const ids = new Set(deals.value.flatMap(({ id }) => id || []));
-    if (!ids.size) return void (counts.value = new Map());
-    const activities = await new ActivityService().crudList({ limit: MOST_ACTIVITIES }).catch(() => undefined);
-    if (run !== newest) return;
-    // With more activities than that, a deal without one among them may still have some.
-    isPartial.value = activities?.length === MOST_ACTIVITIES;
-    counts.value =
-      activities &&
-      countActivities(
-        activities.map(({ type: _, ...activity }) => activity),
-        ids,
-      );
+  async function readBoard() {
+    const funnels = await new PipelineService().crudList({});
+    const { id: pipelineId = "" } = chosenOf(funnels) ?? {};
+    const open = { limit: 0, page: 1, pipelineId, outcome: "DEAL_OUTCOME_OPEN", excludeFields: LEFT_OUT };
+    return { funnels, found: pipelineId ? await service.crudList({ ...search(), ...open }) : [] };
   }
-  const MOST_ACTIVITIES = 500;
+
+  function showBoard({ funnels, found }: { funnels: PipelineJson[]; found: Deal[] }) {
+    pipelines.value = funnels;
+    // A card on its way keeps the place to which it was dragged.
+    deals.value = found.map((deal) => (moving.has(deal.id!) ? { ...deal, stageId: moving.get(deal.id!) } : deal));
+    hasLoaded.value = true;
+    void loadCounts();
+    void loadAvatars();
+    void feeding.run(
+      () => service.recentEvents(pipeline.value?.id),
+      (events) => (feed.value = events),
+    );
+  }
+
+  // What the cards tell besides: without it the board is still one.
+
+  const [counting, picturing, feeding] = [useLoad(), useLoad(), useLoad()];
+  const isLoading = computed(() => board.isBusy || counting.isBusy);
   const isPartial = ref(false);
 
-  async function loadAvatars(run: number) {
-    const found = await avatarsOf(deals.value.map(({ responsibleId }) => responsibleId));
-    if (run === newest) avatars.value = found;
+  /** One request for all cards. */
+  async function loadCounts(): Promise<void> {
+    const ids = new Set(deals.value.flatMap(({ id }) => id || []));
+    await counting.run(
+      () => (ids.size ? new ActivityService().crudList({ limit: MOST_ACTIVITIES }) : []),
+      (activities) => {
+        // With more activities than that, a deal without one among them may still have some.
+        isPartial.value = activities.length === MOST_ACTIVITIES;
+        const plain = activities.map(({ type: _, ...activity }) => activity);
+        counts.value = countActivities(plain, ids);
+      },
+      { lost: () => (counts.value = undefined) },
+    );
   }
 
-  async function loadFeed(run: number) {
-    const found = await service.recentEvents(pipeline.value?.id).catch(() => undefined);
-    if (run === newest && found) feed.value = found;
-  }
+  const loadAvatars = () =>
+    picturing.run(
+      () => avatarsOf(deals.value.map(({ responsibleId }) => responsibleId)),
+      (found) => (avatars.value = found),
+    );
 
   function choose(id: string) {
     chosenId.value = id;
@@ -156,11 +149,8 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
       put(id, stored);
     } catch (failure) {
       put(id, { stageId: stored.stageId, stageName: stored.stageName, probability: stored.probability });
-      $showMessage({
-        title: "Não foi possível mudar a etapa",
-        type: "error",
-        message: getErrorMessage(failure, "A oportunidade voltou para a etapa em que estava."),
-      });
+      const fallback = "A oportunidade voltou para a etapa em que estava.";
+      tell("notice", "Não foi possível mudar a etapa", failure, fallback);
     } finally {
       moving.delete(id);
     }
@@ -177,7 +167,7 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     if (isHere && !belongs) deals.value = deals.value.filter((known) => known.id !== id);
     else if (isHere) {
       put(id, service.mapRecord(deal));
-      void loadAvatars(newest);
+      void loadAvatars();
     }
     // Whether a new one passes the search, the server knows.
     else if (belongs) void load();
