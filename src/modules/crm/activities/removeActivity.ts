@@ -1,5 +1,5 @@
-import { $confirm, $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { $confirm } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import { type Activity, ActivityService } from "../shared/ActivityService";
 
 /** Asks first; true when it is gone. */
@@ -8,15 +8,6 @@ export async function removeActivity({ id, title }: Activity): Promise<boolean> 
     () => "cancel",
   );
   if (answer !== "confirm") return false;
-  try {
-    await new ActivityService().crudDelete(id);
-    return true;
-  } catch (failure) {
-    $showMessage({
-      title: "Atividade",
-      type: "error",
-      message: getErrorMessage(failure, "Não foi possível excluir a atividade."),
-    });
-    return false;
-  }
+  const work = useWork("Atividade", "notice");
+  return work.run(() => new ActivityService().crudDelete(id), { failed: "Não foi possível excluir a atividade." });
 }

@@ -1,6 +1,6 @@
-import { ref, shallowRef } from "vue";
+import { ref, shallowRef, toRef } from "vue";
 import type { InactivityNoticeJson } from "#schema/inactivityrule/inactivityrule_pb.js";
-import { getErrorMessage } from "@/core/services/errors";
+import { useLoad } from "@/core/dialogs/useLoad";
 
 interface Source {
   record: { id?: string };
@@ -11,31 +11,23 @@ interface Source {
 export function useAvisos(service: Source, pageSize: number) {
   const avisos = shallowRef<InactivityNoticeJson[]>([]);
   const temMais = ref(false);
-  const carregando = ref(false);
-  const erro = ref("");
-  let newest = 0;
+  const load = useLoad();
 
   async function carregaAvisos(isFirst = true): Promise<void> {
-    const run = ++newest;
     if (isFirst) {
       avisos.value = [];
       temMais.value = false;
     }
-    erro.value = "";
     const { id } = service.record;
-    if (!id) return void (carregando.value = false);
-    carregando.value = true;
-    const isOver = () => run !== newest || service.record.id !== id;
-    try {
-      const page = await service.avisos(id, isFirst ? 0 : avisos.value.length);
-      if (isOver()) return;
-      avisos.value = [...avisos.value, ...page];
-      temMais.value = page.length === pageSize;
-    } catch (failure) {
-      if (!isOver()) erro.value = getErrorMessage(failure, "Não foi possível carregar os avisos.");
-    } finally {
-      if (run === newest) carregando.value = false;
-    }
+    if (!id) return load.drop();
+    await load.run(
+      () => service.avisos(id, avisos.value.length),
+      (page) => {
+        avisos.value = [...avisos.value, ...page];
+        temMais.value = page.length === pageSize;
+      },
+      { failed: "Não foi possível carregar os avisos." },
+    );
   }
-  return { avisos, temMais, carregando, erro, carregaAvisos };
+  return { avisos, temMais, carregando: toRef(load, "isBusy"), erro: toRef(load, "failure"), carregaAvisos };
 }
