@@ -5,10 +5,7 @@ import type { Deal, DealService } from "../shared/DealService";
 import { PipelineService } from "../shared/PipelineService";
 
 /** The stage that a record has in a funnel that was chosen for it. */
-function placeIn(
-  pipeline: PipelineJson,
-  stageId: string | undefined,
-): Pick<Deal, "stageId" | "stageName"> | undefined {
+function placeIn(pipeline: PipelineJson, stageId: string | undefined): Pick<Deal, "stageId" | "stageName"> | undefined {
   if (!stageId) return undefined;
   const stage = pipeline.stages?.find(({ id }) => id === stageId) ?? pipeline.stages?.[0];
   return { stageId: stage?.id ?? "", stageName: stage?.name ?? "" };
