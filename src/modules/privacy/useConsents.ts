@@ -1,6 +1,8 @@
-import { ref, shallowRef } from "vue";
+import { computed, ref, shallowRef } from "vue";
 import type { AcceptanceJson, PendingTermJson, TermJson } from "#schema/privacy/privacy_pb.js";
 import { $alert } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { useAppStore } from "@/core/stores/app";
 import { getErrorMessage } from "@/core/services/errors";
 import { privacyService as service } from "./PrivacyService";
@@ -18,7 +20,8 @@ const keyOf = (slug = "", version = "") => `${slug} ${version}`;
 /** The legal texts of the signed-in person. */
 export function useConsents() {
   const subject = () => useAppStore().infoLogin.userId;
-  const loading = ref(false);
+  const lists = useLoad();
+  const texting = useLoad();
   const error = ref("");
   const pending = shallowRef<PendingTermJson[]>([]);
   const accepted = shallowRef<AcceptanceJson[]>([]);
@@ -29,29 +32,29 @@ export function useConsents() {
   const textOf = ({ termSlug, termVersion }: AcceptanceJson) => texts.value.get(keyOf(termSlug, termVersion));
   const titleOf = (acceptance: AcceptanceJson) => textOf(acceptance)?.title || acceptance.termSlug || "Documento";
 
-  async function loadTexts() {
+  async function readTexts() {
     const slugs = [...new Set(accepted.value.map(({ termSlug = "" }) => termSlug))];
     const answers = await Promise.allSettled(slugs.map((slug) => service.getTerm(slug)));
     const versions = answers.flatMap((answer) => (answer.status === "fulfilled" ? (answer.value.versions ?? []) : []));
-    texts.value = new Map(versions.map((term) => [keyOf(term.slug, term.version), term]));
+    return new Map(versions.map((term) => [keyOf(term.slug, term.version), term]));
+  }
+
+  const readLists = () =>
+    Promise.allSettled([service.checkPending(subject(), false), service.getAcceptances(subject())]);
+
+  /** One list that fails takes the other along no more than it hides its own failure. */
+  function takeLists([open, known]: Awaited<ReturnType<typeof readLists>>) {
+    if (open.status === "fulfilled") pending.value = open.value.pendingTerms ?? [];
+    if (known.status === "fulfilled")
+      accepted.value = (known.value.acceptances ?? []).filter(({ revokedAt }) => !revokedAt);
+    const failed = [open, known].find((answer) => answer.status === "rejected");
+    if (failed) error.value = getErrorMessage(failed.reason, "Parte dos termos não foi carregada.");
   }
 
   async function load() {
     if (!subject()) return;
-    loading.value = true;
     error.value = "";
-    const [open, known] = await Promise.allSettled([
-      service.checkPending(subject(), false),
-      service.getAcceptances(subject()),
-    ]);
-    if (open.status === "fulfilled") pending.value = open.value.pendingTerms ?? [];
-    if (known.status === "fulfilled") {
-      accepted.value = (known.value.acceptances ?? []).filter(({ revokedAt }) => !revokedAt);
-      await loadTexts();
-    }
-    const failed = [open, known].find((answer) => answer.status === "rejected");
-    if (failed) error.value = getErrorMessage(failed.reason, "Parte dos termos não foi carregada.");
-    loading.value = false;
+    if (await lists.run(readLists, takeLists)) await texting.run(readTexts, (found) => (texts.value = found));
   }
 
   function view(acceptance: AcceptanceJson) {
@@ -72,20 +75,15 @@ export function useConsents() {
     document.value = { title: term.title ?? "", content: term.content ?? "", pending: term };
   }
 
-  const isBusy = ref(false);
-  async function change(run: () => Promise<unknown>, fallback: string) {
-    if (isBusy.value) return;
-    isBusy.value = true;
-    error.value = "";
-    try {
-      await run();
+  const work = useWork("", "inPlace");
+  async function change(send: () => Promise<unknown>, failed: string) {
+    const step = async () => {
+      error.value = "";
+      await send();
       document.value = undefined;
       await load();
-    } catch (failure) {
-      error.value = getErrorMessage(failure, fallback);
-    } finally {
-      isBusy.value = false;
-    }
+    };
+    await work.run(step, { lost: (failure) => (error.value = getErrorMessage(failure, failed)) });
   }
 
   const accept = ({ slug, version, contentHash }: PendingTermJson) =>
@@ -104,5 +102,19 @@ export function useConsents() {
   const revoke = ({ termSlug }: AcceptanceJson) =>
     change(() => service.revoke({ subjectId: subject(), termSlug }), "O consentimento não foi retirado.");
 
-  return { loading, isBusy, error, pending, accepted, document, textOf, titleOf, load, view, read, accept, revoke };
+  return {
+    loading: computed(() => lists.isBusy),
+    isBusy: computed(() => work.isBusy),
+    error,
+    pending,
+    accepted,
+    document,
+    textOf,
+    titleOf,
+    load,
+    view,
+    read,
+    accept,
+    revoke,
+  };
 }

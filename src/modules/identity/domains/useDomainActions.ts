@@ -1,6 +1,8 @@
-import { reactive, ref, watch } from "vue";
+import { computed, reactive, ref, watch } from "vue";
 import type { DomainJson } from "#schema/domain/domain_pb.js";
 import { $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
+import { getErrorMessage } from "@/core/services/errors";
 import { isSameData } from "@/core/services/records";
 import type { DomainAnswer, DomainService } from "./DomainService";
 import type { DomainAction } from "./domainStates";
@@ -14,7 +16,9 @@ const calls: Record<DomainAction, (service: DomainService) => Promise<DomainAnsw
 
 /** Runs the actions of the open domain, one at a time, and tells how the last one went. */
 export function useDomainActions(service: DomainService, onChanged: (domain: DomainJson) => unknown = () => {}) {
-  const running = ref<DomainAction | "">("");
+  const work = useWork("", "inPlace");
+  const chosen = ref<DomainAction>();
+  const running = computed(() => (work.isBusy && chosen.value) || "");
   const banner = reactive({ type: "" as "" | "success" | "error", message: "" });
   const show = (type: "" | "success" | "error", message: string) => Object.assign(banner, { type, message });
 
@@ -37,23 +41,24 @@ export function useDomainActions(service: DomainService, onChanged: (domain: Dom
   async function runDomainAction(action: DomainAction): Promise<void> {
     const { id } = service.record;
     if (!id) return $showMessage({ message: "Salve o domínio antes de executar esta ação.", type: "warning" });
-    if (running.value) return;
-    running.value = action;
+    if (work.isBusy) return;
+    chosen.value = action;
     show("", "");
-    try {
+    // Another record may be open by the time of the answer.
+    const isOpen = () => service.record.id === id;
+    const run = async () => {
       const { domain, success, message } = await calls[action](service);
-      // Another record may be open by now.
-      if (service.record.id !== id) return;
+      if (!isOpen()) return;
       const isDone = success !== false;
       const text = message || (isDone ? "Operação executada com sucesso." : "Não foi possível concluir a operação.");
       show(isDone ? "success" : "error", text);
       if (isDone && action !== "check") $showMessage({ message: text, type: "success" });
       if (domain) takeIn(domain);
-    } catch (error) {
-      show("error", (error as Error | undefined)?.message || "Erro ao executar ação no domínio.");
-    } finally {
-      running.value = "";
-    }
+    };
+    const fail = (failure: unknown) => {
+      if (isOpen()) show("error", getErrorMessage(failure, "Erro ao executar ação no domínio."));
+    };
+    await work.run(run, { lost: fail });
   }
 
   return { running, banner, runDomainAction };
