@@ -1,6 +1,6 @@
-import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import { countText } from "@/core/format/numbers";
-import { getErrorMessage } from "@/core/services/errors";
 import type { PedidoService } from "./shared/PedidoService";
 
 /** The buyer is asked by e-mail what he thinks of the items that he bought in the online store. */
@@ -16,7 +16,7 @@ export async function pedirAvaliacao(
     type: "info",
   }).catch(() => "cancel");
   if (answer !== "confirm") return;
-  try {
+  await useWork("Avaliação não pedida").run(async () => {
     const { sentCount = 0 } = await service.pedeAvaliacao();
     $showMessage({
       title: "Avaliação pedida",
@@ -25,7 +25,5 @@ export async function pedirAvaliacao(
     });
     // What was sent is sent, also when the history cannot be read again.
     await stored(() => service.atualizaEtapaEHistorico()).catch(() => undefined);
-  } catch (failure) {
-    void $alert({ title: "Avaliação não pedida", text: getErrorMessage(failure), icon: "error" });
-  }
+  });
 }

@@ -1,5 +1,5 @@
 import { $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { useWork } from "@/core/dialogs/useWork";
 import type { PedidoService } from "./shared/PedidoService";
 
 /** The ids with one of them at another place, counted from 1. */
@@ -19,14 +19,14 @@ export async function moveItem(
   stored: <R>(step: () => Promise<R>) => Promise<R>,
 ) {
   const before = [...ids];
-  const send = async (order: string[], message: string, action?: { text: string; run: () => unknown }) => {
-    try {
-      await stored(() => service.reordenarItens({ [list]: order }));
-      $showMessage({ message, type: "success", action });
-    } catch (failure) {
-      $showMessage({ message: getErrorMessage(failure) || "Não foi possível reordenar os itens.", type: "error" });
-    }
-  };
+  const send = (order: string[], message: string, action?: { text: string; run: () => unknown }) =>
+    useWork("", "notice").run(
+      async () => {
+        await stored(() => service.reordenarItens({ [list]: order }));
+        $showMessage({ message, type: "success", action });
+      },
+      { failed: "Não foi possível reordenar os itens." },
+    );
   const next = movedTo(ids, id, position);
   const undo = { text: "Desfazer", run: () => send(before, "Ordem anterior restaurada.") };
   await send(next, `Item movido para a posição ${next.indexOf(id) + 1}.`, undo);

@@ -1,5 +1,5 @@
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { useWork } from "@/core/dialogs/useWork";
 import type { PedidoService } from "./shared/PedidoService";
 import { destinosLembreteOrcamento, isPastValidity } from "./shared/quoteReminders";
 
@@ -17,7 +17,7 @@ export async function enviarLembrete(
     type: "info",
   }).catch(() => "cancel");
   if (answer !== "confirm") return;
-  try {
+  await useWork("Lembrete não enviado").run(async () => {
     const { event, falhas = [] } = await service.enviaLembrete();
     // What was sent is sent, also when the document cannot be read again.
     await stored(() => service.atualizaEtapaEHistorico()).catch(() => undefined);
@@ -28,7 +28,5 @@ export async function enviarLembrete(
         icon: "warning",
       });
     } else $showMessage({ title: "Lembrete enviado", type: "success", message: event?.description ?? "" });
-  } catch (failure) {
-    void $alert({ title: "Lembrete não enviado", text: getErrorMessage(failure), icon: "error" });
-  }
+  });
 }

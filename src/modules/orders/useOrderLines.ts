@@ -1,7 +1,6 @@
 import { computed, ref } from "vue";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import { $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { useWork } from "@/core/dialogs/useWork";
 import { moveItem } from "@/modules/orders/itemOrder";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 
@@ -47,22 +46,16 @@ export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson
     const known = (service.receivedRecord[kind] as Line[] | undefined)?.find(({ id }) => id === line.id);
     if (known) schema.setRecord(known as never);
     Object.assign(schema.record, line);
-    try {
-      await stored(() => schema.save() as Promise<unknown>);
-    } catch (failure) {
-      $showMessage({ title: `${noun} não salvo`, type: "error", message: getErrorMessage(failure) });
-      // The cell shows what the server has.
-      await service.atualizaEtapaEHistorico().catch(() => undefined);
-    }
+    // A line of its own for each: what was typed into the next cell meanwhile is no second click.
+    const isSaved = await useWork(`${noun} não salvo`, "notice").run(() =>
+      stored(() => schema.save() as Promise<unknown>),
+    );
+    // The cell shows what the server has.
+    if (!isSaved) await service.atualizaEtapaEHistorico().catch(() => undefined);
   }
 
   async function remove({ id }: Line): Promise<void> {
-    try {
-      await stored(() => schema.crudDelete(id));
-      onRemoved();
-    } catch (failure) {
-      $showMessage({ title: `${noun} não excluído`, type: "error", message: getErrorMessage(failure) });
-    }
+    if (await useWork(`${noun} não excluído`, "notice").run(() => stored(() => schema.crudDelete(id)))) onRemoved();
   }
 
   const move = (position: number) =>

@@ -1,6 +1,7 @@
 import { computed, ref } from "vue";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { isKit } from "@/modules/products/shared/composition";
 import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
 
@@ -17,19 +18,24 @@ export function useUntoldLine({ isActive, stockId, products, choose, save }: Opt
   const line = ref<PedidoProdutoJson>();
   const asksSerial = ref(false);
   const asksBatch = ref(false);
-  let asked = 0;
+  const load = useLoad();
 
   async function select(row?: PedidoProdutoJson) {
-    const call = ++asked;
+    load.drop();
     line.value = row;
     asksSerial.value = asksBatch.value = false;
     const [hasSerial, hasBatch] = [Boolean(row?.serial?.serialNumbers?.length), Boolean(row?.batch?.id)];
     if (!isActive() || !row?.produtoId || (hasSerial && hasBatch)) return;
+    const { produtoId } = row;
     // Without the product nothing is asked for.
-    const [product] = await products([row.produtoId]).catch(() => []);
-    if (call !== asked || !product || isKit(product)) return;
-    asksSerial.value = !hasSerial && Boolean(product.hasSerialControl);
-    asksBatch.value = !hasBatch && Boolean(product.hasBatchControl);
+    await load.run(
+      () => products([produtoId]),
+      ([product]) => {
+        if (!product || isKit(product)) return;
+        asksSerial.value = !hasSerial && Boolean(product.hasSerialControl);
+        asksBatch.value = !hasBatch && Boolean(product.hasBatchControl);
+      },
+    );
   }
 
   const itemOf = (row: PedidoProdutoJson): TrackedItem => ({

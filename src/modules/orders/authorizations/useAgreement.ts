@@ -1,7 +1,6 @@
-import { reactive } from "vue";
+import { reactive, toRef } from "vue";
 import type { PedidoPartnershipJson } from "#schema/pedido/pedido_pb.js";
-import { $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { useConfigStore } from "@/core/stores/config";
 import {
   PartnershipContactService,
@@ -20,16 +19,20 @@ export function useAgreement(service: AuthorizedSalesService) {
   const services = new PartnershipServiceLookupService();
   const professionals = new PartnershipProfessionalService();
   const holders = new PartnershipContactService();
-  const state = reactive({ profissionais: [] as Person[], titulares: [] as Person[], isLoading: false, failure: "" });
+  const reading = useLoad("Convênio", "notice");
+  const state = reactive({
+    profissionais: [] as Person[],
+    titulares: [] as Person[],
+    isLoading: toRef(reading, "isBusy"),
+  });
   /** Holders are registered for each agreement; else anybody among the people may be one. */
   const hasOwnHolders = () => Boolean(useConfigStore().config?.vendasAutorizadas?.titularPorConvenio);
   let loaded = "";
-  let newest = 0;
 
   function forget() {
-    newest++;
+    reading.drop();
     loaded = "";
-    Object.assign(state, { profissionais: [], titulares: [], isLoading: false, failure: "" });
+    Object.assign(state, { profissionais: [], titulares: [] });
     service.servicosIdsFilter = [];
     for (const list of [services, professionals, holders]) list.partnershipId = "";
   }
@@ -43,32 +46,25 @@ export function useAgreement(service: AuthorizedSalesService) {
     forget();
     if (!partnershipId) return;
     loaded = partnershipId;
-    const run = newest;
-    state.isLoading = true;
     for (const list of [services, professionals, holders]) list.partnershipId = partnershipId;
-    try {
-      const allowed = await services.crudList({ pageSize: 1000 });
-      if (run !== newest) return;
-      service.servicosIdsFilter = allowed.map(({ serviceId = "" }) => serviceId);
-      const who = await professionals.crudList({ pageSize: 1000 });
-      if (run !== newest) return;
-      state.profissionais = personsOf(who);
-      if (!hasOwnHolders()) return;
-      const covered = await holders.crudList({ pageSize: 1000 });
-      if (run === newest) state.titulares = personsOf(covered);
-    } catch (failure) {
-      if (run !== newest) return;
-      console.error("Error fetching partnership details", failure);
-      loaded = "";
-      state.failure = getErrorMessage(failure);
-      $showMessage({
-        title: "Convênio",
-        type: "error",
-        message: `Os dados do convênio não foram carregados: ${state.failure}`,
-      });
-    } finally {
-      if (run === newest) state.isLoading = false;
-    }
+    await reading.run(
+      () =>
+        Promise.all([
+          services.crudList({ pageSize: 1000 }),
+          professionals.crudList({ pageSize: 1000 }),
+          hasOwnHolders() ? holders.crudList({ pageSize: 1000 }) : [],
+        ]),
+      ([allowed, who, covered]) => {
+        service.servicosIdsFilter = allowed.map(({ serviceId = "" }) => serviceId);
+        state.profissionais = personsOf(who);
+        state.titulares = personsOf(covered);
+      },
+      {
+        failed: (reason) => `Os dados do convênio não foram carregados: ${reason}`,
+        // Asked for again, it is read again.
+        lost: () => (loaded = ""),
+      },
+    );
   }
 
   /** Whom and what the one before allowed does not go with the new one. */

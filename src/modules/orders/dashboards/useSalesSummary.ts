@@ -1,4 +1,4 @@
-import { nextTick, ref, shallowRef } from "vue";
+import { ref, shallowRef, toRef } from "vue";
 import type {
   CurvaAbcItemJson,
   DashboardGrupoResponseJson,
@@ -8,7 +8,7 @@ import type {
   DashboardVendasResponseJson,
 } from "#schema/pedido/tools_pb.js";
 import { PedidoToolsService as tools } from "#schema/pedido/tools_calls.js";
-import { getErrorMessage } from "@/core/services/errors";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { BaseService } from "@/core/services/BaseService";
 import { documentsOf, type DocumentOption } from "./salesChart";
 
@@ -42,41 +42,42 @@ export function useSalesSummary(service: {
   const curvaAbc = shallowRef<CurvaAbcItemJson[]>([]);
   const mediaMensal = ref(0);
   const hoje = shallowRef<DashboardTotalJson>({});
-  const loading = ref(false);
-  const failure = ref("");
-  let sequence = 0;
+  const reading = useLoad();
 
-  async function load(): Promise<void> {
-    const own = ++sequence;
-    const wanted = known.get(mes.value)?.mes ?? "";
-    loading.value = true;
-    failure.value = "";
-    try {
-      const answer = await service.resumo(wanted, documento.value);
-      if (own !== sequence) return;
-      const summary = Array.isArray(answer) ? { meses: answer } : answer;
-      meses.value = summary.meses ?? [];
-      curvaAbc.value = summary.curvaAbc ?? [];
-      mediaMensal.value = Number(summary.mediaMensal ?? 0);
-      hoje.value = summary.hoje ?? {};
-      if (!documento.value) documentos.value = documentsOf(meses.value);
-      opcoesMes.value = meses.value.toReversed().map((month) => {
-        known.set(month.anoMes!, month);
-        return { text: month.anoMes!, value: month.anoMes! };
-      });
-      if (opcoesMes.value.length) {
-        await nextTick();
-        if (own === sequence)
-          mes.value = (
-            opcoesMes.value.find(({ value }) => known.get(value)?.mes === wanted) ?? opcoesMes.value[0]!
-          ).value;
-      }
-    } catch (error) {
-      if (own === sequence) failure.value = getErrorMessage(error);
-    } finally {
-      if (own === sequence) loading.value = false;
-    }
+  function take(answer: DashboardVendasResponseJson | DashboardMesJson[], wanted: string) {
+    const summary = Array.isArray(answer) ? { meses: answer } : answer;
+    meses.value = summary.meses ?? [];
+    curvaAbc.value = summary.curvaAbc ?? [];
+    mediaMensal.value = Number(summary.mediaMensal ?? 0);
+    hoje.value = summary.hoje ?? {};
+    if (!documento.value) documentos.value = documentsOf(meses.value);
+    opcoesMes.value = meses.value.toReversed().map((month) => {
+      known.set(month.anoMes!, month);
+      return { text: month.anoMes!, value: month.anoMes! };
+    });
+    const shown = opcoesMes.value.find(({ value }) => known.get(value)?.mes === wanted) ?? opcoesMes.value[0];
+    if (shown) mes.value = shown.value;
   }
 
-  return { meses, opcoesMes, mes, documento, documentos, curvaAbc, mediaMensal, hoje, loading, failure, load };
+  function load() {
+    const wanted = known.get(mes.value)?.mes ?? "";
+    return reading.run(
+      () => service.resumo(wanted, documento.value),
+      (answer) => take(answer, wanted),
+    );
+  }
+
+  return {
+    meses,
+    opcoesMes,
+    mes,
+    documento,
+    documentos,
+    curvaAbc,
+    mediaMensal,
+    hoje,
+    loading: toRef(reading, "isBusy"),
+    failure: toRef(reading, "failure"),
+    load,
+  };
 }

@@ -1,12 +1,12 @@
-import { computed, ref, shallowRef } from "vue";
+import { computed, ref, shallowRef, toRef } from "vue";
 import type { AcompanhamentoJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { OrderAcompanhamentoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { filterService } from "@/core/filters/FilterService";
 import { fromCents, toCents } from "@/core/money/money";
 import type { ListParams } from "@/core/services/BaseService";
-import { getErrorMessage } from "@/core/services/errors";
 import { AcompanhamentoService } from "../AcompanhamentoService";
 import { BOARD_LIMIT, type BoardColumn, boardColumns, boardParameters, deliveredToday, pipelinesOf } from "../board";
 import { documentType, pipelineTypeOf } from "./documentTypes";
@@ -25,8 +25,9 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
   const delivered = ref<{ qtd: number; total: number }>();
   /** Documents that pass the search and have no card. */
   const hidden = ref(0);
-  const isLoading = ref(false);
-  let newest = 0;
+  const loadCards = useLoad("", "notice");
+  const loadDelivered = useLoad("", "notice");
+  const loadHidden = useLoad();
 
   const usable = computed(() => pipelinesOf(pipelines.value, service.kanbanEtapas));
   const pipeline = computed(() => usable.value.find(({ id }) => id === chosenId.value) ?? usable.value[0]);
@@ -37,62 +38,63 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
   function choose(id: string) {
     chosenId.value = id;
     localStorage.setItem(remembered, id);
-    void countDelivered(newest);
+    void countDelivered();
   }
 
   async function load(): Promise<void> {
-    const run = ++newest;
-    isLoading.value = true;
     const request = boardParameters(
       search(),
       Boolean(documentType(service.tipoDocumento).isOffer),
       service.kanbanEtapas,
     );
-    try {
-      const [found, cards] = await Promise.all([stages.listActive(type), service.crudList(request)]);
-      if (run !== newest) return;
-      pipelines.value = found;
-      // A card on its way keeps the place to which it was dragged.
-      orders.value = cards.map((card) =>
-        moving.has(card.id!) ? { ...card, acompanhamento: moving.get(card.id!) } : card,
-      );
-      refreshedAt.value = new Date();
-      await Promise.all([countDelivered(run), countHidden(run, request)]);
-    } catch (failure) {
-      if (run === newest)
-        $showMessage({ type: "error", message: getErrorMessage(failure, "Não foi possível carregar o kanban.") });
-    } finally {
-      if (run === newest) isLoading.value = false;
-    }
+    const isTaken = await loadCards.run(
+      () => Promise.all([stages.listActive(type), service.crudList(request)]),
+      ([found, cards]) => {
+        pipelines.value = found;
+        // A card on its way keeps the place to which it was dragged.
+        orders.value = cards.map((card) =>
+          moving.has(card.id!) ? { ...card, acompanhamento: moving.get(card.id!) } : card,
+        );
+        refreshedAt.value = new Date();
+      },
+      { failed: "Não foi possível carregar o kanban." },
+    );
+    if (isTaken) await Promise.all([countDelivered(), countHidden(request)]);
   }
 
-  async function countHidden(run: number, { main, conditions, orConditions }: ListParams) {
+  async function countHidden({ main, conditions, orConditions }: ListParams) {
+    loadHidden.drop();
     if (orders.value.length < BOARD_LIMIT) return void (hidden.value = 0);
     const filter = { main, conditions, orConditions } as FilterJson;
-    const answer = await filterService.fetchFacets({ module: service.filterModule, filter }).catch(() => undefined);
-    // Without a count it is known that there are more, and no number.
-    if (run === newest)
-      hidden.value = answer ? Number(answer.filteredTotal ?? 0) - orders.value.length : Number.POSITIVE_INFINITY;
+    await loadHidden.run(
+      () => filterService.fetchFacets({ module: service.filterModule, filter }),
+      ({ filteredTotal = 0 }) => (hidden.value = Number(filteredTotal) - orders.value.length),
+      // Without a count it is known that there are more, and no number.
+      { lost: () => (hidden.value = Number.POSITIVE_INFINITY) },
+    );
   }
 
-  async function countDelivered(run: number) {
+  /** However many there are. */
+  async function sumOf(request: ListParams) {
+    let [qtd, cents] = [0, 0];
+    for (let page = 1, isFull = true; isFull; page++) {
+      const found = await service.crudList({ ...request, page });
+      qtd += found.length;
+      cents += found.reduce((sum, { valorTotal }) => sum + toCents(valorTotal), 0);
+      isFull = found.length === BOARD_LIMIT;
+    }
+    return { qtd, total: fromCents(cents) };
+  }
+
+  async function countDelivered() {
+    loadDelivered.drop();
     const request = deliveredToday(search(), pipeline.value?.etapas);
     if (!request) return void (delivered.value = undefined);
-    try {
-      let [qtd, cents] = [0, 0];
-      for (let page = 1, isFull = true; isFull; page++) {
-        const found = await service.crudList({ ...request, page });
-        if (run !== newest) return;
-        qtd += found.length;
-        cents += found.reduce((sum, { valorTotal }) => sum + toCents(valorTotal), 0);
-        isFull = found.length === BOARD_LIMIT;
-      }
-      delivered.value = { qtd, total: fromCents(cents) };
-    } catch (failure) {
-      if (run !== newest) return;
-      delivered.value = undefined;
-      $showMessage({ type: "error", message: getErrorMessage(failure, "Não foi possível contar os entregues hoje.") });
-    }
+    await loadDelivered.run(
+      () => sumOf(request),
+      (found) => (delivered.value = found),
+      { failed: "Não foi possível contar os entregues hoje.", lost: () => (delivered.value = undefined) },
+    );
   }
 
   // --- Cards on their way
@@ -112,22 +114,29 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
     };
     put(stage);
     moving.set(id, stage);
-    try {
-      await service.setAcompanhamentoDe(id, target.key);
-      const codes = pipeline.value?.etapas?.filter((etapa) => etapa.id === before?.id || etapa.id === target.key);
-      if (codes?.some(({ code }) => code === "ENTREGUE")) void countDelivered(newest);
-    } catch (failure) {
-      // Unless it was dragged on meanwhile.
-      if (moving.get(id) === stage) put(before);
-      $showMessage({
-        title: "Não foi possível mudar a etapa",
-        type: "error",
-        message: getErrorMessage(failure, "Não foi possível mover o documento."),
-      });
-    } finally {
-      if (moving.get(id) === stage) moving.delete(id);
+    const isMoved = await useWork("Não foi possível mudar a etapa", "notice").run(
+      () => service.setAcompanhamentoDe(id, target.key),
+      { failed: "Não foi possível mover o documento." },
+    );
+    // Unless it was dragged on meanwhile.
+    if (moving.get(id) === stage) {
+      moving.delete(id);
+      if (!isMoved) put(before);
     }
+    const codes = pipeline.value?.etapas?.filter((etapa) => etapa.id === before?.id || etapa.id === target.key);
+    if (isMoved && codes?.some(({ code }) => code === "ENTREGUE")) void countDelivered();
   }
 
-  return { pipelines: usable, pipeline, columns, choose, refreshedAt, delivered, hidden, isLoading, load, move };
+  return {
+    pipelines: usable,
+    pipeline,
+    columns,
+    choose,
+    refreshedAt,
+    delivered,
+    hidden,
+    isLoading: toRef(loadCards, "isBusy"),
+    load,
+    move,
+  };
 }

@@ -1,8 +1,7 @@
-import { computed, reactive, ref, toRefs } from "vue";
+import { computed, reactive, ref, toRef, toRefs } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import type { ErrorRecord } from "@/core/services/errors";
-import { getErrorMessage } from "@/core/services/errors";
+import { useWork } from "@/core/dialogs/useWork";
 import { mergeProblem, mergeWords } from "@/modules/orders/shared/merge";
 import type { PedidoMesclaService } from "./PedidoMesclaService";
 
@@ -38,7 +37,7 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
   const selectedRecords = ref<MergeRow[]>([]);
   const ids = computed(() => state.list.map(({ id }) => id));
   const { titulo, Singular, plural, Plural, a } = mergeWords(service.tipoDocumento);
-  const isBusy = ref(false);
+  const work = useWork(titulo, "notice");
 
   const refuse = (message: string) => $showMessage({ title: titulo, type: "error", message });
   const clearPick = () => (state.pedidoSelecionado = { ...nothing });
@@ -73,24 +72,20 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
   }
 
   async function getPedidosByFilter(): Promise<void> {
-    if (state.list.length || !state.pessoaFilterId || isBusy.value) return;
-    const title = `${titulo}: busca`;
-    isBusy.value = true;
-    service.loading = true;
-    try {
-      const found = await service.getPedidosByFilter({
-        pessoaId: state.pessoaFilterId,
-        vendedorId: state.vendedorFilterId,
-      });
-      $showMessage({ title, type: "success", message: `Sucesso ao buscar ${plural}!` });
-      // What could not be picked is not merged either.
-      state.list = found.filter((order) => !mergeProblem(order, state.pessoaFilterId)).map(rowOf);
-    } catch (failure) {
-      $showMessage({ title, type: "error", message: `Falha ao buscar ${plural} : ${getErrorMessage(failure)}` });
-    } finally {
-      isBusy.value = false;
-      service.loading = false;
-    }
+    const { pessoaFilterId: pessoaId, vendedorFilterId: vendedorId } = state;
+    if (state.list.length || !pessoaId) return;
+    await work.run(
+      async () => {
+        const found = await service.getPedidosByFilter({ pessoaId, vendedorId });
+        // What could not be picked is not merged either.
+        state.list = found.filter((order) => !mergeProblem(order, pessoaId)).map(rowOf);
+      },
+      {
+        title: `${titulo}: busca`,
+        done: `Sucesso ao buscar ${plural}!`,
+        failed: (reason) => `Falha ao buscar ${plural} : ${reason}`,
+      },
+    );
   }
 
   function removePedidos(): void {
@@ -100,39 +95,24 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
   }
 
   async function mesclaPedido(): Promise<void> {
-    if (isBusy.value) return;
-    isBusy.value = true;
-    try {
-      const question = `Mesclar est${a === "a" ? "a" : "e"}s ${plural}?`;
-      const answer = await $confirm(question, titulo, {
-        confirmButtonText: "Sim",
-        cancelButtonText: "Não",
-        type: "info",
-      }).catch(() => "cancel");
-      if (answer !== "confirm") return;
-      if (state.list.length < 2) return refuse(`Adicione pelo menos ${a === "a" ? "duas" : "dois"} ${plural} à lista.`);
-      await service.mesclaPedido(ids.value, state.pessoaFilterId);
-      $showMessage({ title: titulo, type: "success", message: `${Plural} mesclad${a}s com sucesso!` });
-      Object.assign(state, empty());
-      onSuccess();
-    } catch (failure) {
-      const { messageList } = (failure ?? {}) as Partial<ErrorRecord>;
-      $showMessage({
-        title: titulo,
-        type: "error",
-        message: `${Plural} não foram mesclad${a}s : ${getErrorMessage(failure)}`,
-        messageList,
-      });
-    } finally {
-      isBusy.value = false;
-    }
+    const question = `Mesclar est${a === "a" ? "a" : "e"}s ${plural}?`;
+    const buttons = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" } as const;
+    if ((await $confirm(question, titulo, buttons).catch(() => "cancel")) !== "confirm") return;
+    if (state.list.length < 2) return refuse(`Adicione pelo menos ${a === "a" ? "duas" : "dois"} ${plural} à lista.`);
+    const isMerged = await work.run(() => service.mesclaPedido(ids.value, state.pessoaFilterId), {
+      done: `${Plural} mesclad${a}s com sucesso!`,
+      failed: (reason) => `${Plural} não foram mesclad${a}s : ${reason}`,
+    });
+    if (!isMerged) return;
+    Object.assign(state, empty());
+    onSuccess();
   }
 
   return {
     ...toRefs(state),
     ids,
     selectedRecords,
-    isBusy,
+    isBusy: toRef(work, "isBusy"),
     selectPedido,
     addPedido,
     getPedidosByFilter,

@@ -1,11 +1,13 @@
-import { onScopeDispose, reactive, ref, shallowRef } from "vue";
+import { onScopeDispose, reactive, ref, shallowRef, toRef } from "vue";
 import type { ImportReportJson } from "#schema/pedido/tools_pb.js";
 import { $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { writeCsv } from "@/core/format/csv";
 import { sanitizeHtml } from "@/core/format/html";
 import { decodeText } from "@/core/format/encoding";
 import { readFileRows } from "@/core/kit/records/importTable";
-import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { hasErrorCode } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 
 const isJson = ({ name }: File) => /\.json$/i.test(name);
@@ -39,7 +41,8 @@ export function useOrderImport(
   });
   const content = ref("");
   const fileName = ref("");
-  const isBusy = ref(false);
+  const reading = useLoad(title, "notice");
+  const work = useWork(title, "notice");
   const report = shallowRef<ImportReportJson>();
   const reportUrl = ref("");
   /** The picker is a new one after each answer. Without an answer the file stays, and a further try finds what became of the first. */
@@ -53,13 +56,15 @@ export function useOrderImport(
 
   async function choose([file]: File[]) {
     content.value = fileName.value = "";
+    reading.drop();
     if (!file) return;
-    try {
-      content.value = await textOf(file);
-      fileName.value = file.name;
-    } catch (failure) {
-      $showMessage({ title, type: "error", message: getErrorMessage(failure) });
-    }
+    await reading.run(
+      () => textOf(file),
+      (text) => {
+        content.value = text;
+        fileName.value = file.name;
+      },
+    );
   }
 
   function forget() {
@@ -67,36 +72,44 @@ export function useOrderImport(
     round.value++;
   }
 
-  async function run() {
-    if (!content.value || isBusy.value) return;
+  async function send() {
     const isTrial = options.validateOnly;
-    isBusy.value = true;
     report.value = undefined;
     releasePage();
-    try {
-      const answer = await service.importaPedido(content.value, fileName.value, { ...options });
-      const { success = 0, failed = 0, htmlReport = "" } = (report.value = answer.report ?? {});
-      // Names in it come from the file.
-      if (htmlReport)
-        reportUrl.value = URL.createObjectURL(
-          new Blob([sanitizeHtml(htmlReport)], { type: "text/html;charset=utf-8" }),
-        );
-      const prefix = isTrial ? "Conferência, nada foi gravado:" : "Arquivo importado:";
-      $showMessage({
-        title,
-        type: failed > 0 ? "warning" : "success",
-        time: 8000,
-        message: `${prefix} ${success} importado(s), ${failed} falha(s).`,
+    const answer = await service
+      .importaPedido(content.value, fileName.value, { ...options })
+      .catch((failure: unknown) => {
+        if (!hasErrorCode(failure, "NO_RESPONSE")) forget();
+        throw failure;
       });
-      if (!isTrial && success > 0) onSuccess();
-      forget();
-    } catch (failure) {
-      if (!hasErrorCode(failure, "NO_RESPONSE")) forget();
-      $showMessage({ title, type: "error", message: `Importação não realizada: ${getErrorMessage(failure)}` });
-    } finally {
-      isBusy.value = false;
-    }
+    const { success = 0, failed = 0, htmlReport = "" } = (report.value = answer.report ?? {});
+    // Names in it come from the file.
+    if (htmlReport)
+      reportUrl.value = URL.createObjectURL(new Blob([sanitizeHtml(htmlReport)], { type: "text/html;charset=utf-8" }));
+    const prefix = isTrial ? "Conferência, nada foi gravado:" : "Arquivo importado:";
+    $showMessage({
+      title,
+      type: failed > 0 ? "warning" : "success",
+      time: 8000,
+      message: `${prefix} ${success} importado(s), ${failed} falha(s).`,
+    });
+    if (!isTrial && success > 0) onSuccess();
+    forget();
   }
 
-  return { options, content, fileName, isBusy, report, reportUrl, round, choose, run };
+  async function run() {
+    if (content.value) await work.run(send, { failed: (reason) => `Importação não realizada: ${reason}` });
+  }
+
+  return {
+    options,
+    content,
+    fileName,
+    isBusy: toRef(work, "isBusy"),
+    report,
+    reportUrl,
+    round,
+    choose,
+    run,
+  };
 }

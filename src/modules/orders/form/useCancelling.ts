@@ -1,0 +1,139 @@
+/** Cancelling a sale with its notes and payments, or one of its payments. */
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import { CorvaneService } from "@/core/connector/CorvaneService";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { tell } from "@/core/dialogs/useWork";
+import { formataDinheiro } from "@/core/format/numbers";
+import { fromCents } from "@/core/money/money";
+import { isRejection } from "@/core/services/errors";
+import { useAppStore } from "@/core/stores/app";
+import { noteKinds } from "@/modules/nfe/shared/noteKinds";
+import { type NoteOn, notesOn } from "../shared/notes";
+import { orTell } from "../shared/orTell";
+import { isCash, keptCents } from "../shared/totals";
+import type { OrderBase } from "./base";
+
+export function useCancelling({ service, frame, state, names, reload, stored }: OrderBase) {
+  /** Card transactions that the terminal has undone: a second try must not ask it again. */
+  const refunded = new Set<string>();
+  const hasReceipt = ({ id = "", cartaoComprovante, situacao }: PedidoPagamentoJson) =>
+    Boolean(cartaoComprovante) && situacao !== "CANCELADO" && !refunded.has(id);
+
+  async function refundAtTerminal(payments: PedidoPagamentoJson[]) {
+    for (const payment of payments.filter(hasReceipt)) {
+      await orTell(
+        "Cancelamento de transação TEF",
+        () => new CorvaneService().cancelaTransacaoTef(payment),
+        (reason) => `Erro ao tentar cancelar a transação TEF no Corvane! ${reason}`,
+      );
+      refunded.add(payment.id!);
+    }
+  }
+
+  async function cancelNote({ kind, id }: NoteOn, reason: string) {
+    // The authority wants 15 characters at least.
+    const motivoCancelamento = `Venda cancelada: ${reason}`;
+    if (kind === "nfse") {
+      const { NfseService } = await import("@/modules/nfse/shared/NfseService");
+      const codigoCancelamento = "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO";
+      await new NfseService().cancelar({ id, codigoCancelamento, motivoCancelamento });
+    } else {
+      const { noteCalls } = await import("@/modules/nfe/shared/noteCalls");
+      await noteCalls(service, kind).cancel(id, motivoCancelamento);
+    }
+  }
+
+  /** A sale whose notes stand cannot be cancelled. They go first, before anybody gets money back; one question names them all. */
+  async function cancelsNotes(reason: string) {
+    const standing = notesOn(service.record).filter(
+      ({ kind, situacao }) =>
+        situacao === "AUTORIZADA" && useAppStore().hasPermission(`${noteKinds[kind].permission}.cancela`),
+    );
+    if (!standing.length) return;
+    const named = standing.map(
+      ({ kind, numero }) => `a ${noteKinds[kind].nome} ${numero} (${kind === "nfse" ? "prefeitura" : "SEFAZ"})`,
+    );
+    const [{ kind, numero }] = standing as [NoteOn];
+    const isOne = standing.length === 1;
+    const question = isOne
+      ? `A ${noteKinds[kind].nome} ${numero} desta venda também é cancelada na ${kind === "nfse" ? "prefeitura" : "SEFAZ"}, o que não pode ser desfeito.`
+      : `Com a venda também são canceladas ${named.join(" e ")}, o que não pode ser desfeito.`;
+    await $confirm(question, {
+      title: isOne ? `Cancelar venda e ${noteKinds[kind].nome}` : "Cancelar venda e notas",
+      type: "warning",
+      confirmButtonText: isOne ? "Cancelar as duas" : "Cancelar a venda e as notas",
+      cancelButtonText: "Voltar",
+    });
+    for (const note of standing) await orTell("Nota não cancelada", () => cancelNote(note, reason));
+  }
+
+  async function cancelarPedido(reason: string) {
+    await orTell("Cancelamento de pedido", () => service.mayCancel(reason));
+    await cancelsNotes(reason);
+    // The cancelled notes have renewed the record meanwhile.
+    const payments = service.record.pagamentos ?? [];
+    const temTransacaoTef = payments.some(({ cartaoComprovante }) => cartaoComprovante);
+    await refundAtTerminal(payments);
+    await cancelaPedidoSistema(reason);
+    if (!temTransacaoTef) await frame()?.find?.();
+  }
+
+  async function cancelaPedidoSistema(reason: string) {
+    const { record } = service;
+    const cash = (record.pagamentos ?? []).filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
+    const refund = cash
+      ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 }
+      : undefined;
+    const title = names.value.tituloCancelamento;
+    await orTellRefusal(title, () => {
+      service.record.cancelamentoMotivo = reason;
+      return service.cancelarPedido(record.id);
+    });
+    const { nomeDocumento, documentoArtigo } = names.value;
+    $showMessage({
+      title,
+      type: "success",
+      message: `${nomeDocumento} cancelad${documentoArtigo} com sucesso!${refund?.text ?? ""}`,
+      time: refund?.time,
+    });
+  }
+
+  /** After a rejection by the authority the document is shown as it stands. */
+  async function orTellRefusal(title: string, step: () => Promise<unknown>) {
+    try {
+      await stored(step);
+    } catch (failure) {
+      if (isRejection(failure)) {
+        state.mostraCancelamento = false;
+        await reload();
+      }
+      tell("notice", title, failure);
+      throw failure;
+    }
+    state.mostraCancelamento = false;
+  }
+
+  async function cancelarPagamentoItem({ motivo, transacao }: { motivo: string; transacao: PedidoPagamentoJson }) {
+    await refundAtTerminal([transacao]);
+    await cancelaPagamentoSistema(motivo, transacao);
+  }
+
+  /** A payment that is not effective yet goes without a trace. */
+  async function cancelaPagamentoSistema(motivo: string, transacao: PedidoPagamentoJson) {
+    const payments = service.pagamentosSchema;
+    payments.setRecord(transacao);
+    if (transacao.situacao === "LANCADO") {
+      await orTellRefusal("Exclusão de pagamento", () => payments.deletarPagamento());
+      $showMessage({ title: "Exclusão de pagamento", type: "success", message: "Pagamento excluído com sucesso!" });
+    } else {
+      await orTellRefusal("Cancelamento de pagamento", () => payments.cancelarPagamento(motivo));
+      $showMessage({
+        title: "Cancelamento de pagamento",
+        type: "success",
+        message: "Pagamento cancelado com sucesso!",
+      });
+    }
+  }
+
+  return { cancelarPedido, cancelarPagamentoItem };
+}

@@ -1,0 +1,132 @@
+/** Receiving payments: for the open document, or for several that are chosen in the list. */
+import { computed, watch } from "vue";
+import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { formataDinheiro } from "@/core/format/numbers";
+import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/errors";
+import { useAlertStore } from "@/core/stores/alert";
+import { useConfigStore } from "@/core/stores/config";
+import { orTell } from "../shared/orTell";
+import type { PaymentEntry } from "../shared/PedidoService";
+import type { OrderBase } from "./base";
+
+interface Options {
+  /** Rows chosen in the list. */
+  selected: () => PedidoJson[];
+  /** Whether all that was entered has arrived; false: the user was told what has not. */
+  settled?: () => Promise<boolean>;
+  /** Prints the open document. */
+  imprimir?: () => unknown;
+}
+
+export function useReceiving(
+  { service, frame, state, names, reload, announceClosed, stored }: OrderBase,
+  { selected, settled, imprimir }: Options,
+) {
+  const recebimentoMultiplo = computed(() => state.recebeDaListagem && state.pedidosParaReceber.length > 1);
+
+  function abrirPagamento(semEfetivar = false) {
+    const refuse = (text: string) => void $alert({ title: "Pagamento", text, icon: "warning" });
+    if (state.recebeDaListagem && !state.pedidosParaReceber.length) {
+      return refuse(
+        `Selecione na listagem ${names.value.nomeDocumentoPlural.toLowerCase()} PENDENTES com saldo a receber.`,
+      );
+    }
+    if (semEfetivar && recebimentoMultiplo.value)
+      return refuse("O lançamento sem efetivação financeira só vale para um documento por vez.");
+    state.skipFinancialPostings = semEfetivar;
+    state.mostraPagamento = true;
+  }
+
+  /** Payment of what is chosen in the list. */
+  function receberDaListagem() {
+    state.recebeDaListagem = true;
+    state.pedidosParaReceber = selected().filter(
+      ({ situacao, divida }) => situacao === "PENDENTE" && Number(divida) > 0,
+    );
+    abrirPagamento();
+  }
+
+  async function receberAberto(semEfetivar = false) {
+    if (settled && !(await settled())) return;
+    state.recebeDaListagem = false;
+    state.pedidosParaReceber = [];
+    abrirPagamento(semEfetivar);
+  }
+
+  async function addPagamento(payments: PaymentEntry[], semEfetivar = false) {
+    const ids = state.recebeDaListagem ? state.pedidosParaReceber.map(({ id }) => id!) : [];
+    try {
+      const answer = await stored(() => service.addPagamento(payments, semEfetivar, ids));
+      if (ids.length) {
+        const { troco = 0 } = answer as AddPaymentResponseJson;
+        const change = Number(troco) > 0 ? ` Troco: ${formataDinheiro(troco)}` : "";
+        $showMessage({ title: "Pagamento", type: "success", message: `Pagamento registrado.${change}` });
+      } else if ((answer as PedidoJson).situacao === "FECHADO") announceClosed();
+      return answer;
+    } catch (failure) {
+      const list = (messageListOf(failure) ?? []).map((entry) =>
+        typeof entry === "string" ? entry : getErrorMessage(entry),
+      );
+      const text = list.length ? list.join(" • ") : getErrorMessage(failure);
+      void $alert({ title: "Pagamento", text, icon: "error" });
+      if (hasErrorCode(failure, "NO_RESPONSE")) unanswered = { text, ids: payments.map(({ paymentId }) => paymentId) };
+      throw failure;
+    }
+  }
+
+  /** Payments that got no answer in time may come with the order later: then the box must not ask for another try. */
+  let unanswered: { text: string; ids: (string | undefined)[] } | undefined;
+  watch(
+    () => service.record.pagamentos?.map(({ id }) => id),
+    (stored = []) => {
+      if (!unanswered?.ids.every((id) => stored.includes(id))) return;
+      const box = useAlertStore();
+      if (box.message === unanswered.text) box.close();
+      unanswered = undefined;
+    },
+  );
+
+  async function effectuatePayments() {
+    await orTell(
+      "Pagamento",
+      () => stored(() => service.effectuatePayments()),
+      (reason) => `Falha ao efetivar pagamentos: ${reason}`,
+    );
+    $showMessage({ title: "Pagamento", type: "success", message: "Pagamentos efetivados com sucesso!" });
+  }
+
+  async function vendaFinalizada() {
+    state.mostraPagamento = false;
+    if (useConfigStore().config?.vendas?.perguntaImprimirPosVenda && imprimir) {
+      const answer = await $confirm(
+        `Imprimir ${names.value.nomeDocumento}?`,
+        `Imprimir ${names.value.nomeDocumento}?`,
+        { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" },
+      ).catch(() => "cancel");
+      if (answer === "confirm") await imprimir();
+    }
+    await reload();
+  }
+
+  /** The payment dialog is done. What closed the sale has been announced by then. */
+  async function onPagamentoConcluido() {
+    if (state.recebeDaListagem) {
+      state.mostraPagamento = false;
+      await frame()?.find?.();
+    } else if (service.record.situacao === "FECHADO") await vendaFinalizada();
+    else if (state.skipFinancialPostings) state.mostraPagamento = false;
+  }
+
+  return {
+    recebimentoMultiplo,
+    abrirPagamento,
+    receberDaListagem,
+    receberAberto,
+    addPagamento,
+    effectuatePayments,
+    vendaFinalizada,
+    onPagamentoConcluido,
+  };
+}
