@@ -38,55 +38,53 @@ export const masked = (value: string): string =>
 
 const first = (...values: (string | undefined)[]): string => values.map((value) => value?.trim()).find(Boolean) ?? "";
 
-function detailsFor(
-  integration: IntegrationJson,
-  { phone: live }: RuntimeState,
-): Pick<Account, "alias" | "connectionDetail" | "subtitle" | "icon" | "profilePictureUrl"> {
-  const { id, name, clientId, connectionFieldValues: values = {}, providerInfo, tokenInfo, accessToken } = integration;
-  const alias = accountAlias(integration);
-  const identifier = `Identificador: ${shortId(id)}`;
-  const service = serviceKey(integration.service);
-  if (service === "velquor") {
-    const phone = first(live, values.whatsapp_jid, values.whatsappJid, values.whatsapp_phone);
-    const account = values.whatsapp_account_name ?? "";
-    const number = phone.replace(/@.*$/, "").replace(/^55(?=\d{10,11}$)/, "");
-    const shownAlias = first(alias, account) || "WhatsApp";
-    return {
-      alias: shownAlias,
-      connectionDetail: phone ? `Telefone: ${formatPhone(number)}` : identifier,
-      subtitle: account && account !== shownAlias ? `Conta: ${account}` : "",
-      icon: "ri-whatsapp-line",
-      profilePictureUrl: "",
-    };
-  }
-  if (service === "whatsapp") {
-    const phoneId = first(providerInfo?.configWhatsapp?.phoneNumberId, values.phoneNumberId, values.phone_number_id);
-    const businessId = first(
-      providerInfo?.configWhatsapp?.businessAccountId,
-      values.businessAccountId,
-      values.business_account_id,
-    );
-    const detail = phoneId ? `Phone Number ID: ${phoneId}` : businessId ? `WABA ID: ${businessId}` : identifier;
-    return {
-      alias: first(alias, phoneId, shortId(id)),
-      connectionDetail: detail,
-      subtitle: businessId ? `WABA ID: ${businessId}` : "",
-      icon: "ri-whatsapp-line",
-      profilePictureUrl: "",
-    };
-  }
-  if (service === "instagram") {
-    const user = first(values.instagramUsername).replace(/^@/, "");
-    return {
-      alias: user ? `@${user}` : first(alias, shortId(id)),
-      connectionDetail: values.instagramName
-        ? `Conta: ${values.instagramName}`
-        : `Client ID: ${shortId(clientId || id)}`,
-      subtitle: values.instagramFollowersCount ? `${values.instagramFollowersCount} seguidores` : "",
-      icon: "ri-instagram-line",
-      profilePictureUrl: values.instagramProfilePictureUrl ?? "",
-    };
-  }
+type Details = Pick<Account, "alias" | "connectionDetail" | "subtitle" | "icon" | "profilePictureUrl">;
+
+const identifierOf = ({ id }: IntegrationJson) => `Identificador: ${shortId(id)}`;
+
+function phoneDetails(integration: IntegrationJson, { phone: live }: RuntimeState): Details {
+  const { connectionFieldValues: values = {} } = integration;
+  const phone = first(live, values.whatsapp_jid, values.whatsappJid, values.whatsapp_phone);
+  const account = values.whatsapp_account_name ?? "";
+  const number = phone.replace(/@.*$/, "").replace(/^55(?=\d{10,11}$)/, "");
+  const alias = first(accountAlias(integration), account) || "WhatsApp";
+  return {
+    alias,
+    connectionDetail: phone ? `Telefone: ${formatPhone(number)}` : identifierOf(integration),
+    subtitle: account && account !== alias ? `Conta: ${account}` : "",
+    icon: "ri-whatsapp-line",
+    profilePictureUrl: "",
+  };
+}
+
+function officialNumberDetails(integration: IntegrationJson): Details {
+  const { id, connectionFieldValues: values = {}, providerInfo: { configWhatsapp } = {} } = integration;
+  const phoneId = first(configWhatsapp?.phoneNumberId, values.phoneNumberId, values.phone_number_id);
+  const businessId = first(configWhatsapp?.businessAccountId, values.businessAccountId, values.business_account_id);
+  const account = businessId ? `WABA ID: ${businessId}` : "";
+  return {
+    alias: first(accountAlias(integration), phoneId, shortId(id)),
+    connectionDetail: phoneId ? `Phone Number ID: ${phoneId}` : account || identifierOf(integration),
+    subtitle: account,
+    icon: "ri-whatsapp-line",
+    profilePictureUrl: "",
+  };
+}
+
+function instagramDetails(integration: IntegrationJson): Details {
+  const { id, clientId, connectionFieldValues: values = {} } = integration;
+  const user = first(values.instagramUsername).replace(/^@/, "");
+  return {
+    alias: user ? `@${user}` : first(accountAlias(integration), shortId(id)),
+    connectionDetail: values.instagramName ? `Conta: ${values.instagramName}` : `Client ID: ${shortId(clientId || id)}`,
+    subtitle: values.instagramFollowersCount ? `${values.instagramFollowersCount} seguidores` : "",
+    icon: "ri-instagram-line",
+    profilePictureUrl: values.instagramProfilePictureUrl ?? "",
+  };
+}
+
+function keyDetails(integration: IntegrationJson): Details {
+  const { id, name, clientId, providerInfo, tokenInfo, accessToken } = integration;
   const token = tokenInfo?.accessToken || accessToken;
   const publicKey = providerInfo?.configPayment?.publicKey;
   const detail = clientId
@@ -95,15 +93,21 @@ function detailsFor(
       ? `Token: ${masked(token)}`
       : publicKey
         ? `Key: ${masked(publicKey)}`
-        : identifier;
+        : identifierOf(integration);
   return {
-    alias: first(alias, name, shortId(id)),
+    alias: first(accountAlias(integration), name, shortId(id)),
     connectionDetail: detail,
     subtitle: "",
     icon: "ri-link",
     profilePictureUrl: "",
   };
 }
+
+const detailsBy: Record<string, (integration: IntegrationJson, runtime: RuntimeState) => Details> = {
+  velquor: phoneDetails,
+  whatsapp: officialNumberDetails,
+  instagram: instagramDetails,
+};
 
 export function accountOf(integration: IntegrationJson, runtime: RuntimeState = {}): Account | undefined {
   if (!integration.id) return undefined;
@@ -113,7 +117,7 @@ export function accountOf(integration: IntegrationJson, runtime: RuntimeState = 
   const isOn = isActiveStatus(integration.activationStatus);
   return {
     id: integration.id,
-    ...detailsFor(integration, runtime),
+    ...(detailsBy[serviceKey(integration.service)] ?? keyDetails)(integration, runtime),
     statusLabel: labelOf(integrationFields.status, status) || "Desconectada",
     statusVariant: isConnectedStatus(status)
       ? "success"

@@ -1,12 +1,11 @@
 /** What the connect modal does with one provider: its accounts, the form of one of them, and signing in at the provider. */
 import { computed, getCurrentScope, onScopeDispose, reactive, ref, shallowRef, watch } from "vue";
-import type { IntegrationJson, OAuthAccountJson } from "#schema/integrations/integrations_pb.js";
+import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import { getBase64 } from "@/core/format/files";
 import { getErrorMessage } from "@/core/services/errors";
-import { cloneDeep, isSameData } from "@/core/services/records";
+import { hasOwnName, withOwnName } from "../shared/accountNames";
 import { serviceKey } from "../shared/catalog";
-import { isActiveStatus, isConnectedStatus } from "../shared/integrationEnums";
+import { isConnectedStatus } from "../shared/integrationEnums";
 import { IntegrationsService } from "../shared/IntegrationsService";
 import {
   aplicaResultadoEmbeddedSignup,
@@ -16,42 +15,10 @@ import {
 } from "../shared/metaSignup";
 import type { ConnectedEvent, ProviderEntry } from "../shared/providerEntry";
 import { type Account, accountsOf, type RuntimeState } from "./accounts";
-import { appliers, applyLinkedInPage, applyProfile, type ProviderProfile } from "./appliers";
-import {
-  authOptionsOf,
-  buildRecord,
-  certificateState,
-  connectionFieldsOf,
-  failureOf,
-  inputsOf,
-  isOtherEnvironment,
-  loadValues,
-  nameFor,
-  startingOption,
-} from "./connectForm";
-import { hasOwnName, withOwnName } from "../shared/accountNames";
+import { type Ask, type Choice, chooseProfile, isOtherPageWanted, isOtherWanted, profileIdOf } from "./chooseProfile";
+import { failureOf, nameFor } from "./connectForm";
 import { ConsentRefused, ConsentWindow } from "./consentWindow";
-import { listFacebookPages, listMetaPixels } from "./metaLists";
-
-export interface Choice {
-  key: string;
-  title: string;
-  subtitle?: string;
-}
-
-/** The id of the profile behind an account, whatever its provider calls it. */
-const profileIdOf = ({ connectionFieldValues: values = {} }: IntegrationJson) =>
-  values.profile_id ||
-  values.x_profile_id ||
-  values.linkedin_profile_id ||
-  values.threads_user_id ||
-  values.tiktok_open_id ||
-  "";
-
-const activationOf = (connection?: IntegrationJson) =>
-  isActiveStatus(connection?.activationStatus)
-    ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE"
-    : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+import { activationOf, useConnectionForm } from "./useConnectionForm";
 
 /** What is said where the server says nothing. */
 const usualWords = { refused: "", failed: "Erro ao conectar. Verifique as credenciais e tente novamente." };
@@ -70,42 +37,13 @@ export function useConnectModal(
   const verifying = reactive(new Set<string>());
   const error = ref("");
   const busy = ref<"" | "save" | "consent" | "retest" | "activation" | "delete" | "rename" | "default">("");
-  const optionKey = ref("");
-  /** As the form was opened, or last saved. */
-  const openedOption = ref("");
-  const isOtherOption = () => optionKey.value !== openedOption.value;
   const consentUrl = ref("");
   const choice = shallowRef<{ title: string; description: string; choices: Choice[]; answer: (key: string) => void }>();
 
-  const options = computed(() => authOptionsOf(provider()));
-  const option = computed(() => options.value.find(({ key }) => key === optionKey.value));
-  const fields = computed(() => connectionFieldsOf(provider()));
-  const inputs = computed(() => inputsOf(provider(), option.value, options.value));
   const current = computed(() => connections.value.find(({ id }) => id === selected.value));
   const accounts = computed(() => accountsOf(connections.value, runtime));
-  const values = ref(loadValues(provider(), fields.value));
-  const loaded = shallowRef(cloneDeep(values.value));
-  const certificate = computed(() => certificateState(current.value?.certificateConfig ?? {}));
-  const activation = ref<IntegrationJson["activationStatus"]>();
-  const isChanged = computed(() => {
-    const { certificate: files, privateKey, ...typed } = values.value;
-    const { certificate: _files, privateKey: _key, ...before } = loaded.value;
-    return isOtherOption() || files.length > 0 || privateKey.length > 0 || !isSameData(typed, before);
-  });
-  const isOther = computed(() =>
-    isOtherEnvironment({ provider: provider(), option: option.value, values: values.value, base: current.value }),
-  );
-  /** The keys of one environment are none in the other. */
-  const savedSecrets = computed(() => new Set(isOther.value ? [] : current.value?.savedSecrets));
-  watch(
-    isOther,
-    (isIt) => {
-      const { publicKey } = loaded.value;
-      if (isIt && values.value.publicKey === publicKey) values.value.publicKey = "";
-      else if (!isIt && !values.value.publicKey) values.value.publicKey = publicKey;
-    },
-    { flush: "sync" },
-  );
+  const form = useConnectionForm(provider, current);
+  const { inputs, values, loaded, activation, record } = form;
 
   const fail = (failure: unknown, fallback: string, label: string) => {
     console.error(label, failure);
@@ -148,10 +86,7 @@ export function useConnectModal(
   if (getCurrentScope()) onScopeDispose(giveUp);
 
   function fill(connection?: IntegrationJson) {
-    values.value = loadValues(provider(), fields.value, connection);
-    loaded.value = cloneDeep(values.value);
-    optionKey.value = openedOption.value = startingOption(options.value, connection);
-    activation.value = activationOf(connection);
+    form.fill(connection);
     error.value = "";
   }
 
@@ -205,42 +140,12 @@ export function useConnectModal(
     selected.value = stored.id!;
   }
 
-  const base = () => current.value;
-
-  /** What a colleague has changed since the form was opened stays, except where somebody has typed here. */
   async function catchUp(): Promise<void> {
-    const { id } = base() ?? {};
-    if (!id) return;
-    const stored = await service.stored(id);
-    const [typed, before, now] = [values.value, loaded.value, loadValues(provider(), fields.value, stored)];
-    const newer = <Value>(mine: Value, opened: Value, theirs: Value) => (mine === opened ? theirs : mine);
-    values.value = {
-      ...typed,
-      connectionName: newer(typed.connectionName, before.connectionName, now.connectionName),
-      clientId: inputs.value.isToken ? typed.clientId : newer(typed.clientId, before.clientId, now.clientId),
-      publicKey: newer(typed.publicKey, before.publicKey, now.publicKey),
-      environment: newer(typed.environment, before.environment, now.environment),
-      connectionFields: Object.fromEntries(
-        Object.entries(typed.connectionFields).map(([key, value]) => [
-          key,
-          newer(value, before.connectionFields[key], now.connectionFields[key]),
-        ]),
-      ),
-    };
-    loaded.value = now;
-    activation.value = activationOf(stored);
+    if (!current.value?.id) return;
+    const stored = await service.stored(current.value.id);
+    form.takeNewer(stored);
     keep(stored);
   }
-
-  const record = () =>
-    buildRecord({
-      provider: provider(),
-      option: option.value,
-      fields: fields.value,
-      values: values.value,
-      base: base(),
-      activationStatus: activation.value,
-    });
 
   async function store(integration: IntegrationJson, updateMaskPaths?: string[]): Promise<IntegrationJson> {
     // Not as another record: a second try after a lost answer is still the same connection.
@@ -251,31 +156,9 @@ export function useConnectModal(
     return stored;
   }
 
-  const kindOf = ({ name }: File) => (/\.(pfx|p12)$/i.test(name) ? "pfx" : "pem");
-
-  async function withFiles(integration: IntegrationJson): Promise<{ integration: IntegrationJson; paths: string[] }> {
-    const {
-      certificate: [file],
-      privateKey: [keyFile],
-      certificatePassword,
-    } = values.value;
-    if (!inputs.value.certificate || (!file && !keyFile)) return { integration, paths: [] };
-    const certificateConfig = {
-      ...integration.certificateConfig,
-      ...(file && { certificate: await getBase64(file), certificatePassword, certificateType: kindOf(file) }),
-      ...(keyFile && inputs.value.keyFile && { privateKey: await getBase64(keyFile) }),
-    };
-    const paths = [
-      file && "certificate_config.certificate",
-      keyFile && inputs.value.keyFile && "certificate_config.private_key",
-    ].filter((path): path is string => Boolean(path));
-    return { integration: { ...integration, certificateConfig }, paths };
-  }
-
   /** Takes what was stored, and tells the opener once it works. */
   function settle(stored: IntegrationJson, isNew: boolean) {
-    loaded.value = cloneDeep(values.value);
-    openedOption.value = optionKey.value;
+    form.markSaved();
     keep(stored);
     if (!isConnectedStatus(stored.status)) {
       error.value = stored.history?.at(-1)?.description || words.refused || failureOf(stored);
@@ -288,118 +171,20 @@ export function useConnectModal(
     attempt("save", words.failed, "Erro ao salvar credenciais:", async () => {
       const isNew = selected.value === "new";
       await catchUp();
-      const built = await withFiles(record());
+      const built = await form.withFiles();
       let stored = await store(built.integration, isNew ? undefined : built.paths);
       // The upload goes by itself; whatever else was changed follows, and its answer counts.
-      if (!isNew && built.paths.length && isChangedBeyondFiles())
+      if (!isNew && built.paths.length && form.isChangedBeyondFiles())
         stored = await store({ ...record(), id: stored.id, certificateConfig: stored.certificateConfig });
       settle(stored, isNew);
     });
 
-  function isChangedBeyondFiles() {
-    const [now, before] = [values.value, loaded.value].map(
-      ({ certificate: _file, privateKey: _key, certificatePassword: _password, ...rest }) => rest,
-    );
-    return isOtherOption() || !isSameData(now, before);
-  }
-
-  const ask = (title: string, description: string, choices: Choice[]) =>
-    new Promise<string>((resolve) => {
+  const ask: Ask = (title, description, choices) =>
+    new Promise((resolve) => {
       choice.value = { title, description, choices, answer: (key) => ((choice.value = undefined), resolve(key)) };
     });
 
   // --- Signing in at the provider
-
-  async function chosenProfile(
-    integration: IntegrationJson,
-    receipt: string,
-    profile: OAuthAccountJson,
-    accounts: OAuthAccountJson[],
-  ): Promise<void> {
-    const name = serviceKey(provider().service);
-    const pick = async (
-      title: string,
-      description: string,
-      found: ProviderProfile[],
-      idName: string,
-      nameName: string,
-    ): Promise<ProviderProfile> => {
-      if (found.length < 2) return found[0];
-      const key = await ask(
-        title,
-        description,
-        found.map((one) => ({
-          key: String(one[idName]),
-          title: String(one[nameName] ?? one[idName]),
-          subtitle: one.businessName as string,
-        })),
-      );
-      if (!key) throw new ConsentRefused("A escolha foi cancelada.");
-      return found.find((one) => String(one[idName]) === key)!;
-    };
-    if (name === "facebook") {
-      let pages = await listFacebookPages(receipt);
-      while (!pages.length) {
-        const none = "Nenhuma página do Facebook foi recebida para esta conta.";
-        if (!(await ask("Páginas do Facebook", none, [{ key: "again", title: "Tentar de novo" }])))
-          throw new ConsentRefused(none);
-        pages = await listFacebookPages(receipt);
-      }
-      appliers.facebook(
-        integration,
-        await pick("Qual página?", "Os posts sairão pela página escolhida.", pages, "id", "name"),
-        receipt,
-      );
-    } else if (name === "metapixel") {
-      const { pixels, error: reason } = await listMetaPixels(receipt);
-      if (!pixels.length) throw new Error(reason || "Esta conta não tem nenhum pixel.");
-      appliers.metapixel(
-        integration,
-        await pick(
-          "Qual pixel?",
-          "A loja avisará este pixel das visitas e das vendas.",
-          pixels,
-          "pixelId",
-          "pixelName",
-        ),
-        receipt,
-      );
-    } else if (name === "googleanalytics") {
-      const properties = accounts.map(({ values = {} }) => values);
-      if (!properties.length) throw new Error("Esta conta não tem nenhuma propriedade do Google Analytics.");
-      appliers.googleanalytics(
-        integration,
-        await pick(
-          "Qual propriedade?",
-          "As visitas da loja serão medidas nela.",
-          properties,
-          "measurementId",
-          "streamDisplayName",
-        ),
-        receipt,
-      );
-    } else {
-      (appliers[name] ?? applyProfile)(integration, profile.values ?? {}, receipt);
-      if (name === "linkedin") await chooseLinkedInPage(integration, accounts);
-    }
-    integration.connectionFieldValues = { ...integration.connectionFieldValues, profile_id: profile.id ?? "" };
-    integration.tokenInfo = { ...integration.tokenInfo, accessToken: receipt, tokenType: "Bearer" };
-  }
-
-  async function chooseLinkedInPage(integration: IntegrationJson, organizations: OAuthAccountJson[]) {
-    if (!organizations.length) return;
-    const choices = [
-      { key: "member", title: integration.name || "Meu perfil", subtitle: "Perfil pessoal" },
-      ...organizations.map(({ id, name }) => ({ key: `org-${id}`, title: name || id!, subtitle: "Página da empresa" })),
-    ];
-    const key = await ask(
-      "Onde publicar no LinkedIn",
-      "Escolha se os posts sairão no seu perfil ou em uma das páginas que você administra.",
-      choices,
-    );
-    if (!key) throw new ConsentRefused("Seleção da conta do LinkedIn cancelada.");
-    applyLinkedInPage(integration, organizations.find(({ id }) => key === `org-${id}`) ?? {});
-  }
 
   function connect(): Promise<void> {
     if (busy.value) return Promise.resolve();
@@ -424,11 +209,11 @@ export function useConnectModal(
           goesOn();
           if (!page.isOpen) consentUrl.value = authUrl;
           const { code } = await page.ask(authUrl, state);
-          const { receipt = "", profile = {}, accounts: found = [] } = await service.finishOAuth(state, code);
+          const { receipt = "", profile = {}, accounts = [] } = await service.finishOAuth(state, code);
           goesOn();
           await catchUp();
           goesOn();
-          const before = base();
+          const before = current.value;
           const known = before ? profileIdOf(before) : "";
           if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile)))
             throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
@@ -436,7 +221,7 @@ export function useConnectModal(
           // A name that somebody gave to the connection stays, or typed before he signed in; that of a page goes with it.
           const isTyped = values.value.connectionName !== loaded.value.connectionName || (before && hasOwnName(before));
           const ownName = isTyped && integration.name !== nameFor(provider()) ? integration.name : "";
-          await chosenProfile(integration, receipt, profile, found);
+          await chooseProfile(provider().service, integration, { receipt, profile, accounts }, ask);
           if (before && known && !(await isOtherPageWanted(before, integration)))
             throw new ConsentRefused("A conexão ficou como estava.");
           goesOn();
@@ -450,34 +235,6 @@ export function useConnectModal(
           }
         }
       },
-    );
-  }
-
-  const isOtherWanted = async ({ name }: IntegrationJson, profile: OAuthAccountJson): Promise<boolean> => {
-    const text = `Você entrou como ${profile.name}, e não com a conta de "${name}". O que está programado passará a sair por ela. Trocar a conta?`;
-    return (
-      (await $confirm(text, {
-        title: "Outra conta",
-        confirmButtonText: "Trocar a conta",
-        cancelButtonText: "Manter a atual",
-        type: "warning",
-      }).catch(() => "")) === "confirm"
-    );
-  };
-
-  /** What is planned goes out by the page, and the store counts for the pixel or the property. */
-  async function isOtherPageWanted(before: IntegrationJson, after: IntegrationJson): Promise<boolean> {
-    const pageOf = ({ connectionFieldValues: kept = {} }: IntegrationJson) =>
-      ["page_id", "pixel_id", "measurement_id", "linkedin_organization_id"].map((key) => kept[key] ?? "").join();
-    if (pageOf(before) === pageOf(after)) return true;
-    const text = `"${before.name}" passará a ser "${after.name}". O que usa esta conexão irá para lá. Trocar?`;
-    return (
-      (await $confirm(text, {
-        title: "Outra escolha",
-        confirmButtonText: "Trocar",
-        cancelButtonText: "Manter a atual",
-        type: "warning",
-      }).catch(() => "")) === "confirm"
     );
   }
 
@@ -638,15 +395,15 @@ export function useConnectModal(
     accounts,
     connections,
     current,
-    options,
-    option,
-    optionKey,
-    fields,
+    options: form.options,
+    option: form.option,
+    optionKey: form.optionKey,
+    fields: form.fields,
     inputs,
     values,
-    isChanged,
-    savedSecrets,
-    certificate,
+    isChanged: form.isChanged,
+    savedSecrets: form.savedSecrets,
+    certificate: form.certificate,
     activation,
     error,
     busy,
