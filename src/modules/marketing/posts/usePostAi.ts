@@ -1,4 +1,4 @@
-import { computed, ref } from "vue";
+import { computed, ref, toRef } from "vue";
 import type {
   GeneratedPostJson,
   PublicationJson,
@@ -7,12 +7,15 @@ import type {
   SocialNetworkJson,
   SocialPostJson,
 } from "#schema/socialpost/socialpost_pb.js";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { getErrorMessage } from "@/core/services/errors";
-import { getAiErrorMessage, handleAiFailure } from "@/modules/ai/shared/aiErrors";
+import { withAi } from "@/modules/ai/shared/aiErrors";
 import type { GeneratedImage } from "@/modules/products/shared/gallery";
 import { SocialPostService } from "../shared/SocialPostService";
 import { type Agent, aiMenu, buildTagsFromAiForm, generationSummaryLabel, newBrief, withAgent } from "./aiBrief";
 import type { Notify } from "./usePostPublishing";
+import { getDefaultSchedule } from "./usePostSchedule";
 
 /** `_draft`: as it was sent. After a lost answer the same is sent again, and not a second picture with it. */
 export type BatchPost = GeneratedPostJson & { _selected: boolean; _done?: boolean; _draft?: SocialPostJson };
@@ -31,17 +34,14 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
   const showAIDialog = ref(false);
   const aiFromList = ref(false);
   const showBatchResults = ref(false);
-  const generatingAI = ref(false);
-  const creatingDrafts = ref(false);
+  const generating = useLoad("", "notice");
+  const creating = useWork("", "notice");
   const batchPosts = ref<BatchPost[]>([]);
   const aiWithTextInImage = ref(false);
   const aiImageStyle = ref("");
   const aiMenuItems = computed(() => aiMenu(aiWithTextInImage.value, aiImageStyle.value));
   /** The post for which the dialog was opened: a late answer must not land in another one. */
   let owner = "";
-  let turn = 0;
-
-  const getDefaultStart = () => new Date(new Date(Date.now() + 86_400_000).setHours(10, 0, 0, 0)).toISOString();
 
   function open(fromList: boolean) {
     const {
@@ -58,7 +58,7 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     const networks = fromList ? [] : publications.flatMap(({ network }) => network ?? []);
     const selected = selectedNetwork() as SocialNetworkJson | null;
     Object.assign(aiForm.value, {
-      scheduleStartDate: getDefaultStart(),
+      scheduleStartDate: getDefaultSchedule(),
       ...(language && { language }),
       intelligenceGoal: intelligenceGoal || "engajamento",
       intelligenceScore: Number(intelligenceScore ?? 0) || 0,
@@ -73,31 +73,27 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
   }
 
   function close() {
-    turn++;
+    generating.drop();
     showAIDialog.value = false;
     showBatchResults.value = false;
-    generatingAI.value = false;
   }
 
   async function generate() {
-    if (generatingAI.value) return;
-    const current = ++turn;
-    generatingAI.value = true;
+    if (generating.isBusy) return;
     const { autoSchedule: _1, scheduleStartDate: _2, scheduleInterval: _3, ...brief } = aiForm.value;
     const [tone, size] = [brief.tone ?? "", brief.size ?? ""];
     const request = { ...brief, tone, size, platform: brief.platforms.length === 1 ? brief.platforms[0] : "" };
-    try {
-      const posts =
-        brief.postCount > 1 ? await service.generateBatchAIPosts(request) : [await service.generateAIPost(request)];
-      if (current !== turn) return;
-      if (!posts.some(({ content }) => content)) return notify("A IA não retornou texto. Tente de novo.", "warning");
-      batchPosts.value = posts.map((post, index) => ({ ...post, _selected: aiFromList.value || index === 0 }));
-      showBatchResults.value = true;
-    } catch (error) {
-      if (current === turn && !handleAiFailure(error)) notify(getAiErrorMessage(error), "error");
-    } finally {
-      if (current === turn) generatingAI.value = false;
-    }
+    const write = async () =>
+      brief.postCount > 1 ? service.generateBatchAIPosts(request) : [await service.generateAIPost(request)];
+    await generating.run(
+      () => withAi(write),
+      (posts) => {
+        if (!posts) return;
+        if (!posts.some(({ content }) => content)) return notify("A IA não retornou texto. Tente de novo.", "warning");
+        batchPosts.value = posts.map((post, index) => ({ ...post, _selected: aiFromList.value || index === 0 }));
+        showBatchResults.value = true;
+      },
+    );
   }
 
   const accountMembers = (network: string): PublicationJson => {
@@ -133,7 +129,9 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     ];
   }
 
-  async function applySelectedBatchPost() {
+  const applying = useWork("", "notice");
+  const applySelectedBatchPost = () => applying.run(applyChosen, { failed: "erro inesperado" });
+  async function applyChosen() {
     const chosen = batchPosts.value.find(({ _selected }) => _selected);
     if (!chosen) return;
     if (owner !== (service.record.id ?? ""))
@@ -161,39 +159,38 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     notify("Conteúdo aplicado ao post atual. Revise e salve.", "success");
   }
 
+  /** The day after the one before, where they are to go out one by one. */
+  function dateOf(index: number): string | undefined {
+    const { autoSchedule, scheduleStartDate, scheduleInterval } = aiForm.value;
+    if (!autoSchedule || !scheduleStartDate) return undefined;
+    return new Date(+new Date(scheduleStartDate) + index * Math.max(1, scheduleInterval) * 86_400_000).toISOString();
+  }
+
+  const draftOf = async (post: BatchPost, scheduledAt?: string): Promise<SocialPostJson> => ({
+    ...service.getModel(),
+    title: (post.content ?? "").slice(0, 60),
+    content: post.content ?? "",
+    hashtags: post.hashtags ?? [],
+    tags: buildTagsFromAiForm(aiForm.value),
+    status: "POST_STATUS_DRAFT",
+    aiGenerated: true,
+    medias: await storedImage(post, 1),
+    publications: aiForm.value.platforms.map((network) => ({
+      ...service.getPublicationModel(),
+      network,
+      ...accountMembers(network),
+      scheduledAt,
+    })),
+  });
+
   /** Each chosen post becomes a draft. What was made before a failure is not made again. */
   async function createDraftsFromBatch() {
     const chosen = batchPosts.value.filter(({ _selected, _done }) => _selected && !_done);
-    if (!chosen.length || creatingDrafts.value) return;
-    creatingDrafts.value = true;
-    const { autoSchedule, scheduleStartDate, scheduleInterval, platforms } = aiForm.value;
+    if (!chosen.length) return;
     const done = () => batchPosts.value.filter(({ _done }) => _done).length;
-    try {
+    const create = async () => {
       for (const entry of chosen) {
-        if (!entry._draft) {
-          const date =
-            autoSchedule && scheduleStartDate
-              ? new Date(
-                  +new Date(scheduleStartDate) + done() * Math.max(1, scheduleInterval) * 86_400_000,
-                ).toISOString()
-              : undefined;
-          entry._draft = {
-            ...service.getModel(),
-            title: (entry.content ?? "").slice(0, 60),
-            content: entry.content ?? "",
-            hashtags: entry.hashtags ?? [],
-            tags: buildTagsFromAiForm(aiForm.value),
-            status: "POST_STATUS_DRAFT",
-            aiGenerated: true,
-            medias: await storedImage(entry, 1),
-            publications: platforms.map((network) => ({
-              ...service.getPublicationModel(),
-              network,
-              ...accountMembers(network),
-              scheduledAt: date,
-            })),
-          };
-        }
+        entry._draft ??= await draftOf(entry, dateOf(done()));
         await service.createPost(entry._draft);
         Object.assign(entry, { _done: true, _selected: false });
       }
@@ -201,11 +198,8 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
       close();
       notify(`${count} rascunho(s) criado(s) com sucesso!`, "success");
       await reload();
-    } catch (error) {
-      notify(`Erro ao criar rascunhos: ${getErrorMessage(error, "erro inesperado")}`, "error");
-    } finally {
-      creatingDrafts.value = false;
-    }
+    };
+    await creating.run(create, { failed: (reason) => `Erro ao criar rascunhos: ${reason || "erro inesperado"}` });
   }
 
   async function onMediaAiGenerate({
@@ -215,8 +209,8 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     applyImage: (image: GeneratedImage) => Promise<void>;
     done: () => void;
   }) {
-    try {
-      const { content = "", hashtags = [], language } = service.record;
+    const { content = "", hashtags = [], language } = service.record;
+    const draw = async () => {
       if (!content.trim()) return notify("Escreva o conteúdo do post antes de gerar imagem.", "warning");
       const { imageBase64, imageMimeType } = await service.generateAIImage({
         content: content.trim(),
@@ -228,12 +222,11 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
       if (!imageBase64) return notify("A IA não retornou imagem.", "warning");
       await applyImage(await service.uploadAIImage(imageBase64, imageMimeType || "image/png"));
       notify("Imagem gerada com IA.", "success");
-    } catch (error) {
-      if (!handleAiFailure(error))
-        notify(`Erro ao gerar imagem: ${getErrorMessage(error, "erro inesperado")}`, "error");
-    } finally {
-      done();
-    }
+    };
+    await useWork("", "notice").run(() => withAi(draw, (error) => getErrorMessage(error)), {
+      failed: (reason) => `Erro ao gerar imagem: ${reason || "erro inesperado"}`,
+    });
+    done();
   }
 
   function chooseAiOption(id: string) {
@@ -247,8 +240,8 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     showAIDialog,
     aiFromList,
     showBatchResults,
-    generatingAI,
-    creatingDrafts,
+    generatingAI: toRef(generating, "isBusy"),
+    creatingDrafts: toRef(creating, "isBusy"),
     batchPosts,
     aiMenuItems,
     openAIGenerator: () => open(false),
