@@ -1,10 +1,11 @@
-import { ref } from "vue";
 import type { CodigoCancelamentoJson, NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { CodigoMotivoSubstituicaoJson } from "#schema/nfse/service_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import type { DocumentSteps } from "@/core/crud/useDocument";
 import { $confirm, $showMessage, $showReport } from "@/core/dialogs";
-import { type ErrorRecord, getErrorMessage, orAsItStands } from "@/core/services/errors";
+import { useWork } from "@/core/dialogs/useWork";
+import { type ErrorRecord, orAsItStands } from "@/core/services/errors";
+import { during } from "@/core/services/waitText";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { input, type ShownNfse } from "./shared/display";
@@ -21,8 +22,9 @@ const followed = new Set<string>();
 
 /** What is done with a note of services at the city hall, and told to the user. */
 export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<DocumentSteps, "settle">) {
-  /** What is being done with the open note; empty: nothing. */
-  const busy = ref("");
+  /** One step with the open note at a time. */
+  const work = useWork("", "notice");
+  const printing = useWork("Impressão de NFS-e", "notice");
   const tell = (title: string, type: "success" | "error" | "info", message: string) =>
     $showMessage({ title, type, message });
   const isOpen = (id?: string) => Boolean(id) && service.record.id === id && screen()?.currentMode === "detail";
@@ -42,35 +44,25 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
     void screen()?.formFind?.renew?.();
   }
 
-  async function once(what: string, work: () => Promise<NfseJson | undefined>): Promise<NfseJson | undefined> {
-    if (busy.value) return undefined;
-    busy.value = what;
-    try {
-      return await work();
-    } finally {
-      busy.value = "";
-    }
-  }
-
   async function imprimir(notes: Pick<ShownNfse, "id" | "chaveAcesso" | "numero">[] = [service.record]) {
     const ids = notes.flatMap(({ id }) => id ?? []);
-    if (!ids.length) return;
-    try {
-      const data = await service.imprimir(ids);
-      const [first] = notes;
-      const name = nomeArquivoPorChave(first!.chaveAcesso, noteKinds.nfse.file) || `NFSe ${first!.numero ?? ""}`.trim();
-      $showReport(
-        noteKinds.nfse.report,
-        data,
-        null,
-        notes.length > 1 ? "DANFSe" : `NFS-e ${first!.numero ?? ""}`.trim(),
-        null,
-        name,
+    const [{ chaveAcesso, numero = "" } = {}] = notes;
+    const title = notes.length > 1 ? "DANFSe" : `NFS-e ${numero}`.trim();
+    const name = nomeArquivoPorChave(chaveAcesso, noteKinds.nfse.file) || `NFSe ${numero}`.trim();
+    if (ids.length)
+      await printing.run(async () =>
+        $showReport(noteKinds.nfse.report, await service.imprimir(ids), null, title, null, name),
       );
-    } catch (failure) {
-      tell("Impressão de NFS-e", "error", getErrorMessage(failure));
-    }
   }
+
+  const baixaXml = ({ id, chaveAcesso, numero }: ShownNfse) =>
+    useWork("XML da NFS-e", "notice").run(async () => {
+      const { url } = await service.downloadLinkXml(id!);
+      const link = document.createElement("a");
+      link.href = url;
+      link.download = `nfse-${chaveAcesso || numero}.xml`;
+      link.click();
+    });
 
   const EMISSION = "Autorização de NFS-e";
 
@@ -123,97 +115,68 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
   }
 
   /** What was typed is stored first, so that a second press finds the same note. */
-  const emitir = () =>
-    once("emitir", async () => {
-      if (!(await steps.settle())) return undefined;
-      const { id = "" } = service.record;
-      try {
-        const nfse = await orAsFound(() => service.emitir(), id);
-        await show(nfse);
-        if (nfse?.situacao === "SITUACAO_PROCESSANDO") {
-          void acompanha(id);
-          return nfse;
-        }
-        if (nfse?.situacao !== "SITUACAO_AUTORIZADA") {
-          await refresh();
-          tell(EMISSION, "error", nfse?.rejeicoes?.[0]?.mensagem || `A nota está ${situationLabel(nfse?.situacao)}.`);
-          return undefined;
-        }
-        tell(EMISSION, "success", "NFS-e autorizada com sucesso");
-        if (isOpen(id)) await imprimir([nfse as ShownNfse]);
-        await refresh();
-        return nfse;
-      } catch (failure) {
-        if ((failure as ErrorRecord).timeout) {
-          void acompanha(id);
-          return undefined;
-        }
-        await refresh();
-        tell(EMISSION, "error", getErrorMessage(failure));
-        return undefined;
-      }
-    });
+  async function issue(): Promise<void> {
+    if (!(await steps.settle())) return;
+    const { id = "" } = service.record;
+    let nfse: NfseJson | undefined;
+    try {
+      nfse = await orAsFound(() => service.emitir(), id);
+    } catch (failure) {
+      if ((failure as ErrorRecord).timeout) return void acompanha(id);
+      await refresh();
+      throw failure;
+    }
+    await show(nfse);
+    if (nfse?.situacao === "SITUACAO_PROCESSANDO") return void acompanha(id);
+    if (nfse?.situacao === "SITUACAO_AUTORIZADA") {
+      tell(EMISSION, "success", "NFS-e autorizada com sucesso");
+      if (isOpen(id)) await imprimir([nfse as ShownNfse]);
+      return refresh();
+    }
+    await refresh();
+    tell(EMISSION, "error", nfse?.rejeicoes?.[0]?.mensagem || `A nota está ${situationLabel(nfse?.situacao)}.`);
+  }
+  const emitir = () => work.run(issue, { as: "emitir", title: EMISSION });
 
-  const consultar = () =>
-    once("consultar", async () => {
-      try {
-        const nfse = await service.consultar();
-        if (!nfse) return undefined;
-        await show(nfse);
-        tell("Consulta de NFS-e", "success", "Consulta realizada com sucesso!");
-        await refresh();
-        return nfse;
-      } catch (failure) {
-        tell("Consulta de NFS-e", "error", getErrorMessage(failure));
-        return undefined;
-      }
-    });
+  async function ask(): Promise<void> {
+    const nfse = await service.consultar();
+    if (!nfse) return;
+    await show(nfse);
+    tell("Consulta de NFS-e", "success", "Consulta realizada com sucesso!");
+    await refresh();
+  }
+  const consultar = () => work.run(ask, { as: "consultar", title: "Consulta de NFS-e" });
 
   /** A batch may hold several notes: the open one is meant. */
-  const consultarLote = () =>
-    once("lote", async () => {
-      const { id } = service.record;
-      try {
-        const { nfse: list = [], mensagensErro = [] } = await service.consultarLote();
-        const own = list.find((note) => note.id === id);
-        if (!own) return undefined;
-        await show(own);
-        if (mensagensErro.length)
-          tell("Consulta de Lote", "info", mensagensErro.map(({ mensagem }) => mensagem).join("\n"));
-        else tell("Consulta de Lote", "success", "Consulta realizada com sucesso!");
-        return own;
-      } catch (failure) {
-        tell("Consulta de Lote", "error", getErrorMessage(failure));
-        return undefined;
-      }
-    });
+  async function askBatch(): Promise<void> {
+    const { id } = service.record;
+    const { nfse: list = [], mensagensErro = [] } = await service.consultarLote();
+    const own = list.find((note) => note.id === id);
+    if (!own) return;
+    await show(own);
+    if (mensagensErro.length)
+      tell("Consulta de Lote", "info", mensagensErro.map(({ mensagem }) => mensagem).join("\n"));
+    else tell("Consulta de Lote", "success", "Consulta realizada com sucesso!");
+  }
+  const consultarLote = () => work.run(askBatch, { title: "Consulta de Lote" });
 
   /** Cancelling and replacing are done once, however often they are asked for: a lost answer is simply fetched again. */
   const answered = <Answer>(ask: () => Promise<Answer>): Promise<Answer> => orAsItStands(ask, ask);
 
-  async function cancelar(
-    codigoCancelamento: CodigoCancelamentoJson,
-    motivoCancelamento: string,
-  ): Promise<NfseJson | undefined> {
+  async function cancelar(codigoCancelamento: CodigoCancelamentoJson, motivoCancelamento: string): Promise<void> {
     const { id, numero: known = "" } = service.record;
-    try {
-      const nfse = await answered(() => service.cancelar({ id, codigoCancelamento, motivoCancelamento }));
-      const at = nfse?.cancelamento?.dataHora;
-      const numero = nfse?.numero || known;
-      tell(
-        "Cancelamento de NFS-e",
-        "success",
-        at
-          ? `NFS-e N ${numero} cancelada com sucesso em ${new Date(at).toLocaleString("pt-BR").replace(",", "")}`
-          : `NFS-e N ${numero} cancelada com sucesso!`,
-      );
-      await show(nfse);
-      await refresh();
-      return nfse;
-    } catch (failure) {
-      tell("Cancelamento de NFS-e", "error", getErrorMessage(failure));
-      return undefined;
-    }
+    const nfse = await answered(() => service.cancelar({ id, codigoCancelamento, motivoCancelamento }));
+    const at = nfse?.cancelamento?.dataHora;
+    const numero = nfse?.numero || known;
+    tell(
+      "Cancelamento de NFS-e",
+      "success",
+      at
+        ? `NFS-e N ${numero} cancelada com sucesso em ${new Date(at).toLocaleString("pt-BR").replace(",", "")}`
+        : `NFS-e N ${numero} cancelada com sucesso!`,
+    );
+    await show(nfse);
+    await refresh();
   }
 
   async function substituir(
@@ -221,29 +184,23 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
     original: ShownNfse,
     codigoMotivo: CodigoMotivoSubstituicaoJson,
     descricaoMotivo: string,
-  ): Promise<NfseJson | undefined> {
+  ): Promise<void> {
     const title = "Substituição de NFS-e";
-    try {
-      const novaNfse = JSON.parse(JSON.stringify(input(contents))) as NfseJson;
-      const { nfseOriginal, nfseNova, mensagem } = await answered(() =>
-        service.substituir({ nfseIdOriginal: original.id, novaNfse, codigoMotivo, descricaoMotivo }),
+    const novaNfse = JSON.parse(JSON.stringify(input(contents))) as NfseJson;
+    const { nfseOriginal, nfseNova, mensagem } = await answered(() =>
+      service.substituir({ nfseIdOriginal: original.id, novaNfse, codigoMotivo, descricaoMotivo }),
+    );
+    if (nfseNova?.situacao === "SITUACAO_PROCESSANDO") {
+      tell(title, "info", mensagem || "A prefeitura ainda está processando a nova nota.");
+      void acompanha(nfseNova.id!);
+    } else
+      tell(
+        title,
+        "success",
+        `NFS-e Nº ${original.numero ?? ""} substituída com sucesso! Nova NFS-e Nº ${nfseNova?.numero ?? ""} gerada.`,
       );
-      if (nfseNova?.situacao === "SITUACAO_PROCESSANDO") {
-        tell(title, "info", mensagem || "A prefeitura ainda está processando a nova nota.");
-        void acompanha(nfseNova.id!);
-      } else
-        tell(
-          title,
-          "success",
-          `NFS-e Nº ${original.numero ?? ""} substituída com sucesso! Nova NFS-e Nº ${nfseNova?.numero ?? ""} gerada.`,
-        );
-      await show(nfseOriginal);
-      await refresh();
-      return nfseNova;
-    } catch (failure) {
-      tell(title, "error", getErrorMessage(failure));
-      return undefined;
-    }
+    await show(nfseOriginal);
+    await refresh();
   }
 
   async function clonar() {
@@ -253,22 +210,28 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
       cancelButtonText: "Não",
       type: "info",
     }).catch(() => "cancel");
-    if (answer !== "confirm" || !id || busy.value) return;
-    busy.value = "clonar";
-    service.loadingMessage = "Clonando NF, aguarde...";
-    try {
+    if (answer !== "confirm" || !id) return;
+    const copy = async () => {
       await service.clonar(id);
       tell("NFS-e", "success", "NFS-e clonada com sucesso!");
       await screen()?.reloadList();
-    } catch (failure) {
-      tell("Erro ao tentar clonar NFS-e", "error", getErrorMessage(failure));
-    } finally {
-      service.loadingMessage = "";
-      busy.value = "";
-    }
+    };
+    await work.run(() => during(service, "Clonando NF, aguarde...", copy), { title: "Erro ao tentar clonar NFS-e" });
   }
 
-  return { busy, emitir, consultar, consultarLote, cancelar, substituir, clonar, imprimir, refresh, acompanha };
+  return {
+    work,
+    emitir,
+    consultar,
+    consultarLote,
+    cancelar,
+    substituir,
+    clonar,
+    imprimir,
+    baixaXml,
+    refresh,
+    acompanha,
+  };
 }
 
 export type NfseFlows = ReturnType<typeof useNfse>;
