@@ -1,8 +1,7 @@
 /** Card sales from acquirers: each is kept once, whichever way it comes, and stands for one payment at the tills. */
-import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { VendaCartaoSchema, type OrigemJson, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
@@ -206,99 +205,99 @@ const codesOf = ({
     code ? plainWord(code) : [],
   );
 
-/** Card payments of a day at the tills, from sales, received titles and typed movements. */
-export function tillPayments(context: Context, day: Day): TillPayment[] {
+interface SoldPayment {
+  order: PedidoJson;
+  payment: PedidoPagamentoJson;
+}
+
+/** By their ids, the payments of the orders that were closed on a day. */
+function soldOn(context: Context, day: Day): ReadonlyMap<string, SoldPayment> {
+  const orders = context
+    .records(PedidoSchema)
+    .list({ match: { situacao: "FECHADO" }, conditions: onDay(day, "dataHoraFechamento") });
+  return new Map(
+    orders.flatMap((order) =>
+      (order.pagamentos ?? []).filter(isEffective).map((payment) => [payment.id!, { order, payment }]),
+    ),
+  );
+}
+
+/** What the company's payment methods say of card machines. */
+function machines(context: Context) {
   const methods = new Map(
     context
       .records(PaymentMethodSchema)
       .list()
       .map((method) => [method.id, method]),
   );
-  const acquirerOf = (id: string | undefined) => digits(methods.get(id)?.adquirenteCnpj);
-  // A Pix is paid at a machine where its method names an acquirer.
-  const isOfMachine = (tipoPagamento: string, method?: PaymentMethodJson) =>
-    isCard(tipoPagamento) || (tipoPagamento === "PIX" && Boolean(method?.adquirenteCnpj || method?.adquirenteNome));
-  const orders = context
-    .records(PedidoSchema)
-    .list({ match: { situacao: "FECHADO" }, conditions: onDay(day, "dataHoraFechamento") });
-  const inOrders = new Map(
-    orders.flatMap((order) =>
-      (order.pagamentos ?? []).filter(isEffective).map((payment) => [payment.id!, { order, payment }]),
-    ),
-  );
+  return {
+    acquirerOf: (methodId?: string) => digits(methods.get(methodId)?.adquirenteCnpj),
+    /** A Pix is paid at a machine where its method names an acquirer. */
+    takePart({ tipoPagamento, formaPagamentoId }: { tipoPagamento?: string; formaPagamentoId?: string }): boolean {
+      const { adquirenteCnpj, adquirenteNome } = methods.get(formaPagamentoId) ?? {};
+      return isCard(tipoPagamento) || (tipoPagamento === "PIX" && Boolean(adquirenteCnpj || adquirenteNome));
+    },
+  };
+}
+
+function ofMovement(movement: MovimentoCaixaJson, key: string, sold?: SoldPayment): Omit<TillPayment, "acquirer"> {
+  const isSale = movement.source === "PEDIDO";
+  return {
+    movimentoCaixaId: movement.id ?? "",
+    pagamentoId: movement.source === "MANUAL" ? "" : key,
+    pedidoId: (isSale && movement.sourceId) || "",
+    pedidoNumero: (isSale && Number(movement.docNumber)) || 0,
+    vendedorId: sold?.order.vendedor?.id,
+    vendedorNome: sold?.order.vendedor?.nome,
+    tipoPagamento: movement.tipoPagamento ?? "",
+    amount: toCents(movement.valor),
+    dataHora: movement.createdAt ?? "",
+    descricao: movement.descricao ?? "",
+    userName: movement.userName ?? "",
+    codes: sold ? codesOf(sold.payment) : [],
+  };
+}
+
+const ofSale = ({ order, payment }: SoldPayment): Omit<TillPayment, "acquirer"> => ({
+  movimentoCaixaId: "",
+  pagamentoId: payment.id!,
+  pedidoId: order.id!,
+  pedidoNumero: Number(order.numero ?? 0),
+  vendedorId: order.vendedor?.id,
+  vendedorNome: order.vendedor?.nome,
+  tipoPagamento: payment.tipoPagamento ?? "",
+  amount: toCents(payment.valorPago),
+  dataHora: payment.createdAt ?? "",
+  descricao: `${documentLabel(order)}: ${payment.formaPagamentoNome}`,
+  userName: payment.userName ?? "",
+  codes: codesOf(payment),
+});
+
+/** Card payments of a day at the tills, from sales, received titles and typed movements. */
+export function tillPayments(context: Context, day: Day): TillPayment[] {
+  const { acquirerOf, takePart } = machines(context);
+  const sold = soldOn(context, day);
   const result: TillPayment[] = [];
   const booked = new Set<string>();
   const movements = context.records(MovimentoCaixaSchema).iterate({
     match: { source: ["PEDIDO", "TITULO", "MANUAL"], tipoPagamento: cardTypes.map(({ value }) => value) },
     conditions: onDay(day, "createdAt"),
   });
-  for (const {
-    id = "",
-    source,
-    sourceId = "",
-    sourceKey = "",
-    valor,
-    reversedById,
-    reversesId,
-    tipoPagamento = "",
-    formaPagamentoId,
-    createdAt = "",
-    descricao = "",
-    userName = "",
-    docNumber,
-    turnoId,
-  } of movements) {
+  for (const movement of movements) {
+    const { source, sourceId = "", sourceKey = "", valor, reversedById, reversesId, turnoId } = movement;
     const key = sourceKey.slice(sourceKey.indexOf(":") + 1);
     booked.add(key);
-    if (reversedById || reversesId || toCents(valor) <= 0 || !isOfMachine(tipoPagamento, methods.get(formaPagamentoId)))
-      continue;
+    if (reversedById || reversesId || toCents(valor) <= 0 || !takePart(movement)) continue;
     // What an acquirer pays is no sale.
     if (source === "TITULO" && (!turnoId || isCard(titles(context).find(sourceId)?.tipoPagamento))) continue;
-    const sold = inOrders.get(key);
-    const isSale = source === "PEDIDO";
-    result.push({
-      movimentoCaixaId: id,
-      pagamentoId: source === "MANUAL" ? "" : key,
-      pedidoId: isSale ? sourceId : "",
-      pedidoNumero: isSale ? Number(docNumber) || 0 : 0,
-      vendedorId: sold?.order.vendedor?.id,
-      vendedorNome: sold?.order.vendedor?.nome,
-      tipoPagamento,
-      amount: toCents(valor),
-      dataHora: createdAt,
-      descricao,
-      userName,
-      acquirer: acquirerOf(formaPagamentoId),
-      codes: sold ? codesOf(sold.payment) : [],
-    });
+    const acquirer = acquirerOf(movement.formaPagamentoId);
+    result.push({ ...ofMovement(movement, key, sold.get(key)), acquirer });
   }
   // Some methods move no account; the sale was still rung up as paid by card.
-  for (const [id, { order, payment }] of inOrders) {
-    const {
-      tipoPagamento = "",
-      formaPagamentoId,
-      formaPagamentoNome,
-      createdAt = "",
-      valorPago,
-      userName = "",
-    } = payment;
-    if (booked.has(id) || dayOf(createdAt) !== day || !isOfMachine(tipoPagamento, methods.get(formaPagamentoId)))
-      continue;
-    result.push({
-      movimentoCaixaId: "",
-      pagamentoId: id,
-      pedidoId: order.id!,
-      pedidoNumero: Number(order.numero ?? 0),
-      vendedorId: order.vendedor?.id,
-      vendedorNome: order.vendedor?.nome,
-      tipoPagamento,
-      amount: toCents(valorPago),
-      dataHora: createdAt,
-      descricao: `${documentLabel(order)}: ${formaPagamentoNome}`,
-      userName,
-      acquirer: acquirerOf(formaPagamentoId),
-      codes: codesOf(payment),
-    });
+  for (const [id, own] of sold) {
+    const { createdAt = "", formaPagamentoId } = own.payment;
+    if (!booked.has(id) && dayOf(createdAt) === day && takePart(own.payment))
+      result.push({ ...ofSale(own), acquirer: acquirerOf(formaPagamentoId) });
   }
   return result;
 }

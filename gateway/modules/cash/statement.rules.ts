@@ -265,65 +265,71 @@ function* counterparts(
   const moments = open.map(({ data }) => Date.parse(data!));
   const [first, last] = [moments.reduce((a, b) => Math.min(a, b)), moments.reduce((a, b) => Math.max(a, b))];
   const around = (days: number) => during(["GTE", new Date(first - days * DAY)], ["LTE", new Date(last + days * DAY)]);
-  const due: FilterConditionJson[] = around(near.title).map((condition) => ({ ...condition, fieldName: "vencimento" }));
-  const isMatched = (movimentoCaixaId: string) =>
-    lines(context).count({ match: { movimentoCaixaId, situacao: "CONCILIADO" } }) > 0;
-  // The bank says nothing of what a debt in another currency came to.
-  const currency = storedAs(accountOf(context, caixaId).tipoMoeda);
   const all = [...new Set(open.map(({ valor }) => toCents(valor)))];
   for (let start = 0; start < all.length; start += AMOUNTS) {
     const amounts = all.slice(start, start + AMOUNTS);
-    for (const movement of context
-      .records(MovimentoCaixaSchema)
-      .iterate({ match: { caixa: caixaId, valor: amounts.map(fromCents) }, conditions: around(near.movement) })) {
-      const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
-      if (reversedById || reversesId || isMatched(id)) continue;
-      yield {
-        kind: "movement",
-        id,
-        amount: toCents(valor),
-        day: dayNumber(createdAt),
-        person,
-        proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor },
-      };
-    }
-    const value = amounts.map((amount) => fromCents(Math.abs(amount))).join(",");
-    const owed = ["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const);
-    for (const title of titles(context).iterate({
-      match: { situacao: "PENDENTE", tipoMoeda: currency },
-      conditions: due,
-      orConditions: owed,
-    })) {
-      const {
-        id = "",
-        tipo,
-        divida,
-        valorAberto,
-        vencimento,
-        descricao,
-        numero,
-        pessoaNome: person = "",
-        faturaId,
-        formaPagamentoPadrao,
-      } = title;
-      const amount = toCents(divida || valorAberto) * (tipo === "pag" ? -1 : 1);
-      if (!amounts.includes(amount) || faturaId) continue;
-      const text = `Conta nº ${numero}: ${descricao}${person && ` (${person})`}`;
-      yield {
-        kind: "title",
-        id,
-        amount,
-        day: dayNumber(vencimento),
-        person,
-        proposal: {
-          contaId: id,
-          formaPagamentoId: formaPagamentoPadrao?.formaPagamentoId,
-          descricao: text,
-          data: vencimento,
-          valor: fromCents(amount),
-        },
-      };
-    }
+    yield* movementsOf(context, caixaId, amounts, around(near.movement));
+    yield* openTitlesOf(context, caixaId, amounts, around(near.title));
+  }
+}
+
+/** What the account's books hold already, and no other line stands for. */
+function* movementsOf(
+  context: Context,
+  caixaId: string,
+  amounts: readonly Cents[],
+  conditions: FilterConditionJson[],
+): Generator<Counterpart> {
+  const isMatched = (movimentoCaixaId: string) =>
+    lines(context).count({ match: { movimentoCaixaId, situacao: "CONCILIADO" } }) > 0;
+  const match = { caixa: caixaId, valor: amounts.map(fromCents) };
+  for (const movement of context.records(MovimentoCaixaSchema).iterate({ match, conditions })) {
+    const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
+    if (reversedById || reversesId || isMatched(id)) continue;
+    yield {
+      kind: "movement",
+      id,
+      amount: toCents(valor),
+      day: dayNumber(createdAt),
+      person,
+      proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor },
+    };
+  }
+}
+
+/** What the line may have paid. */
+function* openTitlesOf(
+  context: Context,
+  caixaId: string,
+  amounts: readonly Cents[],
+  period: FilterConditionJson[],
+): Generator<Counterpart> {
+  // The bank says nothing of what a debt in another currency came to.
+  const currency = storedAs(accountOf(context, caixaId).tipoMoeda);
+  const value = amounts.map((amount) => fromCents(Math.abs(amount))).join(",");
+  const found = titles(context).iterate({
+    match: { situacao: "PENDENTE", tipoMoeda: currency },
+    conditions: period.map((condition) => ({ ...condition, fieldName: "vencimento" })),
+    orConditions: ["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const),
+  });
+  for (const title of found) {
+    const { id = "", vencimento, pessoaNome: person = "" } = title;
+    const amount = toCents(title.divida || title.valorAberto) * (title.tipo === "pag" ? -1 : 1);
+    if (!amounts.includes(amount) || title.faturaId) continue;
+    yield {
+      kind: "title",
+      id,
+      amount,
+      day: dayNumber(vencimento),
+      person,
+      proposal: {
+        contaId: id,
+        formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
+        descricao: `Conta nº ${title.numero}: ${title.descricao}${person && ` (${person})`}`,
+        data: vencimento,
+        valor: fromCents(amount),
+      },
+    };
   }
 }
 

@@ -139,6 +139,50 @@ function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson |
     .find(Boolean);
 }
 
+/** The heading under which a refused line is told, and why. */
+type Lack = [category: string, text: string];
+
+/** Fills in the accounts that the line names. */
+function bringAccounts(names: Names, title: ContasJson): Lack | undefined {
+  const { planoContaNome, centroCustoNome } = title;
+  if (planoContaNome && !title.planoContaId) {
+    const plan = names.plan(planoContaNome);
+    if (!plan) return ["Plano de contas não encontrado", `"${planoContaNome}" não está no plano de contas`];
+    title.planoContaId = plan.id;
+  }
+  if (centroCustoNome && !title.centroCustoId) {
+    const centre = names.centre(centroCustoNome);
+    if (!centre) return ["Centro de custo não encontrado", `"${centroCustoNome}" não está nos centros de custo`];
+    title.centroCustoId = centre.id;
+  }
+  return undefined;
+}
+
+/** Takes over what the file says of a title that is here. `title` is the line with the names found. */
+function bringUpToDate(
+  context: Context,
+  known: ContasJson,
+  title: ContasJson,
+  { divida, createdAt: issued, ...brought }: ImportedTitle,
+): "unchanged" | "updated" {
+  // What a file says is left tells nothing of a title that is here whole, or that was paid here since.
+  const isKept =
+    divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));
+  const next: ContasJson = {
+    ...known,
+    ...title,
+    descricao: brought.descricao || known.descricao,
+    valor: isKept ? known.valor : title.valor,
+  };
+  const isSame = Object.entries(next).every(([member, value]) =>
+    isDeepStrictEqual(value || undefined, known[member as keyof ContasJson] || undefined),
+  );
+  const isDated = Boolean(issued && known.importadaEm && dayOf(issued) !== dayOf(known.createdAt!));
+  if (!isSame) updateTitle(context, known, next);
+  if (isDated) dateBack(context, known.id!, issued!);
+  return isSame && !isDated ? "unchanged" : "updated";
+}
+
 rule(ContasService.method.import, async (request, context) => {
   const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
   const kind = kindOf(tipo);
@@ -163,12 +207,9 @@ rule(ContasService.method.import, async (request, context) => {
   const dues = new Set(lines.map(({ record }) => dueOf(record)));
   const importadaEm = new Date().toISOString();
 
-  const take = (
-    { id: _id, pessoaCodigo, divida, createdAt: issued, ...brought }: ImportedTitle,
-    problems: string[],
-    line: number,
-  ) => {
-    const missing = (category: string, text: string) => {
+  const take = (record: ImportedTitle, problems: string[], line: number) => {
+    const { id: _id, pessoaCodigo, divida, createdAt: issued, ...brought } = record;
+    const missing = (...[category, text]: Lack) => {
       categories.set(line, category);
       problems.push(text);
       return undefined;
@@ -191,18 +232,8 @@ rule(ContasService.method.import, async (request, context) => {
       pessoaNome: person.name,
       pessoaCpfCnpj: person.cpfCnpj,
     };
-    if (title.planoContaNome && !title.planoContaId) {
-      const plan = names.plan(title.planoContaNome);
-      if (!plan)
-        return missing("Plano de contas não encontrado", `"${title.planoContaNome}" não está no plano de contas`);
-      title.planoContaId = plan.id;
-    }
-    if (title.centroCustoNome && !title.centroCustoId) {
-      const centre = names.centre(title.centroCustoNome);
-      if (!centre)
-        return missing("Centro de custo não encontrado", `"${title.centroCustoNome}" não está nos centros de custo`);
-      title.centroCustoId = centre.id;
-    }
+    const lack = bringAccounts(names, title);
+    if (lack) return missing(...lack);
     if (!importAccount) return "unchanged" as const;
     const same = findKnown(context, title, brought.valor);
     if (same && !updateIfExists) return "unchanged" as const;
@@ -219,24 +250,7 @@ rule(ContasService.method.import, async (request, context) => {
       );
     }
     const known = same ?? moved;
-    if (known) {
-      // What a file says is left tells nothing of a title that is here whole, or that was paid here since.
-      const isKept =
-        divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));
-      const next: ContasJson = {
-        ...known,
-        ...title,
-        descricao: brought.descricao || known.descricao,
-        valor: isKept ? known.valor : title.valor,
-      };
-      const isSame = Object.entries(next).every(([member, value]) =>
-        isDeepStrictEqual(value || undefined, known[member as keyof ContasJson] || undefined),
-      );
-      const isDated = Boolean(issued && known.importadaEm && dayOf(issued) !== dayOf(known.createdAt!));
-      if (!isSame) updateTitle(context, known, next);
-      if (isDated) dateBack(context, known.id!, issued!);
-      return isSame && !isDated ? ("unchanged" as const) : ("updated" as const);
-    }
+    if (known) return bringUpToDate(context, known, title, record);
     const made = createTitles(context, { ...title, importadaEm });
     if (issued) for (const { id } of made) dateBack(context, id!, issued);
     return "created" as const;

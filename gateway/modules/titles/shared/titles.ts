@@ -446,39 +446,49 @@ function demandReais(title: ContasJson, amount: Cents): Cents {
 /** What is owed on a day, in reais. */
 export const toPay = (title: ContasJson, day?: Day): Cents => demandReais(title, debtOn(title, day).total);
 
-function moveMoney(
+const noAccount = { caixaId: "", caixaNome: "" };
+
+/** A payer may use what the company owes him: a credit letter, or his cashback. Nothing comes into an account then. */
+function spendCredit(
   context: Context,
   title: ContasJson,
   payment: PagamentoJson,
   amount: Cents,
   method?: PaymentMethodJson,
-  wallet?: Payment["wallet"],
-): PagamentoJson {
-  const { tipoMoeda, cotacaoMoeda } = title;
-  const rate = isForeign(tipoMoeda) && cotacaoMoeda ? { cotacaoMoeda } : {};
-  if (payment.movimentoCaixaId) return { ...payment, ...rate };
-  const holder = { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj };
+): PagamentoJson | undefined {
+  const { pessoaId: personId = "", pessoaNome: personName, pessoaCpfCnpj: personCpfCnpj, descricao } = title;
   if (payment.cartaCreditoId || payment.tipoPagamento === "CARTA CREDITO") {
     if (title.tipo === "pag")
       throw invalid("Uma carta de crédito só paga contas a receber.", "pagamento.cartaCreditoId");
-    const reference = payment.cartaCreditoId || ownLetter(context, { id: title.pessoaId, nome: title.pessoaNome });
+    const reference = payment.cartaCreditoId || ownLetter(context, { id: title.pessoaId, nome: personName });
     const letter = spendLetter(context, {
       reference,
       amount: demandReais(title, amount),
-      personId: holder.personId,
+      personId,
       key: payment.id,
     });
-    return { ...payment, ...rate, cartaCreditoId: letter.id, caixaId: "", caixaNome: "" };
+    return { ...payment, ...noAccount, cartaCreditoId: letter.id };
   }
-  if (method?.usarCarteiraCashback) {
-    spendCashback(context, holder, {
-      originId: payment.id!,
-      amount: demandReais(title, amount),
-      description: title.descricao,
-    });
-    return { ...payment, ...rate, caixaId: "", caixaNome: "" };
-  }
-  if (method?.naoMovimentaCaixa) return { ...payment, ...rate, caixaId: "", caixaNome: "" };
+  if (!method?.usarCarteiraCashback) return undefined;
+  const spent = { originId: payment.id!, amount: demandReais(title, amount), description: descricao };
+  spendCashback(context, { personId, personName, personCpfCnpj }, spent);
+  return { ...payment, ...noAccount };
+}
+
+function moveMoney(
+  context: Context,
+  title: ContasJson,
+  given: PagamentoJson,
+  amount: Cents,
+  method?: PaymentMethodJson,
+  wallet?: Payment["wallet"],
+): PagamentoJson {
+  const { tipoMoeda, cotacaoMoeda } = title;
+  const payment = isForeign(tipoMoeda) && cotacaoMoeda ? { ...given, cotacaoMoeda } : given;
+  if (payment.movimentoCaixaId) return payment;
+  const credited = spendCredit(context, title, payment, amount, method);
+  if (credited) return credited;
+  if (method?.naoMovimentaCaixa) return { ...payment, ...noAccount };
 
   const place = payment.caixaId || method?.caixaId || title.formaPagamentoPadrao?.caixaId;
   const account = isOwedByAcquirer(title, payment, method)
@@ -515,7 +525,6 @@ function moveMoney(
   });
   return {
     ...payment,
-    ...rate,
     ...(isForeign(account.tipoMoeda) && into && { cotacaoMoeda: into }),
     caixaId: account.id,
     caixaNome: account.nome,
