@@ -3,7 +3,8 @@ import { useWhiteLabel } from "@/core/brand/whiteLabel";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { OrgConfigService } from "@/core/config/OrgConfigService";
-import { getErrorMessage } from "@/core/services/errors";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { atualizaOrgDoStore } from "@/core/config/identity";
 import { SeedDataService } from "./SeedDataService";
 
@@ -35,51 +36,45 @@ export function useOnboarding(onClosed: (isFinished: boolean) => void) {
   const step = computed(() => steps.value[index.value]!);
   /** The company being edited; nothing until it is loaded. */
   const company = shallowRef<OrgConfigService>();
-  const isBusy = ref(false);
-  const loadFailure = ref("");
-  /** Why the company's data are not saved. What was typed waits for another try. */
-  const saveFailure = ref("");
+  const reading = useLoad();
+  /** When the company's data are not saved, what was typed waits for another try. */
+  const saving = useWork("", "inPlace");
+  const isBusy = computed(() => reading.isBusy || saving.isBusy);
 
   function open() {
     index.value = 0;
     company.value = undefined;
-    loadFailure.value = "";
-    saveFailure.value = "";
+    reading.drop();
+    reading.failure = saving.failure = "";
     visible.value = true;
   }
 
   async function loadCompany() {
     if (company.value) return;
-    loadFailure.value = "";
     const loaded = new OrgConfigService();
-    isBusy.value = true;
-    try {
-      await loaded.loadConfig();
-      company.value = loaded;
-    } catch (error) {
-      console.error("[onboarding] erro ao carregar config", error);
-      loadFailure.value = getErrorMessage(error, "Os dados da empresa não foram carregados.");
-    } finally {
-      isBusy.value = false;
-    }
+    await reading.run(
+      () => loaded.loadConfig(),
+      () => (company.value = loaded),
+      {
+        failed: "Os dados da empresa não foram carregados.",
+        lost: (error) => console.error("[onboarding] erro ao carregar config", error),
+      },
+    );
   }
 
   /** False when the form shows something that its user can put right at once. */
   async function saveCompany(service: OrgConfigService): Promise<boolean> {
-    isBusy.value = true;
-    try {
+    const save = async () => {
       const saved = await service.saveConfig();
       if (!saved) return false;
       useConfigStore().setConfig(saved);
       atualizaOrgDoStore(saved);
-      saveFailure.value = "";
-    } catch (error) {
-      console.error("[onboarding] erro ao salvar config", error);
-      saveFailure.value = getErrorMessage(error, "Os dados da empresa não foram salvos.");
-    } finally {
-      isBusy.value = false;
-    }
-    return true;
+    };
+    const isSaved = await saving.run(save, {
+      failed: "Os dados da empresa não foram salvos.",
+      lost: (error) => console.error("[onboarding] erro ao salvar config", error),
+    });
+    return isSaved || Boolean(saving.failure);
   }
 
   async function goTo(position: number) {
@@ -120,8 +115,8 @@ export function useOnboarding(onClosed: (isFinished: boolean) => void) {
     step,
     company,
     isBusy,
-    loadFailure,
-    saveFailure,
+    loadFailure: computed(() => reading.failure),
+    saveFailure: computed(() => saving.failure),
     open,
     loadCompany,
     next,
