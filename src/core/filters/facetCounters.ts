@@ -1,5 +1,6 @@
 import { ref, shallowRef } from "vue";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { filterService } from "./FilterService";
 
 export interface FacetPreset {
@@ -22,7 +23,7 @@ export function useFacetCounters(module: string, ownConditions?: FilterCondition
   const filteredTotal = ref<number>();
   const presetCounts = shallowRef<Record<string, number>>({});
   const cache = new Map<string, { time: number; values: FacetCount[] }>();
-  let newest = 0;
+  const summary = useLoad();
 
   function disable(error: unknown) {
     if (available.value) console.error(`Contadores de filtro indisponíveis para o módulo ${module}:`, error);
@@ -31,21 +32,19 @@ export function useFacetCounters(module: string, ownConditions?: FilterCondition
 
   async function refreshSummary(filter: FilterJson, presets: readonly FacetPreset[]): Promise<void> {
     if (!available.value || !module) return;
-    const request = ++newest;
-    try {
-      const answer = await filterService.fetchFacets({
+    const read = () =>
+      filterService.fetchFacets({
         module,
         ownConditions,
         filter,
         presets: presets.map((preset) => ({ id: preset.id, filter: preset.filter })),
       });
-      if (request !== newest) return;
+    const take = (answer: Awaited<ReturnType<typeof read>>) => {
       total.value = Number(answer.total ?? 0);
       filteredTotal.value = Number(answer.filteredTotal ?? 0);
       presetCounts.value = Object.fromEntries((answer.presets ?? []).map(({ id, count }) => [id, Number(count ?? 0)]));
-    } catch (error) {
-      if (request === newest) disable(error);
-    }
+    };
+    await summary.run(read, take, { lost: disable });
   }
 
   async function fieldFacets(field: string, filter?: FilterJson): Promise<FacetCount[] | undefined> {

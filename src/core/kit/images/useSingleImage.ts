@@ -1,7 +1,7 @@
-import { ref } from "vue";
+import { computed, ref } from "vue";
+import { useWork } from "@/core/dialogs/useWork";
 import { fileAddress, FileManagerService } from "@/core/files/FileManagerService";
 import { getBase64 } from "@/core/format/files";
-import { getErrorMessage } from "@/core/services/errors";
 import { isImage, NO_IMAGE } from "./imageFile";
 import { useLocalPreview } from "./useLocalPreview";
 
@@ -26,34 +26,27 @@ interface Owner {
 export function useSingleImage(owner: Owner, value: () => string, publish: (address: string) => void) {
   const service = new FileManagerService();
   const { preview, show, release } = useLocalPreview();
-  const busy = ref(false);
-  const failure = ref("");
+  const work = useWork("", "inPlace");
   const isPickerOpen = ref(false);
 
   const place = () => ({ pathTable: owner.pathTable, isPublic: owner.isPublic });
 
   async function upload(file?: File | null) {
-    failure.value = "";
     if (!isImage(file)) {
-      failure.value = NO_IMAGE;
+      work.failure = NO_IMAGE;
       return;
     }
     const before = value();
-    show(file);
-    busy.value = true;
-    try {
+    const store = async () => {
+      show(file);
       const content = await getBase64(file);
       const stored = await service.uploadBase64(content, { fileName: file.name, contentType: file.type, ...place() });
       const address = fileAddress(stored);
       if (!address) throw new Error("Resposta do FileManager sem link.");
       // Another record may stand in the form by now.
       if (value() === before) publish(address);
-    } catch (error) {
-      release();
-      failure.value = getErrorMessage(error, "Falha ao enviar a imagem.");
-    } finally {
-      busy.value = false;
-    }
+    };
+    await work.run(store, { failed: "Falha ao enviar a imagem.", lost: release });
   }
 
   async function register(url: string): Promise<string> {
@@ -77,10 +70,12 @@ export function useSingleImage(owner: Owner, value: () => string, publish: (addr
   }
 
   function remove() {
-    failure.value = "";
+    work.failure = "";
     release();
     publish("");
   }
 
+  const busy = computed(() => work.isBusy);
+  const failure = computed(() => work.failure);
   return { preview, busy, failure, isPickerOpen, upload, choose, remove, release };
 }
