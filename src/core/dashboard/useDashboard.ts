@@ -1,4 +1,5 @@
-import { reactive, ref, shallowRef, watch } from "vue";
+import { computed, reactive, ref, shallowRef, watch } from "vue";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { useToday } from "@/core/filters/useToday";
 import { type CustomRange, type PeriodId, type Range, rangeOf } from "./periods";
 
@@ -11,10 +12,10 @@ import { type CustomRange, type PeriodId, type Range, rangeOf } from "./periods"
 export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty: Data, first: PeriodId = "30d") {
   const period = ref<PeriodId>(first);
   const custom = reactive<CustomRange>({ from: null, to: null });
-  const isLoading = ref(false);
+  const reading = useLoad();
   const hasFailed = ref(false);
   const data = shallowRef(empty);
-  let lastLoad = 0;
+  let isOpen = false;
   /** What the figures stand for: a period of the user's own counts once it has both of its days. */
   let applied: [PeriodId, CustomRange?] = [first];
 
@@ -22,24 +23,24 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
     const { from, to } = custom;
     if (period.value !== "custom") applied = [period.value];
     else if (from && to) applied = ["custom", { from, to }];
-    const current = ++lastLoad;
-    isLoading.value = true;
-    let answer = empty;
-    let failed = false;
-    try {
-      answer = await read(rangeOf(...applied));
-    } catch (error) {
+    isOpen = true;
+    const take = (answer: Data, failed = false) => {
+      data.value = answer;
+      hasFailed.value = failed;
+    };
+    const lost = (error: unknown) => {
       console.error("Erro ao buscar dados do dashboard:", error);
-      failed = true;
-    }
-    if (current !== lastLoad) return;
-    data.value = answer;
-    hasFailed.value = failed;
-    isLoading.value = false;
+      take(empty, true);
+    };
+    await reading.run(
+      () => read(rangeOf(...applied)),
+      (answer) => take(answer),
+      { lost },
+    );
   }
 
   // Open overnight, it would show yesterday under the name of today.
-  watch(useToday(), () => void (lastLoad && load()));
+  watch(useToday(), () => void (isOpen && load()));
 
   /** A period of the user's own waits for its dates. */
   function choose(next: PeriodId) {
@@ -47,6 +48,7 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
     if (next !== "custom") void load();
   }
 
+  const isLoading = computed(() => reading.isBusy);
   return { period, custom, isLoading, hasFailed, data, load, choose };
 }
 
