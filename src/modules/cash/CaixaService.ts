@@ -4,7 +4,7 @@ import { escapeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 
 export const accountKinds = [
   { value: "TIPO_CAIXA_DINHEIRO", label: "Dinheiro", text: "Dinheiro: gaveta ou cofre" },
@@ -18,6 +18,7 @@ export const currencies = [
 ];
 
 export const accountFields = {
+  [OF]: "caixa.Caixa",
   nome: { caption: "Nome" },
   tipo: { caption: "Tipo", options: accountKinds },
   saldo: { caption: "Saldo", type: "currency" },

@@ -12,7 +12,7 @@ import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { ResponseJson } from "#schema/report/report_pb.js";
 import type { FindView } from "@/core/crud/service";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { FindFilter, ListParams } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
@@ -20,6 +20,7 @@ import type { OnceKey } from "@/core/services/once";
 import { accountName, accountToRemember, garanteDataHoje, type MovementFilter } from "./movementList";
 
 export const movementFields = {
+  [OF]: "movimentocaixa.MovimentoCaixa",
   createdAt: { caption: "Data/Hora", type: "datetime" },
   userName: { caption: "Usuário" },
   descricao: { caption: "Descrição" },
@@ -27,6 +28,8 @@ export const movementFields = {
   tipoPagamento: { caption: "Tipo/Forma Pagamento" },
   valor: { caption: "Valor", type: "currency" },
   saldo: { caption: "Saldo", type: "currency" },
+  docNumber: { caption: "Documento" },
+  obs: { caption: "Observações" },
 } satisfies Fields<MovimentoCaixaJson>;
 
 const stored = (key: string) => localStorage.getItem(key) || "VENDAS";

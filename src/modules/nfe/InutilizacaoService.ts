@@ -1,7 +1,7 @@
 import { InutilizacaoService as calls } from "#schema/inutilizacao/inutilizacao_calls.js";
 import type { InutilizacaoJson, NumerosFaltantesJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { noteKinds, ownNotes } from "@/modules/nfe/shared/noteKinds";
@@ -10,6 +10,7 @@ import { situationHtml } from "./noteLists";
 export const models = ownNotes.map((value) => ({ value, label: noteKinds[value].nome, text: noteKinds[value].nome }));
 
 export const voidingFields = {
+  [OF]: "inutilizacao.Inutilizacao",
   situacao: { caption: "Situação" },
   modelo: { caption: "Documento", options: models },
   serie: { caption: "Série", type: "number" },

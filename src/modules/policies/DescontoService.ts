@@ -1,7 +1,7 @@
 import { DescontoService as calls } from "#schema/desconto/desconto_calls.js";
 import type { DescontoItemJson, DescontoJson } from "#schema/desconto/desconto_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { statusBadgeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
@@ -22,6 +22,7 @@ const usesOf = ({ coupon }: DescontoJson): string =>
   coupon?.code ? `${coupon.usageCount ?? 0}${coupon.usageLimit ? ` de ${coupon.usageLimit}` : ""}` : "";
 
 export const discountFields = {
+  [OF]: "desconto.Desconto",
   nome: { caption: "Nome" },
   situacaoCaption: { caption: "Situação" },
   tipo: {

@@ -9,7 +9,7 @@ import type {
 } from "#schema/devolucao/devolucao_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
@@ -21,6 +21,7 @@ import type { OnceKey } from "@/core/services/once";
 import { partyOf } from "@/modules/people/shared/party";
 
 export const returnFields = {
+  [OF]: "devolucao.Devolucao",
   situacao: { caption: "Situação" },
   numero: { caption: "Número" },
   "pessoa.nome": { caption: "Cliente" },

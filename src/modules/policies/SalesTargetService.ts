@@ -8,13 +8,14 @@ import type {
   ReplicateGoalResponseJson,
   RewardJson,
 } from "#schema/salestarget/salestarget_pb.js";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 
 export const goalFields = {
+  [OF]: "salestarget.Goal",
   name: { caption: "Nome" },
   status: {
     caption: "Status",

@@ -1,7 +1,7 @@
 import { SngpcMovimentoService as movementCalls, SngpcService as calls } from "#schema/sngpc/sngpc_calls.js";
 import type { ArquivoResponseJson, SngpcEnvioJson, SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { dayText, today } from "@/core/money/days";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService } from "@/core/services/BaseService";
@@ -51,12 +51,17 @@ export class SngpcService extends BaseService<SngpcEnvioJson> {
 }
 
 export const movementFields = {
+  [OF]: "sngpc.SngpcMovimento",
   data: { caption: "Data", show: dayText },
   tipo: { caption: "Tipo", options: movementKinds.map(({ value, text }) => ({ value, label: text })) },
   produtoNome: { caption: "Medicamento" },
   lote: { caption: "Lote" },
   quantidade: { caption: "Quantidade", type: "number" },
   registroMs: { caption: "Registro no MS" },
+  numeroNota: { caption: "Número da nota" },
+  cnpjOrigem: { caption: "CNPJ de origem" },
+  cnpjDestino: { caption: "CNPJ de destino" },
+  motivo: { caption: "Motivo" },
 } satisfies Fields<SngpcMovimentoJson>;
 
 export class SngpcMovimentoService extends BaseCrudService<SngpcMovimentoJson> {

@@ -1,7 +1,7 @@
 import { SpedFiscalService as calls } from "#schema/spedfiscal/spedfiscal_calls.js";
 import type { GeraResponseJson, SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 
 /** A month with many notes takes a while. */
@@ -15,6 +15,7 @@ export const purposes = [
 ];
 
 export const spedFields = {
+  [OF]: "spedfiscal.SpedFiscal",
   competencia: { caption: "Mês", show: monthText },
   finalidade: { caption: "Finalidade", options: purposes.map(({ value, text }) => ({ value, label: text })) },
   perfil: { caption: "Perfil" },

@@ -3,7 +3,7 @@ import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js"
 import { CashbackService as cashbackCalls } from "#schema/contacashback/conta_cashback_calls.js";
 import type { CashbackJson, CashbackTransactionJson } from "#schema/contacashback/conta_cashback_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
 
@@ -14,6 +14,7 @@ export const letterStates = [
 ];
 
 export const letterFields = {
+  [OF]: "cartacredito.CartaCredito",
   numero: { caption: "Nº", type: "number" },
   codigo: { caption: "Código" },
   "pessoa.nome": { caption: "Cliente" },
@@ -21,6 +22,7 @@ export const letterFields = {
   saldo: { caption: "Saldo", type: "currency" },
   situacao: { caption: "Situação", options: letterStates },
   createdAt: { caption: "Emissão", type: "date" },
+  obs: { caption: "Observação" },
 } satisfies Fields<CartaCreditoJson>;
 
 /** What the company owes a customer, to be spent in later payments. */

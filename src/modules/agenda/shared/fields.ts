@@ -1,9 +1,11 @@
+import type { AvailabilityExceptionJson } from "#schema/agenda/common/common_pb.js";
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import type { ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const scheduleFields = {
+  [OF]: "agenda.schedule.Schedule",
   name: { caption: "Agenda" },
   description: { caption: "Descrição" },
   active: { caption: "Ativa", type: "boolean" },
@@ -20,6 +22,7 @@ const resourceTypes = [
 ];
 
 export const resourceFields = {
+  [OF]: "agenda.resource.Resource",
   name: { caption: "Nome" },
   type: { caption: "Tipo", options: resourceTypes },
   personName: { caption: "Pessoa" },
@@ -28,6 +31,7 @@ export const resourceFields = {
 } satisfies Fields<ResourceJson>;
 
 export const eventFields = {
+  [OF]: "agenda.event.Event",
   title: { caption: "Título" },
   customerName: { caption: "Cliente" },
   scheduleId: { caption: "Agenda" },
@@ -37,3 +41,8 @@ export const eventFields = {
   recurrenceRule: { caption: "Repetição" },
   "reminders[*].minutesBefore": { caption: "Lembrete", type: "number" },
 } satisfies Fields<EventJson>;
+
+export const availabilityExceptionFields = {
+  [OF]: "agenda.common.AvailabilityException",
+  reason: { caption: "Motivo" },
+} satisfies Fields<AvailabilityExceptionJson>;

@@ -1,6 +1,6 @@
 /** Card sales as acquirers report them: how their files name things, and when the money comes. For both sides. */
 import type { RecebimentoJson, SituacaoJson, VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { plainWord, tableColumns, type TableColumn } from "../../../core/fields/table.ts";
 import { toDayTimestamp } from "../../../core/format/dates.ts";
 import { readDate } from "../../../core/format/typedDate.ts";
@@ -34,6 +34,7 @@ export const saleOrigins = [
 ];
 
 export const cardSaleFields = {
+  [OF]: "vendacartao.VendaCartao",
   dataHora: { caption: "Data da venda", type: "datetime" },
   adquirenteNome: { caption: "Adquirente" },
   adquirenteCnpj: { caption: "CNPJ da adquirente" },

@@ -1,7 +1,8 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const closingFields = {
+  [OF]: "fechamentocaixa.FechamentoCaixa",
   numero: { caption: "Número", type: "number" },
   situacao: {
     caption: "Situação",
@@ -17,4 +18,5 @@ export const closingFields = {
   informado: { caption: "Informado", type: "currency" },
   diferenca: { caption: "Diferença", type: "currency" },
   motivo: { caption: "Motivo da rejeição" },
+  obs: { caption: "Observações" },
 } satisfies Fields<FechamentoCaixaJson>;

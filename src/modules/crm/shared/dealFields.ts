@@ -1,9 +1,10 @@
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { dealOutcomes } from "./outcomes.ts";
 
 /** What the members of a deal are called. Those of the deal data stand at the top of the form's record as well. */
 export const dealFields = {
+  [OF]: "apps.message.Message",
   title: { caption: "Oportunidade" },
   content: { caption: "Descrição" },
   tags: { caption: "Tags" },

@@ -1,4 +1,4 @@
-import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import type { IntegrationJson, WebhookJson, WhatsAppTemplateJson } from "#schema/integrations/integrations_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { providerCatalog } from "./catalog.ts";
 import { categoryNames, type CategoryName } from "./integrationEnums.ts";
@@ -59,3 +59,16 @@ export const integrationFields = {
   },
   isDefault: { caption: "Padrão", type: "boolean" },
 } satisfies Fields<IntegrationJson>;
+
+export const webhookFields = {
+  [OF]: "integrations.Webhook",
+  url: { caption: "Endereço que recebe os avisos" },
+} satisfies Fields<WebhookJson>;
+
+export const whatsAppTemplateFields = {
+  [OF]: "integrations.WhatsAppTemplate",
+  name: { caption: "Nome" },
+  header: { caption: "Título" },
+  body: { caption: "Texto" },
+  footer: { caption: "Rodapé" },
+} satisfies Fields<WhatsAppTemplateJson>;

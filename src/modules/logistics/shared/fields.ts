@@ -1,7 +1,8 @@
-import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import type { ShipmentJson, ShipmentConfigJson } from "#schema/shipment/shipment_pb.js";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const shipmentFields = {
+  [OF]: "shipment.Shipment",
   number: { caption: "Número" },
   dispatchStatus: {
     caption: "Despacho",
@@ -21,3 +22,8 @@ export const shipmentFields = {
   externalShipmentCode: { caption: "Código externo" },
   notes: { caption: "Observações" },
 } satisfies Fields<ShipmentJson>;
+
+export const shipmentConfigFields = {
+  [OF]: "shipment.ShipmentConfig",
+  publicTrackingUrl: { caption: "Página de rastreio própria" },
+} satisfies Fields<ShipmentConfigJson>;

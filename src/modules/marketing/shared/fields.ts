@@ -1,13 +1,14 @@
 /** What the fields of marketing are called; histories and refusals take their words from here. */
-import type { CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
+import type { CampaignJson, UtmSettingsJson } from "#schema/marketing/campaign/campaign_pb.js";
 import type { CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import type { SegmentJson } from "#schema/marketing/segment/segment_pb.js";
 import type { AutomationJson } from "#schema/marketing_automation/marketing_automation_pb.js";
 import type { SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
 import type { SorteioJson } from "#schema/sorteio/sorteio_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const campaignFields = {
+  [OF]: "marketing.campaign.Campaign",
   name: { caption: "Nome" },
   channel: {
     caption: "Canal",
@@ -30,6 +31,7 @@ export const campaignFields = {
 } satisfies Fields<CampaignJson>;
 
 export const creativeFields = {
+  [OF]: "marketing.creative.Creative",
   name: { caption: "Nome" },
   templateType: { caption: "Canal" },
   htmlContent: { caption: "E-mail" },
@@ -40,6 +42,7 @@ export const creativeFields = {
 } satisfies Fields<CreativeJson>;
 
 export const segmentFields = {
+  [OF]: "marketing.segment.Segment",
   name: { caption: "Nome" },
   kind: {
     caption: "Tipo",
@@ -56,6 +59,7 @@ export const segmentFields = {
 } satisfies Fields<SegmentJson>;
 
 export const socialPostFields = {
+  [OF]: "socialpost.SocialPost",
   title: { caption: "Título" },
   content: { caption: "Legenda" },
   hashtags: { caption: "Hashtags" },
@@ -68,6 +72,7 @@ export const socialPostFields = {
 } satisfies Fields<SocialPostJson>;
 
 export const automationFields = {
+  [OF]: "marketing_automation.Automation",
   name: { caption: "Nome" },
   description: { caption: "Descrição" },
   status: {
@@ -86,9 +91,19 @@ export const automationFields = {
 } satisfies Fields<AutomationJson>;
 
 export const sorteioFields = {
+  [OF]: "sorteio.Sorteio",
   nome: { caption: "Nome" },
   aCada: { caption: "A cada", type: "currency" },
   cupomImpressao: { caption: "Texto do cupom" },
   inicio: { caption: "Vale de" },
   fim: { caption: "Vale até" },
 } satisfies Fields<SorteioJson>;
+
+export const utmSettingsFields = {
+  [OF]: "marketing.campaign.UtmSettings",
+  source: { caption: "Origem (utm_source)" },
+  medium: { caption: "Meio (utm_medium)" },
+  campaign: { caption: "Campanha (utm_campaign)" },
+  content: { caption: "Conteúdo (utm_content)" },
+  term: { caption: "Termo (utm_term)" },
+} satisfies Fields<UtmSettingsJson>;

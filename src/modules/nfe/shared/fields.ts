@@ -1,5 +1,6 @@
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { TributacaoItensJson } from "#schema/nfe/service_pb.js";
+import type { NfeJson, NfeDuplicataJson, ReferenciaModelJson, NfeVolumeJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeProdutoJson, ItemRastroJson, ImpostoIcmsJson } from "#schema/nfe/item_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 /** What the fields of notes are called, whether they come in or go out. */
@@ -54,6 +55,7 @@ export const noteFields = {
 } satisfies Fields<NfeJson>;
 
 export const noteItemFields = {
+  [OF]: "nfe.NfeProduto",
   codigo: { caption: "Código" },
   codigoEan: { caption: "GTIN" },
   codigoCest: { caption: "CEST" },
@@ -72,3 +74,37 @@ export const noteItemFields = {
   pedidoCompra: { caption: "Pedido de compra" },
   obs: { caption: "Observação do item" },
 } satisfies Fields<NfeProdutoJson>;
+
+export const tributacaoItensFields = {
+  [OF]: "nfe.TributacaoItens",
+  cfop: { caption: "CFOP" },
+  icmsCst: { caption: "CST ou CSOSN do ICMS" },
+} satisfies Fields<TributacaoItensJson>;
+
+export const itemRastroFields = {
+  [OF]: "nfe.ItemRastro",
+  lote: { caption: "Lote" },
+} satisfies Fields<ItemRastroJson>;
+
+export const nfeDuplicataFields = {
+  [OF]: "nfe.NfeDuplicata",
+  numero: { caption: "Número" },
+} satisfies Fields<NfeDuplicataJson>;
+
+export const impostoIcmsFields = {
+  [OF]: "nfe.ImpostoIcms",
+  origem: { caption: "Origem" },
+  cst: { caption: "CST / CSOSN" },
+} satisfies Fields<ImpostoIcmsJson>;
+
+export const referenciaModelFields = {
+  [OF]: "nfe.ReferenciaModel",
+  chave: { caption: "Chave de acesso" },
+} satisfies Fields<ReferenciaModelJson>;
+
+export const nfeVolumeFields = {
+  [OF]: "nfe.NfeVolume",
+  especie: { caption: "Espécie" },
+  marca: { caption: "Marca" },
+  numeracaoVolumes: { caption: "Numeração" },
+} satisfies Fields<NfeVolumeJson>;

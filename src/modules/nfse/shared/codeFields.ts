@@ -1,10 +1,11 @@
 /** Service codes and operation indicators: their fields, and the columns of their files. */
 import type { IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import type { ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
 
 export const serviceCodeFields = {
+  [OF]: "nfseservico.Servico",
   codigo: { caption: "Código" },
   nome: { caption: "Nome" },
   codigoNacional: { caption: "Código nacional" },
@@ -20,6 +21,7 @@ export const serviceCodeFields = {
 } satisfies Fields<ServicoJson>;
 
 export const indicatorFields = {
+  [OF]: "nfseindoperacao.IndOperacao",
   codigoIndop: { caption: "Código" },
   descricao: { caption: "Descrição" },
   localFornecimento: { caption: "Onde a operação conta" },

@@ -1,3 +1,4 @@
+import type { AcompanhamentoJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 
@@ -95,4 +96,10 @@ export const documentFields = {
   "qrCodeDocumento.diasValidade": { caption: "Link vale por (dias)" },
   "transactionsOnline.maxInstallments": { caption: "Máximo de parcelas" },
   postoPlaca: { caption: "Placa" },
+  "produtos[*].un": { caption: "UN" },
 } satisfies Fields<PedidoJson>;
+
+export const acompanhamentoFields = {
+  [OF]: "acompanhamento.Acompanhamento",
+  name: { caption: "Nome do pipeline" },
+} satisfies Fields<AcompanhamentoJson>;

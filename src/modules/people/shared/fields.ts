@@ -1,4 +1,5 @@
-import type { PersonJson } from "#schema/person/person_pb.js";
+import type { TeamJson } from "#schema/sales/team/team_pb.js";
+import type { PersonJson, CarrierVehicleJson } from "#schema/person/person_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { UtilsMixing } from "../../../core/format/options.ts";
 import { formatCep, formatDocument, formatPhone } from "../../../core/format/text.ts";
@@ -87,4 +88,19 @@ export const personFields = {
   "driver.licenseExpiration": { caption: "Validade da CNH", type: "date" },
   "driver.birthDate": { caption: "Nascimento", type: "date" },
   authorizationPaymentMinutes: { caption: "Prazo de pagamento da autorização (minutos)", type: "number" },
+  mae: { caption: "Mãe" },
+  pai: { caption: "Pai" },
 } satisfies Fields<PersonJson>;
+
+export const carrierVehicleFields = {
+  [OF]: "person.CarrierVehicle",
+  plate: { caption: "Placa" },
+  rntc: { caption: "RNTRC" },
+} satisfies Fields<CarrierVehicleJson>;
+
+export const teamFields = {
+  [OF]: "sales.team.Team",
+  name: { caption: "Nome" },
+  region: { caption: "Região" },
+  description: { caption: "Descrição" },
+} satisfies Fields<TeamJson>;

@@ -39,4 +39,5 @@ export const paymentMethodFields = {
   "integration.gatewayNomeFaturaCartao": { caption: "Nome na fatura do cartão" },
   "integration.gatewayDiasValidade": { caption: "Cobrança vale por (dias)" },
   "integration.diasPagamentoAposVencimento": { caption: "Aceita após o vencimento (dias)" },
+  "integration.publicKey": { caption: "Chave pública do gateway" },
 } satisfies Fields<PaymentMethodJson>;

@@ -1,3 +1,8 @@
+import type { VariationJson } from "#schema/variation/variation_pb.js";
+import type { FabricanteJson } from "#schema/fabricante/fabricante_pb.js";
+import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
+import type { TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import type { EtiquetaJson } from "#schema/etiqueta/etiqueta_pb.js";
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 
@@ -121,3 +126,31 @@ export const variationFields = {
   precoVendaAtacado: { caption: "Preço Venda Atacado" },
   active: { caption: "À venda" },
 } satisfies Fields<VariationEntryJson>;
+
+export const etiquetaFields = {
+  [OF]: "etiqueta.Etiqueta",
+  nome: { caption: "Nome" },
+  descricao: { caption: "Descrição" },
+} satisfies Fields<EtiquetaJson>;
+
+export const tabelaPrecoFields = {
+  [OF]: "tabelapreco.TabelaPreco",
+  nome: { caption: "Nome" },
+} satisfies Fields<TabelaPrecoJson>;
+
+export const categoriaFields = {
+  [OF]: "Categoria",
+  code: { caption: "Código" },
+  nome: { caption: "Nome" },
+  slug: { caption: "Endereço na loja" },
+} satisfies Fields<CategoriaJson>;
+
+export const fabricanteFields = {
+  [OF]: "fabricante.Fabricante",
+  nome: { caption: "Nome" },
+} satisfies Fields<FabricanteJson>;
+
+export const variationVariationFields = {
+  [OF]: "variation.Variation",
+  name: { caption: "Nome" },
+} satisfies Fields<VariationJson>;

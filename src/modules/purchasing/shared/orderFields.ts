@@ -1,6 +1,6 @@
 /** What the fields of purchase orders are called, for lists, filters and the history. */
 import type { PurchaseOrderJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const orderStatuses = [
   { value: "PURCHASE_ORDER_STATUS_DRAFT", label: "Rascunho", kind: "default" },
@@ -20,6 +20,7 @@ export const freightModes = [
 ];
 
 export const orderFields = {
+  [OF]: "apps.purchasing.purchaseorder.PurchaseOrder",
   status: { caption: "Status", options: [...orderStatuses] },
   number: { caption: "Número" },
   issueDate: { caption: "Data Emissão", type: "date" },

@@ -1,6 +1,6 @@
 /** What the fields of quotations are called, for lists, filters and the history. */
 import type { QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const quotationStatuses = [
   { value: "QUOTATION_STATUS_DRAFT", label: "Rascunho", kind: "default" },
@@ -12,6 +12,7 @@ export const quotationStatuses = [
 ] as const;
 
 export const quotationFields = {
+  [OF]: "apps.purchasing.quotation.Quotation",
   status: { caption: "Status", options: [...quotationStatuses] },
   number: { caption: "Número" },
   requestDate: { caption: "Data Solicitação", type: "date" },

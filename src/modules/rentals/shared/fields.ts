@@ -1,5 +1,7 @@
+import type { ChargeJson, ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
+import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import type { VehicleJson } from "#schema/produto/produto_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { codeOptions, fuelTypes, vehicleStatuses, vehicleTypes } from "./tables.ts";
 
 export const vehicleFields = {
@@ -20,3 +22,23 @@ export const vehicleFields = {
   weeklyRate: { caption: "Semana", type: "currency" },
   monthlyRate: { caption: "Mês", type: "currency" },
 } satisfies Fields<VehicleJson>;
+
+export const rentCarFields = {
+  [OF]: "pedido.RentCar",
+  pickupLocation: { caption: "Local da retirada" },
+  returnLocation: { caption: "Local da devolução" },
+  customerLicenseNum: { caption: "CNH" },
+  reference: { caption: "Referência da reserva" },
+} satisfies Fields<RentCarJson>;
+
+export const chargeFields = {
+  [OF]: "rentcarmodel.Charge",
+  name: { caption: "Cobrança" },
+  description: { caption: "Descrição" },
+} satisfies Fields<ChargeJson>;
+
+export const extraFields = {
+  [OF]: "rentcarmodel.Extra",
+  name: { caption: "Adicional" },
+  description: { caption: "Descrição" },
+} satisfies Fields<ExtraJson>;

@@ -1,9 +1,13 @@
-import type { ServicoJson } from "#schema/servico/servico_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import type { RdoEquipeJson } from "#schema/rdo/rdo_pb.js";
+import type { TipoObjetoJson } from "#schema/tipoObjeto/tipoObjeto_pb.js";
+import type { MarcaJson } from "#schema/marca/marca_pb.js";
+import type { ServicoJson, EcommerceJson } from "#schema/servico/servico_pb.js";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { tableColumns, type TableLine } from "../../../core/fields/table.ts";
 import { plainText } from "../../../core/kit/fields/options.ts";
 
 export const servicoFields = {
+  [OF]: "servico.Servico",
   nome: { caption: "Nome" },
   codigo: { caption: "Código" },
   un: { caption: "UN" },
@@ -74,3 +78,29 @@ export function checkTwins(lines: readonly TableLine<ServicoJson>[]): void {
     if (!namesake) names.set(name, { line, isCoded: Boolean(code) });
   }
 }
+
+export const ecommerceFields = {
+  [OF]: "servico.Ecommerce",
+  slug: { caption: "Endereço na loja" },
+  videoUrl: { caption: "Endereço do vídeo" },
+  shortDescription: { caption: "Descrição curta" },
+  fullDescription: { caption: "Descrição completa" },
+  metaTitle: { caption: "Título para buscadores" },
+  metaDescription: { caption: "Descrição para buscadores" },
+} satisfies Fields<EcommerceJson>;
+
+export const marcaFields = {
+  [OF]: "marca.Marca",
+  nome: { caption: "Nome" },
+} satisfies Fields<MarcaJson>;
+
+export const tipoObjetoFields = {
+  [OF]: "tipoObjeto.TipoObjeto",
+  nome: { caption: "Nome" },
+} satisfies Fields<TipoObjetoJson>;
+
+export const rdoEquipeFields = {
+  [OF]: "rdo.RdoEquipe",
+  funcao: { caption: "Função" },
+  observacao: { caption: "Observação" },
+} satisfies Fields<RdoEquipeJson>;

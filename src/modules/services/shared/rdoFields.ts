@@ -1,8 +1,9 @@
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { rotulosStatusRdo, situacoesServico } from "../../orders/shared/horas.ts";
 
 export const rdoFields = {
+  [OF]: "rdo.Rdo",
   codigo: { caption: "Relatório" },
   dataExecucao: { caption: "Data", type: "date" },
   "pessoa.nome": { caption: "Cliente" },

@@ -1,5 +1,5 @@
 import type { BatchJson } from "#schema/batch/batch_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const batchStatuses = [
   { value: "BATCH_STATUS_ACTIVE", label: "Ativo" },
@@ -9,6 +9,7 @@ export const batchStatuses = [
 ];
 
 export const batchFields = {
+  [OF]: "batch.Batch",
   status: { caption: "Status", options: batchStatuses },
   batchNumber: { caption: "Número do Lote" },
   productName: { caption: "Produto" },

@@ -1,13 +1,14 @@
 import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import type { CorrecaoMovimentoJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 const stock = { screen: "Estoque", name: "nome" };
 const product = { screen: "Produto", name: "nome" };
 
 /** What the fields of goods that come in or go out are called. */
 export const movementFields = {
+  [OF]: "stockmovement.StockMovement",
   situacao: {
     caption: "Situação",
     options: [
@@ -31,10 +32,12 @@ export const movementFields = {
   "parcelas[*].valor": { caption: "Valor da parcela" },
   total: { caption: "Total", type: "currency" },
   obs: { caption: "Observações" },
+  "produtos[*].obs": { caption: "Observações" },
 } satisfies Fields<StockMovementJson>;
 
 /** Those of counts. */
 export const adjustmentFields = {
+  [OF]: "ajusteestoque.AjusteEstoque",
   situacao: {
     caption: "Situação",
     options: [
@@ -56,6 +59,7 @@ export const adjustmentFields = {
 
 /** Those of corrections, which put movements on the right product or in the right location. */
 export const correctionFields = {
+  [OF]: "correcaomovimento.CorrecaoMovimento",
   situacao: {
     caption: "Situação",
     options: [
@@ -73,4 +77,5 @@ export const correctionFields = {
   "alteracoes[*].quantidade": { caption: "Quantidade" },
   motivo: { caption: "Motivo" },
   usuarioNome: { caption: "Usuário" },
+  obs: { caption: "Observações" },
 } satisfies Fields<CorrecaoMovimentoJson>;

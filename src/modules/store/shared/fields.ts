@@ -1,8 +1,18 @@
+import type { CheckoutJson } from "#schema/config/config_pb.js";
 /** What the records of the online store are made of, as people call it. */
-import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import type {
+  EcommerceJson,
+  BannerJson,
+  DeliveryJson,
+  DeliveryZoneJson,
+  FooterConfigJson,
+  HeroConfigJson,
+  LocalizationJson,
+  SectionConfigJson,
+} from "#schema/ecommerce/ecommerce_pb.js";
 import type { FavoriteJson } from "#schema/favorite/favorite_pb.js";
 import type { ReviewJson } from "#schema/review/review_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const displayModes = [
   { value: "ITEM_DISPLAY_MODE_PRODUCT_AND_SERVICE", label: "Produtos e serviços" },
@@ -25,6 +35,7 @@ export const itemKinds = [
 ];
 
 export const storeFields = {
+  [OF]: "ecommerce.Ecommerce",
   "storeInfo.storeName": { caption: "Loja" },
   "storeInfo.itemLabelPlural": { caption: "Como a loja chama os itens" },
   "storeInfo.itemIcon": { caption: "Ícone dos itens" },
@@ -45,9 +56,12 @@ export const storeFields = {
   metaTitle: { caption: "Título para buscadores" },
   metaDescription: { caption: "Descrição para buscadores" },
   storeFavicon: { caption: "Ícone da página" },
+  "catalogFilter.searchQuery": { caption: "Palavras no nome" },
+  "storeInfo.email": { caption: "E-mail" },
 } satisfies Fields<EcommerceJson>;
 
 export const reviewFields = {
+  [OF]: "review.Review",
   rating: { caption: "Nota", type: "number" },
   targetName: { caption: "Item" },
   targetType: { caption: "Tipo", options: itemKinds },
@@ -69,3 +83,49 @@ export const favoriteFields = {
   active: { caption: "Ativo", type: "boolean" },
   addedAt: { caption: "Marcado em", type: "datetime" },
 } satisfies Fields<FavoriteJson>;
+
+export const bannerFields = {
+  [OF]: "ecommerce.Banner",
+  title: { caption: "Título" },
+  subtitle: { caption: "Subtítulo" },
+  link: { caption: "Link" },
+  buttonLabel: { caption: "Texto do botão" },
+} satisfies Fields<BannerJson>;
+
+export const checkoutFields = {
+  [OF]: "config.Checkout",
+  notice: { caption: "Recado acima do pagamento" },
+} satisfies Fields<CheckoutJson>;
+
+export const deliveryFields = {
+  [OF]: "ecommerce.Delivery",
+  pickupInstructions: { caption: "Recado para quem retira" },
+} satisfies Fields<DeliveryJson>;
+
+export const deliveryZoneFields = {
+  [OF]: "ecommerce.DeliveryZone",
+  name: { caption: "Nome" },
+} satisfies Fields<DeliveryZoneJson>;
+
+export const footerConfigFields = {
+  [OF]: "ecommerce.FooterConfig",
+  bottomText: { caption: "Última linha da página" },
+} satisfies Fields<FooterConfigJson>;
+
+export const heroConfigFields = {
+  [OF]: "ecommerce.HeroConfig",
+  buttonLabel: { caption: "Texto do botão" },
+  buttonLink: { caption: "Leva para" },
+  title: { caption: "Título" },
+  subtitle: { caption: "Subtítulo" },
+} satisfies Fields<HeroConfigJson>;
+
+export const localizationFields = {
+  [OF]: "ecommerce.Localization",
+  conversionNoticeText: { caption: "Texto do aviso" },
+} satisfies Fields<LocalizationJson>;
+
+export const sectionConfigFields = {
+  [OF]: "ecommerce.SectionConfig",
+  subtitle: { caption: "Frase abaixo do título" },
+} satisfies Fields<SectionConfigJson>;

@@ -1,3 +1,6 @@
+import type { WidgetConfigJson, WidgetInvitationJson } from "#schema/supportcenter/widget/widget_pb.js";
+import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import type { AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import type { AutoReplyJson } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
@@ -49,3 +52,28 @@ export const autoReplyFields = {
   name: { caption: "Nome" },
   message: { caption: "Mensagem" },
 } satisfies Fields<AutoReplyJson>;
+
+export const automationFields = {
+  [OF]: "supportcenter.automation.Automation",
+  name: { caption: "Nome" },
+  description: { caption: "Descrição" },
+} satisfies Fields<AutomationJson>;
+
+export const supportChannelFields = {
+  [OF]: "supportcenter.channel.SupportChannel",
+  name: { caption: "Nome do canal" },
+} satisfies Fields<SupportChannelJson>;
+
+export const widgetConfigFields = {
+  [OF]: "supportcenter.widget.WidgetConfig",
+  name: { caption: "Nome do chat" },
+  title: { caption: "Título" },
+  greeting: { caption: "Saudação" },
+  outsideHoursText: { caption: "Fora do horário" },
+} satisfies Fields<WidgetConfigJson>;
+
+export const widgetInvitationFields = {
+  [OF]: "supportcenter.widget.WidgetInvitation",
+  text: { caption: "Convite" },
+  page: { caption: "Só em páginas com este texto no endereço" },
+} satisfies Fields<WidgetInvitationJson>;

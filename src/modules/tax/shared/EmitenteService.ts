@@ -2,11 +2,12 @@ import { EmitenteService as calls } from "#schema/dfe/emitente_calls.js";
 import type { EmitenteJson } from "#schema/dfe/emitente_pb.js";
 import { taxRegimes } from "@/core/config/taxRegimes";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { formatDocument } from "@/core/format/text";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 
 export const issuerFields = {
+  [OF]: "dfe.Emitente",
   razaoSocial: { caption: "Razão social" },
   nomeFantasia: { caption: "Nome fantasia" },
   cnpj: { caption: "CNPJ", show: formatDocument },
@@ -23,6 +24,7 @@ export const issuerFields = {
   nfseHabilitado: { caption: "NFS-e", type: "boolean" },
   mdfeHabilitado: { caption: "MDF-e", type: "boolean" },
   cteHabilitado: { caption: "CT-e", type: "boolean" },
+  obs: { caption: "Observações" },
 } satisfies Fields<EmitenteJson>;
 
 export class EmitenteService extends BaseCrudService<EmitenteJson> {

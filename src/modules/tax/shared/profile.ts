@@ -1,11 +1,12 @@
 /** What is edited in a taxation profile, and what it shows on a day. */
 import type { ListClassificacaoTributariaResponseJson, TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import type { Day } from "../../../core/money/dueDates.ts";
 import type { Regime } from "./itemTaxes.ts";
 import { classificationOf, classifications, FULLY_TAXED, reformRates } from "./reform.ts";
 
 export const profileFields = {
+  [OF]: "tributacao.Tributacao",
   nome: { caption: "Nome" },
   cfopSaida: { caption: "CFOP Saída dentro estado" },
   informacoesComplementares: { caption: "Informações complementares" },

@@ -2,7 +2,7 @@
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
 import type { CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
 import type { NcmJson } from "#schema/ncm/ncm_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
 import { operations } from "./cfops.ts";
 
@@ -10,6 +10,7 @@ const flag = (caption: string) => ({ caption, type: "boolean" }) as const;
 const percent = (caption: string) => ({ caption, type: "%" }) as const;
 
 export const cfopFields = {
+  [OF]: "cfop.Cfop",
   codigo: { caption: "Código" },
   descricao: { caption: "Descrição" },
   aplicacao: { caption: "Aplicação" },
@@ -33,6 +34,7 @@ export const cfopFields = {
 } satisfies Fields<CfopJson>;
 
 export const entryFields = {
+  [OF]: "cfopentrada.CfopEntrada",
   sufixo: { caption: "Sufixo" },
   descricao: { caption: "Operação do emitente" },
   sufixoEntrada: { caption: "Entrada" },
@@ -43,6 +45,7 @@ export const entryFields = {
 } satisfies Fields<CfopEntradaJson>;
 
 export const ncmFields = {
+  [OF]: "Ncm",
   codigo: { caption: "NCM" },
   descricao: { caption: "Descrição" },
   aliquotaFederal: percent("Federal"),

@@ -1,12 +1,13 @@
 import { ConvenioService as calls } from "#schema/convenio/convenio_calls.js";
 import type { ConvenioJson, ExtratoRequestJson, FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import type { Fields } from "@/core/fields/fields";
+import { type Fields, OF } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
 import { fraseFatura, MONTHLY } from "./agreements";
 
 export const agreementFields = {
+  [OF]: "convenio.Convenio",
   pessoaNome: { caption: "Cliente" },
   ativo: { caption: "Ativo", type: "boolean" },
   fechamento: { caption: "Fechamento" },

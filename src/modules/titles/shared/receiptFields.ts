@@ -1,5 +1,5 @@
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { tableColumns } from "../../../core/fields/table.ts";
 import { formatDocument } from "../../../core/format/text.ts";
 
@@ -12,6 +12,7 @@ export const receiptKinds = [
 export const LONGEST_REFERENCE = 2000;
 
 export const receiptFields = {
+  [OF]: "recibo.Recibo",
   numero: { caption: "Número", type: "number" },
   tipo: { caption: "Tipo", options: receiptKinds },
   pessoaNome: { caption: "Pessoa" },

@@ -1,5 +1,5 @@
 import type { GnreJson } from "#schema/gnre/gnre_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const guideStates = [
   { value: "SITUACAO_DIGITADA", label: "Digitada" },
@@ -17,6 +17,7 @@ export const TAX_VALUE = "11";
 export const FUND_VALUE = "12";
 
 export const guideFields = {
+  [OF]: "gnre.Gnre",
   situacao: { caption: "Situação", options: guideStates },
   ufFavorecida: { caption: "UF favorecida" },
   valorTotal: { caption: "Valor", type: "currency" },
@@ -34,4 +35,5 @@ export const guideFields = {
   "itens[*].receita": { caption: "Receita" },
   "itens[*].dataVencimento": { caption: "Vencimento", type: "date" },
   "itens[*].convenio": { caption: "Convênio" },
+  "contribuinteEmitente.ie": { caption: "Inscrição estadual" },
 } satisfies Fields<GnreJson>;

@@ -1,7 +1,8 @@
 import type { CteJson } from "#schema/cte/cte_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const ladingFields = {
+  [OF]: "cte.Cte",
   numero: { caption: "Número", type: "number", show: (value) => (value === "0" ? "" : value) },
   serie: { caption: "Série", type: "number" },
   situacao: {
@@ -56,4 +57,11 @@ export const ladingFields = {
   "documentosReferenciados[*].chave": { caption: "Chave" },
   "componentesPrestacao[*].nome": { caption: "Nome do componente" },
   "componentesPrestacao[*].valor": { caption: "Valor do componente" },
+  "remetente.ie": { caption: "Inscrição estadual" },
+  "remetente.fone": { caption: "Telefone" },
+  "remetente.email": { caption: "E-mail" },
+  "remetente.endereco": { caption: "Endereço" },
+  "remetente.numero": { caption: "Número" },
+  "remetente.complemento": { caption: "Complemento" },
+  "remetente.bairro": { caption: "Bairro" },
 } satisfies Fields<CteJson>;

@@ -1,5 +1,5 @@
 import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
-import type { Fields } from "../../../core/fields/fields.ts";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const manifestStates = [
   { value: "DIGITADO", label: "Digitado" },
@@ -15,6 +15,7 @@ export const openManifest = (situacao?: string | null): boolean =>
   !situacao || situacao === "DIGITADO" || situacao === "REJEITADO";
 
 export const manifestFields = {
+  [OF]: "mdfe.Mdfe",
   numero: { caption: "Número", type: "number", show: (value) => (value === "0" ? "" : value) },
   serie: { caption: "Série", type: "number" },
   situacao: { caption: "Situação", options: manifestStates },

@@ -1,0 +1,26 @@
+import type { UserJson } from "#schema/user/user_pb.js";
+import type { UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import type { OrgJson } from "#schema/org/org_pb.js";
+import type { DomainJson } from "#schema/domain/domain_pb.js";
+import { OF, type Fields } from "../../../core/fields/fields.ts";
+
+export const domainFields = {
+  [OF]: "domain.Domain",
+  hostname: { caption: "Domínio" },
+  description: { caption: "Descrição" },
+} satisfies Fields<DomainJson>;
+
+export const orgFields = {
+  [OF]: "org.Org",
+  name: { caption: "Razão Social" },
+} satisfies Fields<OrgJson>;
+
+export const userGroupFields = {
+  [OF]: "user_group.UserGroup",
+  name: { caption: "Nome" },
+} satisfies Fields<UserGroupJson>;
+
+export const userFields = {
+  [OF]: "user.User",
+  name: { caption: "Nome" },
+} satisfies Fields<UserJson>;

@@ -1,0 +1,26 @@
+import type { ProprietarioJson, UnidadeTransporteJson, UnidadeCargaJson } from "#schema/mdfe/mdfe_pb.js";
+import type { DocumentoOrigemJson } from "#schema/gnre/gnre_pb.js";
+import { OF, type Fields } from "../../../core/fields/fields.ts";
+
+export const documentoOrigemFields = {
+  [OF]: "gnre.DocumentoOrigem",
+  numero: { caption: "Número da nota" },
+} satisfies Fields<DocumentoOrigemJson>;
+
+export const proprietarioFields = {
+  [OF]: "mdfe.Proprietario",
+  nome: { caption: "Proprietário" },
+  cnpj: { caption: "CPF/CNPJ" },
+  rntrc: { caption: "RNTRC" },
+  ie: { caption: "IE" },
+} satisfies Fields<ProprietarioJson>;
+
+export const unidadeTransporteFields = {
+  [OF]: "mdfe.UnidadeTransporte",
+  idUnidade: { caption: "Placa ou identificação" },
+} satisfies Fields<UnidadeTransporteJson>;
+
+export const unidadeCargaFields = {
+  [OF]: "mdfe.UnidadeCarga",
+  idUnidade: { caption: "Número" },
+} satisfies Fields<UnidadeCargaJson>;
