@@ -364,6 +364,8 @@ export interface PublicForm {
   captchaToken: string;
 }
 
+export const emptyPublicForm = (): PublicForm => ({ name: "", cpfCnpj: "", email: "", phone: "", captchaToken: "" });
+
 const publicCustomer = ({ name, cpfCnpj, email, phone }: Omit<PublicForm, "captchaToken">) => ({
   name: name.trim(),
   cpf_cnpj: onlyCpfCnpj(cpfCnpj),

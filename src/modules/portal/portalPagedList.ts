@@ -21,6 +21,8 @@ export function usePortalPagedList<Item>(fetchPage: (page: number) => Promise<Pa
     try {
       const page = await fetchPage(1);
       if (own !== generation) return null;
+      // More of the former list may have been asked for meanwhile.
+      lastPage = 1;
       rows.value = page.items;
       hasMore.value = page.hasMore;
       return page;
