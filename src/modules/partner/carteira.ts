@@ -1,65 +1,55 @@
 import { defineStore } from "pinia";
+import { computed, reactive, toRefs } from "vue";
 import type { ClienteJson } from "#schema/parceiro/parceiro_pb.js";
-import { getErrorMessage } from "@/core/services/errors";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { ParceiroService } from "./ParceiroService";
 import { useParceiroPeriodoStore } from "./periodo";
 import { onParceiroSessionEnd } from "./session";
-
-/** Only the newest of several loads writes the store. */
-let newest = 0;
 
 const empty = () => ({
   clientes: [] as ClienteJson[],
   totais: null as ClienteJson | null,
   periodoRotulo: "",
   atualizadoEm: "",
-  loading: false,
   loaded: false,
-  error: "",
   refreshCount: 0,
 });
 
 /** The companies that the accountant follows, with their figures for the chosen period. */
-export const useParceiroCarteiraStore = defineStore("parceiroCarteira", {
-  state: empty,
-  getters: {
-    dangerCount: (state): number => state.clientes.filter(({ tom }) => tom === "DANGER").length,
-    findCliente:
-      (state) =>
-      (orgId: string): ClienteJson | null =>
-        state.clientes.find((cliente) => cliente.orgId === orgId) ?? null,
-  },
-  actions: {
-    async load(): Promise<void> {
-      const periodo = useParceiroPeriodoStore();
-      if (!periodo.valid) return;
-      const own = ++newest;
-      this.loading = true;
-      this.error = "";
-      try {
-        const {
-          clientes = [],
-          totais = null,
-          periodoRotulo = "",
-          atualizadoEm = "",
-        } = await new ParceiroService().visaoGeral(periodo.payload);
-        if (own === newest) Object.assign(this, { clientes, totais, periodoRotulo, atualizadoEm, loaded: true });
-      } catch (failure) {
-        if (own === newest) this.error = getErrorMessage(failure, "Não foi possível carregar os clientes.");
-      } finally {
-        if (own === newest) this.loading = false;
-      }
-    },
+export const useParceiroCarteiraStore = defineStore("parceiroCarteira", () => {
+  const wallet = reactive(empty());
+  const reading = useLoad();
+
+  async function load(): Promise<void> {
+    const periodo = useParceiroPeriodoStore();
+    if (!periodo.valid) return;
+    await reading.run(
+      () => new ParceiroService().visaoGeral(periodo.payload),
+      ({ clientes = [], totais = null, periodoRotulo = "", atualizadoEm = "" }) =>
+        Object.assign(wallet, { clientes, totais, periodoRotulo, atualizadoEm, loaded: true }),
+      { failed: "Não foi possível carregar os clientes." },
+    );
+  }
+
+  return {
+    ...toRefs(wallet),
+    loading: computed(() => reading.isBusy),
+    error: computed(() => reading.failure),
+    dangerCount: computed(() => wallet.clientes.filter(({ tom }) => tom === "DANGER").length),
+    findCliente: (orgId: string): ClienteJson | null =>
+      wallet.clientes.find((cliente) => cliente.orgId === orgId) ?? null,
+    load,
     refresh(): Promise<void> {
-      this.refreshCount++;
-      return this.load();
+      wallet.refreshCount++;
+      return load();
     },
     /** Answers that are still on their way belong to whoever was here before. */
     forget(): void {
-      newest++;
-      Object.assign(this, empty());
+      reading.drop();
+      reading.failure = "";
+      Object.assign(wallet, empty());
     },
-  },
+  };
 });
 
 onParceiroSessionEnd(() => useParceiroCarteiraStore().forget());

@@ -1,3 +1,5 @@
+import { hasErrorCode } from "@/core/services/errors";
+
 /** What an accountant who accepts an invitation has to fill in. */
 const WEAK = "A senha precisa ter pelo menos 8 caracteres, com letra maiúscula, minúscula e número.";
 
@@ -10,3 +12,7 @@ export const registrationFault = ({ nome, senha }: { nome: string; senha: string
 
 export const loginFault = ({ email, senha }: { email: string; senha: string }): string =>
   email.trim() && senha ? "" : "Informe seu e-mail e sua senha.";
+
+/** This browser is new to him: he is asked for a code before he gets in. */
+export const wantsCode = (failure: unknown): boolean =>
+  hasErrorCode(failure, "TWOFA_REQUIRED") || hasErrorCode(failure, "TWOFA_REQUIRED_TOTP");

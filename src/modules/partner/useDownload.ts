@@ -1,8 +1,8 @@
 import { ref } from "vue";
 import type { ArquivoJson } from "#schema/parceiro/parceiro_pb.js";
 import { downloadFile, fromBase64 } from "@/core/format/files";
-import { getErrorMessage } from "@/core/services/errors";
-import { usePortalMessageStore } from "@/modules/portal/shared/portalMessage";
+import { countText } from "@/core/format/numbers";
+import { usePortalWork } from "@/modules/portal/shared/portalWork";
 import { useParceiroToastStore } from "./toast";
 
 function salvaArquivoBase64({ nome, conteudo, contentType }: ArquivoJson): void {
@@ -17,31 +17,25 @@ function salvaArquivoBase64({ nome, conteudo, contentType }: ArquivoJson): void 
 export function useDownload() {
   /** The key of the download that is running. */
   const downloading = ref("");
+  const work = usePortalWork("Não foi possível baixar");
 
   async function download(key: string, produce: () => Promise<ArquivoJson>): Promise<void> {
-    if (downloading.value) return;
+    if (work.isBusy) return;
     const toast = useParceiroToastStore();
     downloading.value = key;
     toast.wait("Gerando o arquivo...");
-    try {
-      const file = await produce();
-      salvaArquivoBase64(file);
-      const { quantidade = 0 } = file;
-      toast.show(
-        quantidade > 0
-          ? `${quantidade} ${quantidade === 1 ? "documento" : "documentos"} no arquivo`
-          : "Arquivo baixado",
-      );
-    } catch (failure) {
-      toast.hide();
-      void usePortalMessageStore().show({
-        type: "danger",
-        title: "Não foi possível baixar",
-        message: getErrorMessage(failure, "Tente de novo em instantes."),
-      });
-    } finally {
-      downloading.value = "";
-    }
+    await work.run(
+      async () => {
+        const file = await produce();
+        salvaArquivoBase64(file);
+        const { quantidade = 0 } = file;
+        toast.show(
+          quantidade > 0 ? `${countText(quantidade, "documento", "documentos")} no arquivo` : "Arquivo baixado",
+        );
+      },
+      { lost: () => toast.hide() },
+    );
+    downloading.value = "";
   }
 
   return { downloading, download };

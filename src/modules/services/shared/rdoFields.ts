@@ -16,4 +16,9 @@ export const rdoFields = {
   },
   status: { caption: "Estado", options: Object.entries(rotulosStatusRdo).map(([value, label]) => ({ value, label })) },
   equipe: { caption: "Equipe" },
+  "equipe[*].pessoaNome": { caption: "Nome" },
+  "equipe[*].funcao": { caption: "Função" },
+  "equipe[*].entrada": { caption: "Entrada", type: "datetime" },
+  "equipe[*].saida": { caption: "Saída", type: "datetime" },
+  "equipe[*].observacao": { caption: "Observação" },
 } satisfies Fields<RdoJson>;
