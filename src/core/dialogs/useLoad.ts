@@ -7,9 +7,10 @@ export interface Load {
   failure: string;
   /**
    * Reads, and takes the answer if nothing newer was asked meanwhile. True once it was taken. `lost` is for what must not
-   * stand there any more after a failure: figures of another period would pass for those of this one.
+   * stand there any more after a failure: figures of another period would pass for those of this one. A read that keeps
+   * its answer itself has no `take`.
    */
-  run<T>(read: () => T | Promise<T>, take: (answer: T) => unknown, options?: LoadOptions): Promise<boolean>;
+  run<T>(read: () => T | Promise<T>, take?: (answer: T) => unknown, options?: LoadOptions): Promise<boolean>;
   /** The question is taken back: what is still on its way no longer counts, nor does what failed. */
   drop(): void;
 }
@@ -36,7 +37,7 @@ export function useLoad(heading = "", telling: Telling = heading ? "alert" : "in
       try {
         const answer = await read();
         if (own !== newest) return false;
-        take(answer);
+        take?.(answer);
         return true;
       } catch (failure) {
         if (own !== newest) return false;

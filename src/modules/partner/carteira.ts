@@ -46,7 +46,6 @@ export const useParceiroCarteiraStore = defineStore("parceiroCarteira", () => {
     /** Answers that are still on their way belong to whoever was here before. */
     forget(): void {
       reading.drop();
-      reading.failure = "";
       Object.assign(wallet, empty());
     },
   };

@@ -10,9 +10,11 @@ import { usePortalSectionsStore } from "./portalSections";
 import { capturePortalVendedor, getPortalVendedor } from "./portalVendedor";
 import { PortalService } from "./PortalService";
 import { normalizeContrato, normalizePedido } from "./records";
+import { appointmentFields } from "./shared/fields";
 import { limitsText } from "./shared/fleetLimits";
 import PortalCard from "./shared/kit/PortalCard.vue";
 import PortalEmpty from "./shared/kit/PortalEmpty.vue";
+import PortalField from "./shared/kit/PortalField.vue";
 import PortalMessageDialog from "./shared/kit/PortalMessageDialog.vue";
 import PortalPill from "./shared/kit/PortalPill.vue";
 import PortalSpinner from "./shared/kit/PortalSpinner.vue";
@@ -20,6 +22,7 @@ import PortalTabs from "./shared/kit/PortalTabs.vue";
 import PortalTermos from "./shared/kit/PortalTermos.vue";
 import { endPortalSession, rememberPortalOrg, startPortalSession } from "./shared/session";
 import { usePortalMessageStore } from "./shared/portalMessage";
+import { usePortalWork } from "./shared/portalWork";
 
 beforeEach(() => setActivePinia(createPinia()));
 
@@ -285,4 +288,30 @@ it("parts of the kit show no more than they were given", async () => {
       .find("[role=status]")
       .exists(),
   ).toBe(false);
+});
+
+it("a failure is told by the portal's own message; a second click tells nothing", async () => {
+  const message = usePortalMessageStore();
+  const work = usePortalWork("Não foi possível marcar");
+  let fail!: (failure: Error) => void;
+  const first = work.run(() => new Promise((_resolve, reject) => (fail = reject)));
+  expect([await work.run(() => undefined), message.open]).toEqual([false, false]);
+  fail(new Error("O horário foi ocupado."));
+  expect(await first).toBe(false);
+  expect(message).toMatchObject({
+    title: "Não foi possível marcar",
+    message: "O horário foi ocupado.",
+    type: "danger",
+  });
+});
+
+it("a field takes caption and length from its table, and what the form says comes first", () => {
+  const field = (own: Record<string, string>) => {
+    const wrapper = mount(PortalField, { props: { of: appointmentFields, name: "notes" }, attrs: own });
+    return [wrapper.get("label").text(), wrapper.get("input").attributes("maxlength")];
+  };
+  expect([field({}), field({ label: "Recado", maxlength: "80" })]).toEqual([
+    ["Observação", "1000"],
+    ["Recado", "80"],
+  ]);
 });
