@@ -6,7 +6,7 @@ import type {
   ProductionOrderJson,
   UsedUnitsJson,
 } from "#schema/productionorder/productionorder_pb.js";
-import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { multiply, round, sum } from "../../../src/core/money/money.ts";
 import { exactQuantity, openQuantity, suggestAllocations } from "../../../src/modules/production/shared/allocation.ts";
 import { neededQuantity, otherCosts, perPiece } from "../../../src/modules/production/shared/costs.ts";
@@ -161,6 +161,43 @@ export function withFigures(order: ProductionOrderJson): ProductionOrderJson {
   };
 }
 
+/** What each sale has got by now. */
+const withAllocations = (demands: ProductionOrderJson["demands"], allocations: readonly AllocationJson[]) =>
+  demands?.map((demand) => {
+    const { quantity = 0 } = allocations.find(({ demandId }) => demandId === demand.id) ?? {};
+    if (!quantity) return demand;
+    return { ...demand, fulfilledQuantity: exactQuantity((demand.fulfilledQuantity ?? 0) + quantity) };
+  });
+
+/** The good pieces of an entry enter stock at what the order has cost so far. */
+function storeGoods(
+  context: Context,
+  order: ProductionOrderJson,
+  product: ProdutoJson,
+  { id: lineId = "", goodQuantity = 0, createdAt }: ProductionEntryJson,
+  serial?: SerialInfoJson,
+): ProductionOrderJson {
+  const batchCode = order.batchCode || (product.hasBatchControl ? `OP${order.number}` : "");
+  const [movement] = moveStock(context, documentOf(order), [
+    {
+      lineId,
+      produtoId: product.id!,
+      quantidade: goodQuantity,
+      estoqueId: locationNamed(context, order.outputStockName).id,
+      custoUnitario: order.unitCost,
+      serial,
+      ...(product.hasBatchControl && {
+        batch: {
+          batchNumber: batchCode,
+          manufacturingDate: order.batchManufactureDate ?? createdAt,
+          expirationDate: order.batchExpirationDate,
+        },
+      }),
+    },
+  ]);
+  return { ...order, batchCode, batchId: movement?.lotes?.[0]?.id ?? order.batchId };
+}
+
 /** The order with one more entry. */
 export function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
   const [goodQuantity, lostQuantity] = [exactQuantity(made.goodQuantity), exactQuantity(made.lostQuantity)];
@@ -178,7 +215,6 @@ export function withEntry(context: Context, order: ProductionOrderJson, made: Ma
     units: namedUnits(made.usedUnits),
   };
   const inputs = (order.inputs ?? []).map((input) => consume(context, order, input, entryId, pieces, source));
-  const entryCost = round(costOfInputs(inputs) - costOfInputs(order.inputs));
   const entry: ProductionEntryJson = {
     id: entryId,
     createdAt: now,
@@ -186,7 +222,7 @@ export function withEntry(context: Context, order: ProductionOrderJson, made: Ma
     lostQuantity,
     notes: made.notes?.trim(),
     allocations,
-    inputCost: entryCost,
+    inputCost: round(costOfInputs(inputs) - costOfInputs(order.inputs)),
     userId: user?.id,
     userName: user?.name ?? "Sistema",
   };
@@ -198,33 +234,9 @@ export function withEntry(context: Context, order: ProductionOrderJson, made: Ma
     lostQuantity: exactQuantity((order.lostQuantity ?? 0) + lostQuantity),
     inputs,
     entries: [...(order.entries ?? []), entry],
-    demands: order.demands?.map((demand) => {
-      const { quantity = 0 } = allocations.find(({ demandId }) => demandId === demand.id) ?? {};
-      return quantity
-        ? { ...demand, fulfilledQuantity: exactQuantity((demand.fulfilledQuantity ?? 0) + quantity) }
-        : demand;
-    }),
+    demands: withAllocations(order.demands, allocations),
   });
-  if (!goodQuantity) return next;
-  const batchCode = order.batchCode || (product.hasBatchControl ? `OP${order.number}` : "");
-  const [movement] = moveStock(context, documentOf(order), [
-    {
-      lineId: entryId,
-      produtoId: product.id!,
-      quantidade: goodQuantity,
-      estoqueId: locationNamed(context, order.outputStockName).id,
-      custoUnitario: next.unitCost,
-      serial: made.serial,
-      ...(product.hasBatchControl && {
-        batch: {
-          batchNumber: batchCode,
-          manufacturingDate: order.batchManufactureDate ?? now,
-          expirationDate: order.batchExpirationDate,
-        },
-      }),
-    },
-  ]);
-  return { ...next, batchCode, batchId: movement?.lotes?.[0]?.id ?? order.batchId };
+  return goodQuantity ? storeGoods(context, next, product, entry, made.serial) : next;
 }
 
 export function addEntry(context: Context, id: string | undefined, made: Made) {
@@ -246,46 +258,42 @@ export interface Ending {
   usedUnits?: readonly UsedUnitsJson[];
 }
 
+/** Only now it is known what each piece has cost. */
+function recostGoods(context: Context, order: ProductionOrderJson): void {
+  const lines = order
+    .entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0)
+    .map(({ id: lineId = "" }) => ({ lineId, custoUnitario: order.unitCost! }));
+  recostStock(context, documentOf(order), lines.reverse());
+}
+
 /** Once there are entries, they alone say what was made and under which batch. */
-export function finishOrder(
+function ended(
   context: Context,
-  id: string | undefined,
+  stored: ProductionOrderJson,
   { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch }: Ending,
 ): ProductionOrderJson {
+  // An answer that was lost on its way is given again.
+  if (stored.status === FINISHED) return stored;
+  if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
+  const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
+  const made = { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits };
+  const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, made);
+  const remark = notes.trim();
+  const isNoted = !remark || order.notes?.includes(remark);
+  const next = withFigures({
+    ...order,
+    status: FINISHED,
+    notes: isNoted ? order.notes : [order.notes, remark].filter(Boolean).join("\n"),
+    inputs: order.inputs?.map((input) => ({ ...input, totalCost: round(input.consumedCost) })),
+  });
+  recostGoods(context, next);
+  return { ...next, finishDate: new Date().toISOString() };
+}
+
+export function finishOrder(context: Context, id: string | undefined, ending: Ending): ProductionOrderJson {
   return context.transaction(() => {
-    const finished = changeProductionOrder(
-      context,
-      id,
-      (stored) => {
-        // An answer that was lost on its way is given again.
-        if (stored.status === FINISHED) return stored;
-        if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
-        const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
-        const order = stored.entries?.length
-          ? stored
-          : withEntry(
-              context,
-              { ...stored, ...given },
-              { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits },
-            );
-        const remark = notes.trim();
-        const ended = withFigures({
-          ...order,
-          status: FINISHED,
-          notes:
-            !remark || order.notes?.includes(remark) ? order.notes : [order.notes, remark].filter(Boolean).join("\n"),
-          plannedTotalCost: order.plannedTotalCost,
-          inputs: order.inputs?.map((input) => ({ ...input, totalCost: round(input.consumedCost) })),
-        });
-        const lines = ended
-          .entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0)
-          .map(({ id: lineId = "" }) => ({ lineId, custoUnitario: ended.unitCost! }));
-        // Only now it is known what each piece has cost.
-        recostStock(context, documentOf(ended), lines.reverse());
-        return { ...ended, finishDate: new Date().toISOString() };
-      },
-      { anyState: true },
-    );
+    const end = (stored: ProductionOrderJson) => ended(context, stored, ending);
+    const finished = changeProductionOrder(context, id, end, { anyState: true });
     moveSales(context, finished);
     return finished;
   });

@@ -188,90 +188,86 @@ function priceShown(
     .reduce((low, one) => (one.price < low.price ? one : low));
 }
 
-function build(context: Context, record: EcommerceJson): Catalogue {
-  const categories = context.records(CategoriaSchema).list();
-  const pathOf = categoryPaths(categories);
+type CategoryPath = ReturnType<typeof categoryPaths>;
+
+function productEntry(context: Context, product: ProdutoJson, price: Price, pathOf: CategoryPath): Entry {
+  const { id = "", nome = "", codigoProduto, codigoBarra, categoriaId, categoriaNome, ecommerce = {} } = product;
+  const { fabricanteId = "", fabricanteNome = "" } = product;
+  const words = [nome, codigoProduto, codigoBarra, categoriaNome, fabricanteNome, ...(ecommerce.keywords ?? [])];
+  return {
+    id,
+    type: "product",
+    nome,
+    words: fold(words.join(" ")),
+    categories: pathOf(categoriaId),
+    brandId: fabricanteId,
+    brand: fabricanteNome,
+    featured: Boolean(ecommerce.featured),
+    ...price,
+    stock: stockOf(context, product),
+    order: Number(ecommerce.displayOrder ?? 0),
+    createdAt: product.fields?.createdAt ?? "",
+  };
+}
+
+function serviceEntry(service: ServicoJson, price: Price, pathOf: CategoryPath): Entry {
+  const { id = "", nome = "", codigo, categoriaId, categoriaNome, ecommerce = {}, createdAt = "" } = service;
+  return {
+    id,
+    type: "service",
+    nome,
+    words: fold([nome, codigo, categoriaNome].join(" ")),
+    categories: pathOf(categoriaId),
+    brandId: "",
+    brand: "",
+    featured: Boolean(ecommerce.featured),
+    ...price,
+    stock: MOST_STOCK,
+    order: Number(ecommerce.displayOrder ?? 0),
+    createdAt,
+  };
+}
+
+/** All that is sold online, with today's prices. */
+function* onlineItems(context: Context, record: EcommerceJson, pathOf: CategoryPath): Generator<Entry> {
+  const online = {
+    match: { situacao: "ATIVO" },
+    conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }],
+  };
   const tables = storeTables(context);
   // Thousands of goods are looked at here: most companies have no rules to ask for.
   const withRule: typeof withRules = context.records(DescontoSchema).exists({})
     ? withRules
     : (_context, price) => price;
-  const online = {
-    match: { situacao: "ATIVO" },
-    conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }],
-  };
-  const entries: Entry[] = [];
-  const add = (entry: Entry) => {
-    const isSeen =
-      record.showProductsWithoutStock || sellsWithout(record) || entry.type === "service" || entry.stock > 0;
-    if (isSeen && isOffered(record, entry)) entries.push(entry);
-  };
   if (shows(record, "product")) {
     for (const product of context.records(ProdutoSchema).iterate(online)) {
       if (product.variation?.isVariationChild || product.insumo) continue;
-      const { price, original } = priceShown(context, tables, product, withRule);
-      const {
-        id = "",
-        nome = "",
-        codigoProduto,
-        codigoBarra,
-        categoriaId,
-        categoriaNome,
-        fabricanteId = "",
-        fabricanteNome = "",
-        ecommerce = {},
-        fields,
-      } = product;
-      add({
-        id,
-        type: "product",
-        nome,
-        words: fold(
-          [nome, codigoProduto, codigoBarra, categoriaNome, fabricanteNome, ...(ecommerce.keywords ?? [])].join(" "),
-        ),
-        categories: pathOf(categoriaId),
-        brandId: fabricanteId,
-        brand: fabricanteNome,
-        featured: Boolean(ecommerce.featured),
-        price,
-        original,
-        stock: stockOf(context, product),
-        order: Number(ecommerce.displayOrder ?? 0),
-        createdAt: fields?.createdAt ?? "",
-      });
+      yield productEntry(context, product, priceShown(context, tables, product, withRule), pathOf);
     }
   }
   if (shows(record, "service")) {
-    for (const service of context.records(ServicoSchema).iterate(online)) {
-      const { id = "", nome = "", codigo, categoriaId, categoriaNome, ecommerce = {}, createdAt = "" } = service;
-      const { price, original } = withRule(context, priceOfService(service), { servicoId: id });
-      add({
-        id,
-        type: "service",
-        nome,
-        words: fold([nome, codigo, categoriaNome].join(" ")),
-        categories: pathOf(categoriaId),
-        brandId: "",
-        brand: "",
-        featured: Boolean(ecommerce.featured),
-        price,
-        original,
-        stock: MOST_STOCK,
-        order: Number(ecommerce.displayOrder ?? 0),
-        createdAt,
-      });
-    }
+    for (const service of context.records(ServicoSchema).iterate(online))
+      yield serviceEntry(service, withRule(context, priceOfService(service), { servicoId: service.id }), pathOf);
   }
+}
+
+function ratingsOf(context: Context): Map<string, Rating> {
   const groups = context
     .records(ReviewSchema)
     .groupBy("rating", ["targetId"], { match: { status: "REVIEW_STATUS_APPROVED" } });
-  const ratings = new Map(
-    groups.map(({ values: [id = ""], sum, count }) => [id, { average: round(sum / count), count }]),
-  );
+  return new Map(groups.map(({ values: [id = ""], sum, count }) => [id, { average: round(sum / count), count }]));
+}
+
+function build(context: Context, record: EcommerceJson): Catalogue {
+  const categories = context.records(CategoriaSchema).list();
+  const showsSoldOut = record.showProductsWithoutStock || sellsWithout(record);
+  const entries: Entry[] = [];
+  for (const entry of onlineItems(context, record, categoryPaths(categories)))
+    if ((showsSoldOut || entry.stock > 0) && isOffered(record, entry)) entries.push(entry);
   return {
     at: Date.now(),
     entries,
-    ratings,
+    ratings: ratingsOf(context),
     categories: shownCategories(record, categories, entries),
     brands: brandsOf(entries),
   };
@@ -419,6 +415,15 @@ export function readItem(
     : readService(context, id, isListed, rated);
 }
 
+/** What the product's page tells beside the price; lists do without the long texts. */
+function textsOf({ descricao, ecommerce = {} }: ProdutoJson, isListed: boolean): StoreItemJson["ecommerce"] {
+  const { slug, featured, shortDescription, metaTitle, metaDescription, videoUrl, highlights } = ecommerce;
+  if (isListed) return { slug, featured, shortDescription };
+  // The product's own form writes this one.
+  const fullDescription = descricao || ecommerce.fullDescription;
+  return { slug, featured, shortDescription, fullDescription, metaTitle, metaDescription, videoUrl, highlights };
+}
+
 function readProduct(
   context: Context,
   record: EcommerceJson,
@@ -429,36 +434,15 @@ function readProduct(
 ): StoreItemJson | undefined {
   const product = context.records(ProdutoSchema).find(id);
   if (!product) return undefined;
-  const {
-    nome,
-    codigoProduto: codigo,
-    un,
-    categoriaId,
-    categoriaNome,
-    fabricanteId,
-    fabricanteNome,
-    descricao,
-    ecommerce = {},
-    fields,
-  } = product;
+  const { nome, codigoProduto: codigo, un, categoriaId, categoriaNome, fabricanteId, fabricanteNome } = product;
+  const { ecommerce = {}, fields } = product;
   const { price, original } = withRules(context, priceOfProduct(context, tables, product, undefined), {
     produtoId: id,
   });
   const variations = variationsOf(context, record, product, tables);
+  const [lowest] = variations.toSorted((a, b) => Number(a.valorUnitario) - Number(b.valorUnitario));
   const estoque = Math.min(MOST_STOCK, stockOf(context, product));
   const media = [ecommerce.media, product.media].find((list) => list?.length) ?? [];
-  const { slug, featured, shortDescription, metaTitle, metaDescription, videoUrl, highlights } = ecommerce;
-  const details = {
-    // The product's own form writes this one.
-    fullDescription: descricao || ecommerce.fullDescription,
-    metaTitle,
-    metaDescription,
-    videoUrl,
-    highlights,
-  };
-  const lowest = variations.length
-    ? variations.reduce((low, one) => (Number(one.valorUnitario) < Number(low.valorUnitario) ? one : low))
-    : undefined;
   return {
     id,
     nome,
@@ -478,7 +462,7 @@ function readProduct(
       : price > 0 && (estoque > 0 || sellsWithout(record)),
     primaryMedia: ecommerce.primaryMedia ?? product.primaryMedia,
     media: isListed ? listedMedia(media) : media,
-    ecommerce: { slug, featured, shortDescription, ...(!isListed && details) },
+    ecommerce: textsOf(product, isListed),
     variations: isListed && variations.length ? variations.slice(0, 1) : variations,
     isNew: isNew(fields?.createdAt),
   };
