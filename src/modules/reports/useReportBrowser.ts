@@ -39,6 +39,19 @@ const asText = (data: unknown) => (typeof data === "string" ? data : data == nul
 const fieldsOf = async (datasource: string): Promise<string[]> =>
   ((await loadFilterFields(datasource).catch(() => undefined))?.conditions ?? []).map(({ fieldName }) => fieldName);
 
+const isDashboards = ({ type }: ReportBrowserOptions) => type === "dashboard";
+
+function listRequest(options: ReportBrowserOptions): ListReportRequestJson {
+  const { type, module = "", category } = options;
+  return {
+    filter: { limit: 100 },
+    ...(type === "report" && { tipo: "REPORT" }),
+    ...(isDashboards(options) && { tipo: "DASHBOARD" }),
+    ...(module ? { modulo: isDashboards(options) ? dashboardKeyOf(module) : module } : { analytic: true }),
+    ...(category && { categoria: category }),
+  };
+}
+
 /** The list of reports, the open one, its data, and what is done to them. */
 export function useReportBrowser(options: ReportBrowserOptions, service = new ReportService(), loadFields = fieldsOf) {
   const reports = ref<ReportJson[]>([]);
@@ -50,7 +63,6 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   const listing = useLoad();
   const { choose, filterOf, isUnknown, learn } = useChosenFilter(loadFields);
   const given = asText(options.reportData);
-  const isDashboard = options.type === "dashboard";
 
   /** Under name and filter: January's figures never stand under February. */
   const memory = new Map<string, string>();
@@ -83,16 +95,9 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   }
 
   async function list(): Promise<void> {
-    const { type, module = "", category, name, reportMode, openDefault } = options;
-    const request: ListReportRequestJson = {
-      filter: { limit: 100 },
-      ...(type === "report" && { tipo: "REPORT" }),
-      ...(isDashboard && { tipo: "DASHBOARD" }),
-      ...(module ? { modulo: isDashboard ? dashboardKeyOf(module) : module } : { analytic: true }),
-      ...(category && { categoria: category }),
-    };
-    reports.value = (await service.listReports(request)).reportList ?? [];
-    mode.value = isDashboard ? "dashboards" : "reports";
+    const { name, reportMode, openDefault } = options;
+    reports.value = (await service.listReports(listRequest(options))).reportList ?? [];
+    mode.value = isDashboards(options) ? "dashboards" : "reports";
     const [first] = reports.value;
     if (!first) return;
     const named = name && (reports.value.find(({ nome }) => nome === name) ?? first);

@@ -1,14 +1,14 @@
 import { reactive, ref, toRef, type Ref } from "vue";
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
-import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { $alert, $showMessage } from "@/core/dialogs";
 import { useWork, type Work } from "@/core/dialogs/useWork";
-import { errorRecord, failingAs, getErrorMessage, isRefusal } from "@/core/services/errors";
+import { errorRecord, getErrorMessage, isRefusal } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import type { NoticeType } from "@/core/stores/notice";
-import type { ContaService, JointChange, JointSettlement, Renegotiation } from "@/modules/titles/shared/ContaService";
+import type { ContaService } from "@/modules/titles/shared/ContaService";
 import { importaContasIa } from "./importaContasIa";
-import { personProblem } from "./receiptOfTitles";
+import { useJointWork } from "./jointWork";
 import { useTitleReceipts } from "./titleReceipts";
 
 type Screen = InstanceType<typeof CrudScreen>;
@@ -89,6 +89,15 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
 
   const reading = importaContasIa(service, reload);
   const receipts = useTitleReceipts(service, { selectedRecords, titlesOfAction, reload, wait });
+  const joint = useJointWork(service, {
+    selectedIds,
+    titlesOfAction,
+    reload,
+    wait,
+    tellPaid: receipts.tellPaid,
+    offerRenegotiation: (titles) => (state.renegociadas = titles),
+    refreshForm: () => screen.value?.loadRecords(),
+  });
 
   async function clonar() {
     const id = screen.value?.currentMode === "search" ? selectedIds()[0] : service.record.id;
@@ -127,64 +136,6 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     state.mostraCobranca = true;
   }
 
-  async function mesclaContas() {
-    const ids = selectedIds();
-    if (ids.length < 2) return;
-    const title = "Mesclagem de contas";
-    const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };
-    const answer = await $confirm("Deseja mesmo mesclar as contas selecionadas?", title, options).catch(() => "");
-    if (answer !== "confirm") return;
-    const merge = () => service.mesclaContas(ids, once.of("merge", ...ids));
-    if (await wait("Mesclando contas...", merge, { title, done: "Contas mescladas com sucesso!" })) void reload();
-  }
-
-  const renegociar = () =>
-    work.run(
-      async () => {
-        // The list may be hours old, and part of the debt paid meanwhile.
-        const open = (await service.getRecordsByIds(titlesOfAction())).filter(
-          ({ situacao }) => situacao === "PENDENTE",
-        );
-        if (!open.length) return warn("Renegociação", "Selecione as contas em aberto que serão renegociadas.");
-        if (open.length > 1 && personProblem(open)) return warn("Renegociação", "Selecione só contas da mesma pessoa.");
-        state.renegociadas = open;
-      },
-      { title: "Renegociação" },
-    );
-
-  async function executaRenegociacao(ids: string[], agreement: Renegotiation): Promise<boolean> {
-    const { parcelas } = agreement;
-    const done = parcelas > 1 ? `A dívida foi dividida em ${parcelas} parcelas.` : "A dívida tem nova data.";
-    const renegotiate = () => service.mesclaContas(ids, once.of("renegotiate", ...ids), agreement);
-    const isDone = await work.run(renegotiate, { title: "Renegociação", done });
-    if (isDone) await screen.value?.loadRecords();
-    void reload();
-    return isDone;
-  }
-
-  async function executaAlteracaoConjunta(payload: JointChange) {
-    const change = () => service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload)));
-    await wait("Alterando contas...", () => failingAs("Erro ao executar alterações conjuntas: ", change), {
-      title: "Alterações conjuntas",
-      done: "Contas ajustadas com sucesso!",
-    });
-    // After a failure, most of thousands may have been changed.
-    void reload();
-  }
-
-  /** True when the titles were settled: the dialog keeps what was typed until then. */
-  async function executaFaturamentoConjunto(payload: JointSettlement): Promise<boolean> {
-    const { ids } = payload.filtro;
-    const title = "Faturamento conjunto de contas";
-    const settle = () => service.executaFaturamentoConjunto(payload, once.of("settle", ...ids)) as Promise<unknown>;
-    const explained = () => failingAs("Erro ao executar faturamento conjunto: ", settle);
-    const isDone = await wait("Faturando contas...", explained, { title });
-    const settled = payload.faturamento.valorParcial == null ? ids : ids.slice(0, 1);
-    if (isDone) receipts.tellPaid(title, "Contas faturadas com sucesso!", null, settled);
-    else void reload();
-    return isDone;
-  }
-
   /** The dialog that asks for the reason stays open after a failure, and tells it. */
   async function cancelar(motivo: string) {
     service.record.motivoCancelamento = motivo;
@@ -203,12 +154,8 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     clonar,
     gerarBoleto,
     enviarCobranca,
-    mesclaContas,
-    renegociar,
-    executaRenegociacao,
-    executaAlteracaoConjunta,
-    executaFaturamentoConjunto,
     cancelar,
+    ...joint,
     ...receipts,
   };
 }
