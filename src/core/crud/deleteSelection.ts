@@ -2,7 +2,8 @@ import { toRaw } from "vue";
 import { $showMessage } from "@/core/dialogs";
 import { idOf } from "@/core/services/records";
 import type { AnyRecord, CrudService } from "./service";
-import { askToDelete, type CrudDetail } from "./useCrudDetail";
+import { askToDelete } from "./record/questions";
+import type { CrudDetail } from "./useCrudDetail";
 
 export interface SelectionToDelete {
   schema: CrudService;

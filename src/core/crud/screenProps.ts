@@ -4,7 +4,7 @@ import type { CrudViewMode } from "@/core/stores/app";
 import type { ValidatingForms } from "./detailValidation";
 import type { CrudMode, MenuOption } from "./host";
 import type { AnyRecord, CellStyler, CrudService } from "./service";
-import type { ParentDetail } from "./useCrudDetail";
+import type { ParentDetail } from "./record/options";
 
 /** What a screen sets on `f-crud-form`. */
 export interface CrudScreenProps {

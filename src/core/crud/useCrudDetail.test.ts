@@ -3,7 +3,8 @@ import { nextTick } from "vue";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { BaseService, type AnyRecord, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
-import { type CrudDetail, type DetailOptions, useCrudDetail } from "./useCrudDetail";
+import type { DetailOptions } from "./record/options";
+import { type CrudDetail, useCrudDetail } from "./useCrudDetail";
 
 vi.mock("@/core/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
 

@@ -1,0 +1,44 @@
+import { $alert, $showMessage } from "@/core/dialogs";
+import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
+import { OFFLINE } from "@/core/services/health";
+
+// Failures that the user has read about already, or that need no words.
+const told = new WeakSet<object>();
+
+export function silent(message: string, members?: Partial<ErrorRecord>): ErrorRecord {
+  const error = errorRecord(message, members);
+  told.add(error);
+  return error;
+}
+
+/** Ends when the user has read what he must have read before anything else. */
+export async function tellSaveFailure(failure: unknown, wasOffline: boolean): Promise<void> {
+  if (typeof failure === "object" && failure !== null) {
+    if (told.has(failure)) return;
+    told.add(failure);
+  }
+  const { code, messageList } = (failure ?? {}) as Partial<ErrorRecord>;
+  if (code === "NO_RESPONSE" && wasOffline) {
+    await $alert({ title: "Sem conexão", text: OFFLINE, icon: "warning" });
+    return;
+  }
+  if (code === "NO_RESPONSE") {
+    await $alert({
+      title: "Sem resposta do servidor",
+      text: "A gravação pode ter sido concluída. Confira na listagem antes de salvar de novo.",
+      icon: "warning",
+    });
+    return;
+  }
+  if (code === "CHANGED_MEANWHILE") {
+    await $alert({ title: "Outra pessoa mudou este registro", text: getErrorMessage(failure), icon: "warning" });
+    return;
+  }
+  $showMessage({
+    title: "Documento não foi salvo",
+    type: "error",
+    message: (failure as Error | undefined)?.message ?? getErrorMessage(failure),
+    messageList,
+    time: 4500,
+  });
+}

@@ -1,0 +1,141 @@
+import { computed, watch } from "vue";
+import { $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
+import { errorRecord } from "@/core/services/errors";
+import { isOffline } from "@/core/services/health";
+import { cloneDeep, idOf, isSameData } from "@/core/services/records";
+import { errorLines, validateForms } from "../detailValidation";
+import type { AnyRecord } from "../service";
+import { storeRow } from "./nestedRows";
+import type { DetailOptions, Emit, SaveOptions } from "./options";
+import { askAboutChanges } from "./questions";
+import { silent, tellSaveFailure } from "./saveFailure";
+import type { RecordState } from "./useRecordState";
+
+/** Checks and stores the record in the form; whoever wants to leave it waits for the end. */
+export function useRecordSaving(form: DetailOptions, state: RecordState, noteStored: () => void, emit: Emit) {
+  const { status, validationSummary, isChanging, isStoring, isTypedOn, hasUnsavedChanges } = state;
+  const work = useWork("", "inPlace");
+  /** The save under way; it never rejects. */
+  let running: Promise<unknown> | undefined;
+
+  /** Whoever wants to leave the record waits for the end of this step. */
+  function holdUp<Result>(step: Promise<Result>): Promise<Result> {
+    const ended = Promise.allSettled([running, step]).then(() => {
+      if (running === ended) running = undefined;
+    });
+    running = ended;
+    return step;
+  }
+
+  async function send(inBackground: boolean): Promise<void> {
+    const isUnchanged = !hasUnsavedChanges();
+    const wasOffline = isOffline();
+    isStoring.value = true;
+    isTypedOn.value = inBackground;
+    try {
+      await (form.crudForm.isChild ? storeRow(form) : form.schema.save({ isUnchanged, isTypedOn: inBackground }));
+    } catch (failure) {
+      void holdUp(tellSaveFailure(failure, wasOffline));
+      throw failure;
+    } finally {
+      isStoring.value = false;
+    }
+  }
+
+  async function store(inBackground: boolean): Promise<AnyRecord> {
+    const { schema, crudForm } = form;
+    const { record: written } = schema;
+    const sent = inBackground ? cloneDeep(written) : undefined;
+    await send(inBackground);
+    if (!crudForm.isChild) {
+      $showMessage({ message: form.successMessage || "Registro salvo com sucesso!", type: "success", time: 2000 });
+    }
+    const isTyped = sent !== undefined && !isSameData(written, sent);
+    state.settle(isTyped ? "edit" : "view");
+    noteStored();
+    emit("save", schema.record);
+    if (!isTyped) void state.settleBaselineSoon();
+    if (crudForm.lookupMode === "new" && !crudForm.isChild) crudForm.lookupRecordCreated?.(schema.record);
+    return schema.record;
+  }
+
+  async function validatedSave({ onlyIfComplete = false, inBackground = false }: SaveOptions = {}): Promise<
+    AnyRecord | undefined
+  > {
+    const { schema, crudForm } = form;
+    validationSummary.value = [];
+    // Fields that only show their value are not checked.
+    state.edit();
+    const errors = await validateForms(form.formsValidation);
+    if (errors.length > 0) {
+      if (onlyIfComplete && !idOf(schema.record)) {
+        state.resetForms();
+        return undefined;
+      }
+      validationSummary.value = errors;
+      throw errorRecord("Campos obrigatórios não preenchidos", { messageList: errorLines(errors) });
+    }
+    if (crudForm.confirmSave && (await crudForm.confirmSave(schema.record)) === false) {
+      throw silent("Salvamento cancelado pelo usuário");
+    }
+    return store(inBackground);
+  }
+
+  /** Validates, asks and saves. Rejects when the record was not stored; the user knows why by then. */
+  const save = (options?: SaveOptions) => holdUp(validatedSave(options));
+
+  /** The service may still be reading, such as the row that was saved just now. */
+  async function untilIdle(): Promise<void> {
+    const { schema } = form;
+    if (!schema.loading) return;
+    await new Promise<void>((resolve) => {
+      const stop = watch(
+        () => schema.loading,
+        () => (stop(), resolve()),
+      );
+    });
+  }
+
+  /** The save of the button and of Ctrl+S: one at a time, and never an unhandled failure. True when it was stored. */
+  async function guardedSave(options?: SaveOptions): Promise<boolean> {
+    if (isChanging.value) return false;
+    if (work.isBusy) {
+      const message = "Já existe um salvamento em andamento. Tente novamente em instantes.";
+      $showMessage({ title: "Aguarde", message, type: "warning", time: 3000 });
+      return false;
+    }
+    const { schema } = form;
+    const step = async () => {
+      await holdUp(untilIdle());
+      emit("beforeSave", schema.record);
+      await save(options);
+    };
+    const lost = (failure: unknown) => {
+      console.error("[crudform.save]", failure);
+      if (schema.loading) schema.setLoading(false);
+    };
+    return work.run(step, { lost });
+  }
+
+  const saved = () =>
+    save().then(
+      () => true,
+      () => false,
+    );
+
+  /** True when the form may be left: nothing to lose, or the user has decided. */
+  async function confirmLeaveIfPending(): Promise<boolean> {
+    while (running) await running;
+    if (!hasUnsavedChanges()) {
+      if (status.value !== "view") state.discard();
+      return true;
+    }
+    const answer = await askAboutChanges();
+    if (answer === "save") return saved();
+    if (answer === "discard") state.discard();
+    return answer === "discard";
+  }
+
+  return { isSaving: computed(() => work.isBusy), save, guardedSave, confirmLeaveIfPending };
+}
