@@ -1,5 +1,7 @@
-import { ref, shallowRef } from "vue";
+import { computed, ref, shallowRef, toRef } from "vue";
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { FileManagerService, formatFileSize, MAX_UPLOAD } from "@/core/files/FileManagerService";
 import type { DateValue } from "@/core/format/dates";
 import { getErrorMessage } from "@/core/services/errors";
@@ -94,9 +96,8 @@ const isSame = (one: FileJson, other: FileJson) =>
 export function useFileList(props: FileListProps, emit: FileListEmit, service = new FileManagerService()) {
   const list = ref<FileJson[]>([]);
   const pending = shallowRef<PendingFile[]>([]);
-  const isSending = ref(false);
-  const hasFailed = ref(false);
-  let loads = 0;
+  const reading = useLoad();
+  const sending = useWork("Falha ao enviar arquivos");
   let shownOwner = props.fileId;
 
   async function complete(files: FileJson[]): Promise<FileJson[]> {
@@ -115,33 +116,25 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
     }
   }
 
-  async function load(): Promise<void> {
-    const mine = ++loads;
+  async function read(): Promise<FileJson[]> {
     const { loadByOwner, fileId, files, fileIds } = props;
-    const take = (found: FileJson[]) => {
-      // The host shows another record by now.
-      if (mine !== loads) return false;
-      list.value = found;
-      return true;
-    };
+    if (loadByOwner) return fileId ? service.listFiles({ fileIds: [fileId] }) : [];
+    if (files?.length) return complete(files);
+    return fileIds?.length ? service.listFiles({ ids: fileIds }) : [];
+  }
+
+  async function load(): Promise<void> {
+    const { loadByOwner, fileId, files, fileIds } = props;
     // Files of the record before must not stand under this one.
     if (fileId !== shownOwner) list.value = [];
     shownOwner = fileId;
-    hasFailed.value = false;
-    try {
-      if (loadByOwner) take(fileId ? await service.listFiles({ fileIds: [fileId] }) : []);
-      else if (files?.length) {
-        // What is known shows at once.
-        take(files.map((file) => ({ ...file })));
-        take(await complete(files));
-      } else if (fileIds?.length) {
-        const found = await service.listFiles({ ids: fileIds });
-        if (take(found)) emit("files-changed", found);
-      } else take([]);
-    } catch (error) {
-      console.error("Erro ao carregar arquivos:", error);
-      if (mine === loads) hasFailed.value = true;
-    }
+    // What is known shows at once.
+    if (!loadByOwner && files?.length) list.value = files.map((file) => ({ ...file }));
+    const isFound = !loadByOwner && !files?.length && Boolean(fileIds?.length);
+    await reading.run(read, (found) => {
+      list.value = found;
+      if (isFound) emit("files-changed", found);
+    });
   }
 
   function pick(files: readonly unknown[] | null | undefined): void {
@@ -181,9 +174,7 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
   }
 
   /** Sends what was picked, one file after the other: what arrived stays, and what failed waits for another try. */
-  async function send(): Promise<void> {
-    if (isSending.value) return;
-    isSending.value = true;
+  async function sendEach(): Promise<void> {
     const { parentResource = "", fileId = "" } = props;
     const failures: string[] = [];
     for (const entry of [...pending.value]) {
@@ -202,10 +193,9 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
         failures.push(`${entry.file.name}: ${getErrorMessage(error)}`);
       }
     }
-    isSending.value = false;
-    if (failures.length)
-      void useAlertStore().show({ title: "Falha ao enviar arquivos", type: "error", message: failures.join("\n") });
+    if (failures.length) throw new Error(failures.join("\n"));
   }
+  const send = () => sending.run(sendEach);
 
   async function remove(file: FileJson): Promise<void> {
     const { parentResource, fileId } = props;
@@ -213,7 +203,7 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
       list.value = list.value.filter((other) => !isSame(file, other));
       emit("files-changed", list.value);
     };
-    try {
+    const discard = async () => {
       if (parentResource && fileId) {
         const body = { id: fileId, fileIds: file.id ? [file.id] : [], paths: !file.id && file.path ? [file.path] : [] };
         const { data } = await service.POST(`/${parentResource}/${encodeURIComponent(fileId)}/files/remove`, body);
@@ -223,17 +213,22 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
         takeOut();
       }
       emit("file-deleted", file);
-    } catch (error) {
-      console.error("Erro ao excluir arquivo:", error);
-      void useAlertStore().show({
-        title: "Falha ao excluir arquivo",
-        type: "error",
-        message: getErrorMessage(error, String(error)),
-      });
-    }
+    };
+    await useWork("Falha ao excluir arquivo").run(discard);
   }
 
   const release = () => pending.value.forEach(({ preview }) => preview && URL.revokeObjectURL(preview));
 
-  return { list, pending, isSending, hasFailed, load, pick, drop, send, remove, release };
+  return {
+    list,
+    pending,
+    isSending: toRef(sending, "isBusy"),
+    hasFailed: computed(() => reading.failure !== ""),
+    load,
+    pick,
+    drop,
+    send,
+    remove,
+    release,
+  };
 }

@@ -1,5 +1,7 @@
-import { computed, ref, shallowRef, watch } from "vue";
+import { computed, ref, shallowRef, toRef, watch } from "vue";
 import type { FileJson, GetStorageUsageResponseJson } from "#schema/filemanager/filemanager_pb.js";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { FileManagerService } from "@/core/files/FileManagerService";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
@@ -14,9 +16,8 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
   const selection = shallowRef<FileJson[]>([]);
   const usage = shallowRef<GetStorageUsageResponseJson>();
   const filter = ref<LibraryFilter>({ category: "all", origin: "", search: "", sort: "newest" });
-  const busy = ref(false);
-  const isLoading = ref(true);
-  const fault = ref("");
+  const reading = useLoad();
+  const work = useWork("", "notice");
   const pages = ref(1);
 
   const found = computed(() => filterFiles(files.value, filter.value));
@@ -28,14 +29,11 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
   });
 
   async function load(): Promise<void> {
-    isLoading.value = true;
-    fault.value = "";
-    try {
-      files.value = await service.listFiles();
-    } catch (error) {
-      fault.value = getErrorMessage(error, "Os arquivos não foram carregados.");
-    }
-    isLoading.value = false;
+    await reading.run(
+      () => service.listFiles(),
+      (all) => (files.value = all),
+      { failed: "Os arquivos não foram carregados." },
+    );
     // Without it the list works as well.
     usage.value = await service.getStorageUsage().catch(() => usage.value);
   }
@@ -46,49 +44,40 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
   async function removeSelected(): Promise<void> {
     const chosen = selection.value;
     const count = chosen.length;
-    if (!count || busy.value || !window.confirm(`Excluir ${count} arquivo${count > 1 ? "s" : ""}?`)) return;
-    busy.value = true;
-    const results = await Promise.allSettled(chosen.map(({ id }) => service.delete(id)));
-    // What a colleague has deleted meanwhile is gone, as asked.
-    const failure = results.find((result) => result.status === "rejected" && !hasErrorCode(result.reason, "NOT_FOUND"));
-    if (failure) {
-      console.error("Erro ao excluir", (failure as PromiseRejectedResult).reason);
-      $showMessage({ message: "Não foi possível excluir os arquivos.", type: "error" });
-      // Some of them are gone: only the server knows which.
-      await load();
-    } else {
+    if (!count || work.isBusy || !window.confirm(`Excluir ${count} arquivo${count > 1 ? "s" : ""}?`)) return;
+    const discard = async () => {
+      const results = await Promise.allSettled(chosen.map(({ id }) => service.delete(id)));
+      // What a colleague has deleted meanwhile is gone, as asked.
+      const failure = results.find(
+        (result) => result.status === "rejected" && !hasErrorCode(result.reason, "NOT_FOUND"),
+      );
+      if (failure) throw (failure as PromiseRejectedResult).reason;
       files.value = files.value.filter((file) => !chosen.includes(file));
       selection.value = [];
-      $showMessage({ message: countOf(count, "excluído"), type: "success" });
-    }
-    busy.value = false;
+    };
+    const isDone = await work.run(discard, {
+      done: countOf(count, "excluído"),
+      failed: () => "Não foi possível excluir os arquivos.",
+    });
+    // Some of them are gone: only the server knows which.
+    if (!isDone) await load();
   }
 
-  async function upload(list: readonly File[]): Promise<void> {
-    if (!list.length || busy.value) return;
-    busy.value = true;
+  async function sendEach(list: readonly File[]): Promise<void> {
     const failures: string[] = [];
-    let sent = 0;
-    try {
-      for (const file of list) {
-        try {
-          const stored = await service.upload(file, { pathTable: uploadPathTable() || undefined });
-          files.value = [stored, ...files.value];
-          sent++;
-        } catch (error) {
-          console.error("Erro no upload:", file.name, error);
-          failures.push(`${file.name}: ${getErrorMessage(error, String(error))}`);
-        }
+    for (const file of list) {
+      try {
+        const stored = await service.upload(file, { pathTable: uploadPathTable() || undefined });
+        files.value = [stored, ...files.value];
+      } catch (error) {
+        failures.push(`${file.name}: ${getErrorMessage(error, String(error))}`);
       }
-      if (sent) $showMessage({ message: countOf(sent, "enviado"), type: "success" });
-      if (failures.length) void $alert({ title: "Falha ao enviar arquivos", text: failures.join("\n"), icon: "error" });
-    } catch (error) {
-      console.error("Erro no upload", error);
-      $showMessage({ message: "Não foi possível enviar os arquivos.", type: "error" });
-    } finally {
-      busy.value = false;
     }
+    const sent = list.length - failures.length;
+    if (sent) $showMessage({ message: countOf(sent, "enviado"), type: "success" });
+    if (failures.length) void $alert({ title: "Falha ao enviar arquivos", text: failures.join("\n"), icon: "error" });
   }
+  const upload = async (list: readonly File[]) => void (list.length && (await work.run(() => sendEach(list))));
 
   return {
     files,
@@ -97,9 +86,9 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
     selection,
     usage,
     filter,
-    busy,
-    isLoading,
-    fault,
+    busy: toRef(work, "isBusy"),
+    isLoading: toRef(reading, "isBusy"),
+    fault: toRef(reading, "failure"),
     more: () => pages.value++,
     load,
     click,

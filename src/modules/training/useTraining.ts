@@ -1,8 +1,8 @@
-import { computed, ref, shallowRef, watch } from "vue";
+import { computed, ref, shallowRef, toRef, watch } from "vue";
 import type { GetByOrgResponseJson, StepStatusJson } from "#schema/training/training_pb.js";
-import { $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWork } from "@/core/dialogs/useWork";
 import { useAppStore } from "@/core/stores/app";
-import { getErrorMessage } from "@/core/services/errors";
 import { TrainingService } from "@/modules/training/TrainingService";
 import { chooseLesson, type ShownLesson } from "./lessons";
 
@@ -14,8 +14,8 @@ export function useTraining(onProgress: () => void) {
   const shown = shallowRef<ShownLesson>();
   const isAsking = ref(false);
   const feedback = ref("");
-  const isSaving = ref(false);
-  const failure = ref("");
+  const reading = useLoad();
+  const saving = useWork("", "notice");
 
   const lesson = computed(() => shown.value?.entry?.step);
   const percentage = computed(() => Number(catalog.value?.percentage ?? 0));
@@ -25,24 +25,21 @@ export function useTraining(onProgress: () => void) {
     isAsking.value = false;
   }
 
-  async function load(answered = "") {
-    failure.value = "";
-    try {
-      const loaded = await service.getByOrg(store);
-      catalog.value = loaded;
-      show(chooseLesson(loaded, { shown: answered ? "" : lesson.value?.id, answered }));
-    } catch (error) {
-      console.error("Erro ao carregar treinamento:", error);
-      failure.value = getErrorMessage(error, "As aulas não foram carregadas.");
-    }
-  }
+  const load = (answered = "") =>
+    reading.run(
+      () => service.getByOrg(store),
+      (loaded) => {
+        catalog.value = loaded;
+        show(chooseLesson(loaded, { shown: answered ? "" : lesson.value?.id, answered }));
+      },
+      { failed: "As aulas não foram carregadas." },
+    );
 
   /** True when the answer is kept. */
   async function answer(status: StepStatusJson): Promise<boolean> {
     const stepId = lesson.value?.id;
-    if (!stepId || isSaving.value) return false;
-    isSaving.value = true;
-    try {
+    if (!stepId) return false;
+    return saving.run(async () => {
       await service.saveProgress({
         stepId,
         status,
@@ -52,14 +49,7 @@ export function useTraining(onProgress: () => void) {
       feedback.value = "";
       await load(stepId);
       onProgress();
-      return true;
-    } catch (error) {
-      console.error("Erro ao salvar progresso:", error);
-      $showMessage({ message: getErrorMessage(error), type: "error" });
-      return false;
-    } finally {
-      isSaving.value = false;
-    }
+    });
   }
 
   // Another company may use other modules.
@@ -68,5 +58,17 @@ export function useTraining(onProgress: () => void) {
     () => load(),
     { immediate: true },
   );
-  return { catalog, shown, lesson, percentage, isAsking, feedback, isSaving, failure, load, show, answer };
+  return {
+    catalog,
+    shown,
+    lesson,
+    percentage,
+    isAsking,
+    feedback,
+    isSaving: toRef(saving, "isBusy"),
+    failure: toRef(reading, "failure"),
+    load,
+    show,
+    answer,
+  };
 }
