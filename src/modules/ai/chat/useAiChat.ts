@@ -1,6 +1,7 @@
 /** The assistant's panel: conversations, the reply that is being written, and what waits for the user's word. */
 import { computed, nextTick, ref, shallowRef, toRef } from "vue";
 import type { ChatAttachmentJson, ChatMessageJson } from "#schema/ai/chat/chat_pb.js";
+import { useWork } from "@/core/dialogs/useWork";
 import { useRealtimeChannel } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
@@ -177,20 +178,17 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     }
   }
 
-  const answering = ref("");
-  async function answerAction(actionId: string, approved: boolean) {
-    if (answering.value) return;
-    answering.value = actionId;
+  const answering = useWork("", "inPlace");
+  function answerAction(actionId: string, approved: boolean) {
     const id = currentId.value;
-    stateOf(id).error = "";
-    try {
+    const answer = async () => {
+      stateOf(id).error = "";
       const session = await service.answerAction(id, actionId, approved);
       if (id === currentId.value) messages.value = session?.messages ?? messages.value;
-    } catch (failure) {
-      stateOf(id).error = getErrorMessage(failure, "A resposta não foi enviada. Tente de novo.");
-    } finally {
-      answering.value = "";
-    }
+    };
+    const lost = (failure: unknown) =>
+      (stateOf(id).error = getErrorMessage(failure, "A resposta não foi enviada. Tente de novo."));
+    return answering.run(answer, { as: actionId, lost });
   }
 
   return {
@@ -204,7 +202,7 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     isLoading: toRef(reading, "isBusy"),
     state,
     processingIds,
-    answering,
+    answering: toRef(answering, "doing"),
     loadSessions,
     select,
     create,

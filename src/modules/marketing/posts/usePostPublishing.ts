@@ -1,4 +1,4 @@
-import { computed, ref, toRef } from "vue";
+import { computed, toRef } from "vue";
 import type { PublicationJson } from "#schema/socialpost/socialpost_pb.js";
 import { $confirm } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
@@ -20,8 +20,6 @@ interface Host {
 /** Puts the open post on its networks and takes it off. One step after the other. */
 export function usePostPublishing({ service, notify, settle }: Host) {
   const single = useWork("", "notice");
-  /** The publication that is going up or down. */
-  const busy = ref<string>("");
   const publishingAll = useWork("", "notice");
   const unpublishingAll = useWork("", "notice");
 
@@ -78,7 +76,7 @@ export function usePostPublishing({ service, notify, settle }: Host) {
     publications().find((one) => (id ? one.id === id : one.network === network));
 
   async function publishNow(asked: PublicationJson) {
-    if (busy.value || single.isBusy) return;
+    if (single.isBusy) return;
     const { id, medias } = service.record;
     if (!id) return notify("Salve o post antes de publicar", "warning");
     if (asked.network === "SOCIAL_NETWORK_INSTAGRAM" && !medias?.some(({ url, fileId }) => url || fileId)) {
@@ -91,7 +89,7 @@ export function usePostPublishing({ service, notify, settle }: Host) {
       if (!publication?.id) return notify("Salve o post antes de publicar para gerar o ID da publicação.", "warning");
       if (!postApproved.value) return void alert("Publicação bloqueada", approvalBlocker());
       if (blockIfMediaOverLimit(publication) || blockIfContentOverLimit(publication)) return;
-      busy.value = publication.id;
+      single.doing = publication.id;
       const { socialPost } = await service.publishNow(id, publication.id);
       service.take(socialPost);
       const now = current(publication);
@@ -99,8 +97,7 @@ export function usePostPublishing({ service, notify, settle }: Host) {
       else notify("Publicação iniciada!", "success");
     };
     const failed = (reason: string) => `Erro ao publicar: ${reason || "Erro desconhecido"}`;
-    if (!(await single.run(publish, { failed }))) await look(id);
-    busy.value = "";
+    await single.run(publish, { failed, lost: () => void look(id) });
   }
 
   /** An answer may have got lost on its way: the post tells how it stands. */
@@ -174,13 +171,12 @@ export function usePostPublishing({ service, notify, settle }: Host) {
 
   async function unpublish(publication: PublicationJson) {
     const label = labelOf(publication);
-    if (busy.value || single.isBusy || !(await confirmUnpublish(`Apagar o post do ${label}?`))) return;
-    busy.value = publication.id!;
+    if (single.isBusy || !(await confirmUnpublish(`Apagar o post do ${label}?`))) return;
     await single.run(() => applyUnpublish(publication.id!), {
       done: `Post apagado do ${label}.`,
       failed: (reason) => `Erro ao despublicar: ${reason || "Erro desconhecido"}`,
+      as: publication.id,
     });
-    busy.value = "";
   }
 
   async function unpublishAll() {
@@ -202,7 +198,8 @@ export function usePostPublishing({ service, notify, settle }: Host) {
   return {
     publishingNowAll: toRef(publishingAll, "isBusy"),
     unpublishingAll: toRef(unpublishingAll, "isBusy"),
-    busy,
+    /** The publication that is going up or down. */
+    busy: toRef(single, "doing"),
     postApproved,
     approvalBlocker,
     canPublishNow,
