@@ -319,6 +319,25 @@ const leftBy = (context: Context, campaignId: string): Left =>
       .map(({ email, at, reason }) => [email, { at, reason }]),
   );
 
+/** The furthest that it has come. */
+function statusOfSend({
+  unsubscribedAt,
+  bouncedAt,
+  failedAt,
+  firstClickedAt,
+  firstOpenedAt,
+  deliveredAt,
+  sentAt,
+}: CampaignSendJson): CampaignSendJson["status"] {
+  if (unsubscribedAt) return "CAMPAIGN_SEND_STATUS_UNSUBSCRIBED";
+  if (bouncedAt) return "CAMPAIGN_SEND_STATUS_BOUNCED";
+  if (failedAt) return "CAMPAIGN_SEND_STATUS_FAILED";
+  if (firstClickedAt) return "CAMPAIGN_SEND_STATUS_CLICKED";
+  if (firstOpenedAt) return "CAMPAIGN_SEND_STATUS_OPENED";
+  if (deliveredAt) return "CAMPAIGN_SEND_STATUS_DELIVERED";
+  return sentAt ? "CAMPAIGN_SEND_STATUS_SENT" : "CAMPAIGN_SEND_STATUS_PENDING";
+}
+
 function toSend(campaign: CampaignJson, left: Left, message: MessageJson): CampaignSendJson {
   const {
     id,
@@ -341,22 +360,8 @@ function toSend(campaign: CampaignJson, left: Left, message: MessageJson): Campa
     ? undefined
     : (times("TRACKING_EVENT_TYPE_SENT")[0] ??
       (failure || isMail || campaign.channel === "sms" ? createdAt : undefined));
-  const status = gone
-    ? "UNSUBSCRIBED"
-    : failure
-      ? isMail && !neverLeft
-        ? "BOUNCED"
-        : "FAILED"
-      : clicked.length
-        ? "CLICKED"
-        : opened.length
-          ? "OPENED"
-          : delivered.length
-            ? "DELIVERED"
-            : sentAt
-              ? "SENT"
-              : "PENDING";
-  return {
+  const isBounce = failure && isMail && !neverLeft;
+  const send: CampaignSendJson = {
     id,
     campaignId: campaign.id,
     contactName,
@@ -364,7 +369,6 @@ function toSend(campaign: CampaignJson, left: Left, message: MessageJson): Campa
     channel: campaign.channel,
     integrationId,
     integrationName,
-    status: `CAMPAIGN_SEND_STATUS_${status}`,
     errorMessage: failure?.detail,
     openCount: opened.length,
     clickCount: clicked.length,
@@ -375,11 +379,12 @@ function toSend(campaign: CampaignJson, left: Left, message: MessageJson): Campa
     lastOpenedAt: opened.at(-1),
     firstClickedAt: clicked[0],
     lastClickedAt: clicked.at(-1),
-    failedAt: failure && (!isMail || neverLeft) ? failure.occurredAt : undefined,
-    bouncedAt: failure && isMail && !neverLeft ? failure.occurredAt : undefined,
+    failedAt: isBounce ? undefined : failure?.occurredAt,
+    bouncedAt: isBounce ? failure.occurredAt : undefined,
     unsubscribedAt: gone?.at,
     unsubscribeReason: gone?.reason,
   };
+  return { ...send, status: statusOfSend(send) };
 }
 
 rule(service.listSends, (request, context) => {

@@ -114,18 +114,22 @@ interface Analysed {
   spare: number;
 }
 
-function analyse(
-  context: Context,
-  {
-    method,
-    categoryIds = [],
-    productIds = [],
-    leadTimeDays = 0,
-    coverageDays = 0,
-    analysisWindowDays = 0,
-  }: AnalisaRequestJson,
-): Map<string, Analysed> {
+/** What has to be there, and how much of it the product keeps for itself. */
+function needOf(
+  there: number,
+  { minimum, maximum }: { minimum: number; maximum: number },
+  dailySales: number,
+  { method, leadTimeDays = 0, coverageDays = 0 }: AnalisaRequestJson,
+): { wanted: number; kept: number } {
   const isByMinimum = method === "MINIMO";
+  const wanted = isByMinimum ? Math.max(maximum, minimum) : dailySales * (leadTimeDays + coverageDays);
+  // What was sold without being there has to come, whatever the shop keeps of it.
+  const isShort = there < 0 || (minimum > 0 && there <= minimum);
+  return isByMinimum && !isShort ? { wanted: there, kept: minimum } : { wanted, kept: wanted };
+}
+
+function analyse(context: Context, request: AnalisaRequestJson): Map<string, Analysed> {
+  const { categoryIds = [], productIds = [], analysisWindowDays = 0 } = request;
   const sold = analysisWindowDays ? soldSince(context, Date.now() - analysisWindowDays * DAY) : () => 0;
   const onOrder = quantitiesOnOrder(context, { withDrafts: true });
   const query = {
@@ -139,38 +143,29 @@ function analyse(
   for (const product of context.records(ProdutoSchema).iterate(query)) {
     // Variations are bought, not what they have in common.
     if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
-    const stock = usable(product);
     const { id = "", nome, un } = product;
-    const { minimum, maximum } = limitsOf(product);
-    const productCode = ownCode(product) || parentOf(context, product)?.codigoProduto;
-    const soldQuantity = sold(id);
+    const limits = limitsOf(product);
+    const [stockQuantity, onOrderQuantity, soldQuantity] = [usable(product), onOrder.get(id) ?? 0, sold(id)];
+    const there = stockQuantity + onOrderQuantity;
     const dailySales = analysisWindowDays ? soldQuantity / analysisWindowDays : 0;
-    const ordered = onOrder.get(id) ?? 0;
-    const there = stock + ordered;
-    // What was sold without being there has to come, whatever the shop keeps of it.
-    const isShort = there < 0 || (minimum > 0 && there <= minimum);
-    const wanted = isByMinimum
-      ? isShort
-        ? Math.max(maximum, minimum)
-        : there
-      : dailySales * (leadTimeDays + coverageDays);
+    const { wanted, kept } = needOf(there, limits, dailySales, request);
     const suggestedQuantity = toBuy(wanted - there, product);
     found.set(id, {
       product,
-      spare: Math.max(0, isByMinimum && !isShort ? there - minimum : there + suggestedQuantity - wanted),
+      spare: Math.max(0, there + suggestedQuantity - kept),
       row: {
         productId: id,
-        productCode,
+        productCode: ownCode(product) || parentOf(context, product)?.codigoProduto,
         productName: nome,
         unit: un,
         suggestedQuantity,
         quantity: suggestedQuantity,
-        stockQuantity: stock,
-        onOrderQuantity: ordered,
+        stockQuantity,
+        onOrderQuantity,
         soldQuantity,
         dailySales: round(dailySales, 4),
-        minimumQuantity: minimum,
-        maximumQuantity: maximum,
+        minimumQuantity: limits.minimum,
+        maximumQuantity: limits.maximum,
         fractional: product.isFracionavel,
       },
     });

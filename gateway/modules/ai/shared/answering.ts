@@ -134,6 +134,34 @@ export interface Inquiry {
   spent?: AiOptions["spent"];
 }
 
+/** What wants no source: a thank-you, a greeting, or the wish to talk to a person. */
+function smallTalk({ name, companyName }: AgentJson, question: string, request: string): AgentAnswer | undefined {
+  const words = plain(question);
+  if (PERSON.test(words)) return handOver("O cliente pediu uma pessoa.");
+  if (request || termsOf(question).some((term) => !/^(agrad|valeu|briga|opa)/.test(term))) return undefined;
+  if (THANKS.test(words))
+    return { text: "Por nada! Se precisar de mais alguma coisa, é só escrever.", reason: "", used: [] };
+  if (!GREETING.test(words)) return undefined;
+  const who = `${name || "o assistente"}${companyName ? `, da ${companyName}` : ""}`;
+  return { text: `Olá! Aqui é ${who}. Como posso ajudar?`, reason: "", used: [] };
+}
+
+/** "E para São Paulo?" says little without what was asked before. */
+function searchFor({ question, history = [], request = "", isPartial }: Inquiry, known: readonly Knowledge[]) {
+  const wanted = request ? `${question} ${request}` : question;
+  const before = history.findLast(({ isAgent }) => !isAgent)?.text ?? "";
+  return before && /^e\s/.test(plain(question))
+    ? search(`${before.replaceAll("\n", " ")} ${wanted}`, known, { isPartial, least: 0.6 })
+    : search(wanted, known, { isPartial });
+}
+
+const conversationOf = (history: TestMessageJson[]): Question["conversa"] =>
+  history
+    .slice(-10)
+    .map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) }));
+const numbered = (found: readonly Passage[]): Question["trechos"] =>
+  found.map(({ title, text }, index) => ({ numero: index + 1, titulo: title, texto: text }));
+
 /** How the agent thinks. Its temperature may be 0, for the same answer each time; without an agent the company's own holds. */
 const settingsOf = ({ name, model, temperature = 0, maxTokens }: AgentJson): AiOptions["settings"] => ({
   model,
@@ -142,46 +170,24 @@ const settingsOf = ({ name, model, temperature = 0, maxTokens }: AgentJson): AiO
 });
 
 /** Finds the answer, and lets the agent's AI word it. Without one that works, the passage is sent as it stands. */
-export async function answerAs(
-  context: Context,
-  agent: AgentJson,
-  { question: asked, history = [], request = "", more = [], isPartial = false, spent }: Inquiry,
-): Promise<AgentAnswer> {
-  const question = asked.slice(0, MOST_ASKED);
-  const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId } = agent;
-  const words = plain(question);
-  if (PERSON.test(words)) return handOver("O cliente pediu uma pessoa.");
-  if (!termsOf(question).filter((term) => !/^(agrad|valeu|briga|opa)/.test(term)).length && !request) {
-    if (THANKS.test(words))
-      return { text: "Por nada! Se precisar de mais alguma coisa, é só escrever.", reason: "", used: [] };
-    if (GREETING.test(words))
-      return {
-        text: `Olá! Aqui é ${name || "o assistente"}${companyName ? `, da ${companyName}` : ""}. Como posso ajudar?`,
-        reason: "",
-        used: [],
-      };
-  }
+export async function answerAs(context: Context, agent: AgentJson, inquiry: Inquiry): Promise<AgentAnswer> {
+  const { history = [], request = "", more = [], spent } = inquiry;
+  const question = inquiry.question.slice(0, MOST_ASKED);
+  const talk = smallTalk(agent, question, request);
+  if (talk) return talk;
   const known = [...knowledgeOf(context, agent), ...more];
-  const wanted = request ? `${question} ${request}` : question;
-  const before = history.findLast(({ isAgent }) => !isAgent)?.text ?? "";
-  // "E para São Paulo?" says little without what was asked before.
-  const isFurther = before && /^e\s/.test(words);
-  const { found, count } = isFurther
-    ? search(`${before.replaceAll("\n", " ")} ${wanted}`, known, { isPartial, least: 0.6 })
-    : search(wanted, known, { isPartial });
+  const { found, count } = searchFor({ ...inquiry, question }, known);
   if (!found.length)
     return handOver(
       known.length ? "As fontes do agente não falam disso." : "O agente ainda não tem fontes nem lições.",
     );
-  const trechos = found.map(({ title, text }, index) => ({ numero: index + 1, titulo: title, texto: text }));
+  const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId } = agent;
   const data: Question = {
     agente: { nome: name, empresa: companyName, tom: toneOfVoice, orientacoes: systemPrompt },
-    conversa: history
-      .slice(-10)
-      .map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
+    conversa: conversationOf(history),
     pergunta: question,
     pedido: request,
-    trechos,
+    trechos: numbered(found),
     perguntas: count,
   };
   try {
@@ -235,19 +241,12 @@ export async function writeAs(
   { order, contact, history, spent }: Pick<Inquiry, "spent"> & Instruction,
 ): Promise<string> {
   const { name = "", companyName = "", toneOfVoice = "", systemPrompt = "", integrationId } = agent;
-  const trechos = findPassages(order, knowledgeOf(context, agent)).map(({ title, text }, index) => ({
-    numero: index + 1,
-    titulo: title,
-    texto: text,
-  }));
   const data: Order = {
     agente: { nome: name, empresa: companyName, tom: toneOfVoice, orientacoes: systemPrompt },
     contato: contact,
     ordem: order,
-    trechos,
-    conversa: history
-      .slice(-10)
-      .map(({ text = "", isAgent }) => ({ de: isAgent ? "agente" : "cliente", texto: text.slice(0, 1000) })),
+    trechos: numbered(findPassages(order, knowledgeOf(context, agent))),
+    conversa: conversationOf(history),
   };
   return (await askAi(context, writeMessage, data, { integrationId, settings: settingsOf(agent), spent })).mensagem;
 }

@@ -44,6 +44,24 @@ export function cleanMail(text: string): string {
     const end = text.indexOf(mark, at);
     at = end < 0 ? text.length : end + mark.length;
   };
+  /** Those of the tag that is being read, without what would run. */
+  const attributesAt = (): string[] => {
+    const attributes: string[] = [];
+    for (take(SPACE); at < text.length && text[at] !== ">"; take(SPACE)) {
+      const name = take(NAME)!;
+      if (!take(EQUALS)) {
+        if (isHarmless(name.toLowerCase(), "")) attributes.push(name);
+        continue;
+      }
+      const quote = /["']/.test(text[at] ?? "") ? text[at]! : "";
+      const from = quote ? ++at : at;
+      if (quote) skip(quote);
+      else take(PLAIN);
+      const value = text.slice(from, at - quote.length);
+      if (isHarmless(name.toLowerCase(), value)) attributes.push(`${name}=${quote}${value}${quote}`);
+    }
+    return attributes;
+  };
   const lower = text.toLowerCase();
   let clean = "";
   while (at < text.length) {
@@ -71,20 +89,7 @@ export function cleanMail(text: string): string {
       continue;
     }
     const tag = take(/[^\s/>]+/y)!.toLowerCase();
-    const attributes: string[] = [];
-    for (take(SPACE); at < text.length && text[at] !== ">"; take(SPACE)) {
-      const name = take(NAME)!;
-      if (!take(EQUALS)) {
-        if (isHarmless(name.toLowerCase(), "")) attributes.push(name);
-        continue;
-      }
-      const quote = /["']/.test(text[at] ?? "") ? text[at]! : "";
-      const from = quote ? ++at : at;
-      if (quote) skip(quote);
-      else take(PLAIN);
-      const value = text.slice(from, at - quote.length);
-      if (isHarmless(name.toLowerCase(), value)) attributes.push(`${name}=${quote}${value}${quote}`);
-    }
+    const attributes = attributesAt();
     if (at >= text.length) return clean;
     at++;
     const isRefresh = tag === "meta" && attributes.some((attribute) => /^http-equiv=["']?\s*refresh/i.test(attribute));
