@@ -1,12 +1,11 @@
 /** State and actions of the filter bar; the component draws them. */
-import { computed, onBeforeUnmount, ref, shallowRef, watch } from "vue";
+import { computed, onBeforeUnmount, ref, watch } from "vue";
 import type { FilterDataJson } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
-import { loadModuleFilters } from "./catalog";
 import { buildFilterConditions, isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";
 import { calendarDay } from "./datePresets";
+import { useSavedFilters } from "./useSavedFilters";
 import { useToday } from "./useToday";
 import {
   conditionsToEntries,
@@ -18,7 +17,6 @@ import {
   type FilterEntry,
 } from "./entries";
 import { useFacetCounters } from "./facetCounters";
-import { filterService } from "./FilterService";
 import { joinBounds } from "./legacyFilters";
 import { restoreFilters, writeSession } from "./session";
 
@@ -55,10 +53,6 @@ interface Emit {
 /** Counts follow a choice at once and typing with the search, which waits for the end of a word too. */
 const COUNT_DELAY = { choice: 200, typing: 1500 };
 
-const title = "Filtros";
-const failure = (error: unknown, fallback: string) =>
-  $showMessage({ title, type: "error", message: getErrorMessage(error, "").replace(/^.*desc = /s, "") || fallback });
-
 /** Where a list starts. With today's date it means the new day tomorrow, and not the old one. */
 const startEntries = (
   conditions: readonly FilterConditionJson[],
@@ -82,17 +76,11 @@ const defaultEntries = (catalog: readonly FilterCatalogField[]): FilterEntry[] =
 export function useFilterBar(props: FilterBarProps, emit: Emit) {
   const entries = ref<FilterEntry[]>([]);
   const main = ref("");
-  const activeId = ref<string | null>(null);
-  const systemPresets = shallowRef<FilterDataJson[]>([]);
-  const userFilters = shallowRef<FilterDataJson[]>([]);
+  const catalog = computed(() => joinBounds(props.conditions ?? []));
+  const saved = useSavedFilters(() => props.module, catalog, refreshCounts);
+  const { activeId, presets, userFilters } = saved;
   const counters = useFacetCounters(props.module ?? "", props.ownConditions);
 
-  const catalog = computed(() => joinBounds(props.conditions ?? []));
-  /** Conditions of a preset or saved filter on fields that are not offered, or no longer. */
-  const lostConditions = ({ conditions = [] }: FilterDataJson) =>
-    conditions.filter(({ fieldName }) => !catalog.value.some((field) => field.fieldName === fieldName));
-  // Without one of its conditions a preset would show more than its name says.
-  const presets = computed(() => systemPresets.value.filter((preset) => lostConditions(preset).length === 0));
   const chips = computed(() => entriesToChips(entries.value, catalog.value));
 
   // Lists stay open overnight: "Hoje" means the new day then.
@@ -150,15 +138,6 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   }
   onBeforeUnmount(() => clearTimeout(countTimer));
 
-  async function loadRecords() {
-    if (!props.module) return;
-    const records = await loadModuleFilters(props.module, { withTags: false });
-    if (!records) return;
-    systemPresets.value = records.presets;
-    userFilters.value = records.userFilters;
-    refreshCounts();
-  }
-
   watch([entries, main, activeId], () => {
     if (isStarted)
       writeSession(storageKey(), {
@@ -185,28 +164,22 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     if (isStarted) emit("update:modelValue", told);
   }
 
-  /** A preset stays marked while the fields that it sets are as it set them. */
-  const isPartOfActive = (field: string) =>
-    [...presets.value, ...userFilters.value]
-      .find(({ id }) => id === activeId.value)
-      ?.conditions?.some(({ fieldName }) => fieldName === field);
-
   /** Puts one field's entry in place; without a value the field is filtered no more. */
   function setEntry(entry: FilterEntry) {
     const known = entries.value.some(({ field }) => field === entry.field);
     const next = known
       ? entries.value.map((other) => (other.field === entry.field ? entry : other))
       : [...entries.value, entry];
-    setEntries(next, isPartOfActive(entry.field) ? null : activeId.value);
+    setEntries(next, saved.isPartOfActive(entry.field) ? null : activeId.value);
   }
 
   function apply(record: FilterDataJson) {
     // A saved filter is the whole search; a preset leaves the typed text unless it brings its own.
     if (!record.padraoSistema || record.main) setMain(record.main ?? "");
-    const lost = lostConditions(record).map(({ label, fieldName }) => `"${label || fieldName}"`);
+    const lost = saved.lostConditions(record).map(({ label, fieldName }) => `"${label || fieldName}"`);
     if (lost.length > 0) {
       const message = `O filtro "${record.name}" foi aplicado sem ${lost.join(", ")}: esta lista não tem mais esse filtro.`;
-      $showMessage({ title, type: "warning", message });
+      $showMessage({ title: "Filtros", type: "warning", message });
     }
     setEntries(
       usableEntries(conditionsToEntries(record.conditions ?? [], catalog.value), catalog.value),
@@ -214,39 +187,17 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     );
   }
 
-  /** True when the filter was saved. */
-  async function save({ name, shared }: { name: string; shared: boolean }): Promise<boolean> {
-    try {
-      const saved = await filterService.saveUserFilter({
-        module: props.module,
-        name,
-        shared,
-        conditions: entriesToConditions(entries.value, catalog.value),
-        main: main.value,
-      });
-      activeId.value = saved?.id ?? null;
-    } catch (error) {
-      failure(error, "Erro ao salvar o filtro");
-      return false;
-    }
-    $showMessage({ title, type: "success", message: `Filtro "${name}" salvo` });
-    await loadRecords();
-    return true;
-  }
-
-  async function remove({ id = "" }: FilterDataJson): Promise<void> {
-    try {
-      await filterService.deleteUserFilter(props.module ?? "", id);
-    } catch (error) {
-      return failure(error, "Erro ao excluir o filtro");
-    }
-    if (activeId.value === id) activeId.value = null;
-    await loadRecords();
-  }
+  const save = ({ name, shared }: { name: string; shared: boolean }): Promise<boolean> =>
+    saved.save({
+      name,
+      shared,
+      conditions: entriesToConditions(entries.value, catalog.value),
+      main: main.value,
+    });
 
   /** A saved filter was edited; where it is the active one, the list follows. */
   async function follow(record: FilterDataJson): Promise<void> {
-    await loadRecords();
+    await saved.load();
     if (activeId.value === record.id) apply(record);
   }
 
@@ -261,7 +212,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     (fields) => fields && !isStarted && start(fields),
     { immediate: true },
   );
-  void loadRecords();
+  void saved.load();
 
   return {
     catalog,
@@ -282,7 +233,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     apply,
     clear: () => setEntries([], null),
     save,
-    remove,
+    remove: saved.remove,
     follow,
     search,
     refreshCounts,

@@ -1,0 +1,83 @@
+import { computed, ref, shallowRef } from "vue";
+import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
+import type { ListConditions } from "@/core/filters/conditions";
+import type { GridSort } from "@/core/kit/grid/types";
+import { buildFindParameters, type FindRequest, type FindValues, valuesOfConditions } from "./findParameters";
+import { hiddenValues, startConditions } from "./listCatalog";
+import type { CrudService } from "./service";
+import { useListFields } from "./useListFields";
+
+/** What a search begins with, and what stands firm in it. */
+export interface SearchOptions {
+  /** Fixed values of the screen. */
+  fixed: () => Record<string, unknown> | undefined;
+  /** What another screen, or the address, asks this list to start with. */
+  start?: FindValues;
+  startSort?: GridSort;
+}
+
+export const orderOf = (sort?: GridSort): OrderByJson[] =>
+  sort ? [{ fieldName: sort.field, direction: sort.direction }] : [];
+
+/** What a list is asked for: the text, the conditions and the order, together with what stands firm. */
+export function useListSearch(service: CrudService, { fixed, start, startSort }: SearchOptions) {
+  const main = ref("");
+  const filter = shallowRef<ListConditions>({ conditions: [] });
+  const orderBy = shallowRef(orderOf(startSort));
+  const fields = useListFields(service, start, filter);
+  const { moduleFields, findFilters, startValues, catalog } = fields;
+
+  /** The values by name, as services and views beside the grid read them. */
+  const filtersValues = computed<FindValues>(() => {
+    const { conditions, orConditions = [] } = filter.value;
+    const all = service.findFilters ?? [];
+    const readonly = all.filter(({ readonly: isFixed }) => isFixed).map(({ name }) => [name, startValues[name]]);
+    return {
+      ...Object.fromEntries(readonly),
+      ...valuesOfConditions([...conditions, ...orConditions], all),
+      main: main.value,
+      conditions,
+    };
+  });
+
+  /** A service with a module of its own takes conditions on the module's fields; the others reach it by name. */
+  function conditions() {
+    const known = new Set(moduleFields.value?.map(({ fieldName }) => fieldName));
+    const own =
+      service.filterModule && known.size > 0
+        ? filter.value.conditions.filter(({ fieldName }) => known.has(fieldName!))
+        : filter.value.conditions;
+    const always = startConditions(fixed() ?? {}, findFilters.value, catalog.value ?? []);
+    const all = [...own, ...always];
+    return service.onFilterConditions?.(all) ?? all;
+  }
+
+  /** What the search asks for as it stands now. */
+  function currentRequest(): FindRequest {
+    const { main: text, conditions: _conditions, ...values } = filtersValues.value;
+    const { orConditions } = filter.value;
+    return {
+      parameters: {
+        ...hiddenValues(startValues, service.findFilters ?? [], catalog.value ?? []),
+        conditions: conditions(),
+        ...(orConditions?.length && { orConditions }),
+        ...(orderBy.value.length && { orderBy: orderBy.value }),
+      },
+      filters: [{ name: "main" }, ...(service.findFilters ?? []).filter(({ name }) => name !== "main")],
+      values: { ...values, main: text },
+      internalFilters: service.internalFilters,
+      fixed: fixed(),
+      pagesByParameter: Boolean(service.crudList),
+    };
+  }
+
+  /** The user narrows the list himself: with a text, or with filters that he can take away. */
+  const isNarrowed = computed(
+    () => main.value !== "" || filter.value.conditions.length > 0 || Boolean(filter.value.orConditions?.length),
+  );
+
+  /** The search as a list request, for views that fetch their own rows. */
+  const parameters = computed(() => buildFindParameters(currentRequest()));
+
+  return { main, filter, orderBy, fields, filtersValues, isNarrowed, currentRequest, parameters };
+}
