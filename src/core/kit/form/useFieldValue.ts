@@ -1,0 +1,105 @@
+import { computed, inject, ref, unref, watch, type Ref } from "vue";
+import { DIALOG_OPEN } from "./formFields";
+import type { FieldProps } from "./useFormField";
+import { buildValidationRules, checkRules, firstMessages } from "./validation";
+
+/** What a control shows of itself, for those who read it from outside. */
+export interface FieldData {
+  id: string;
+  validationMsg: string[];
+  /** The field was checked once; from then on it is at every change. */
+  validationFired: boolean;
+  isFocused: boolean;
+}
+
+interface Checks {
+  checkedValue: (value: unknown) => unknown;
+  ownCheck?: () => string | undefined;
+  publish: (value: unknown) => void;
+}
+
+/** The value of a field, and what is wrong with it. */
+export function useFieldValue<Value>(
+  props: FieldProps & { modelValue?: Value },
+  data: FieldData,
+  { checkedValue, ownCheck, publish }: Checks,
+) {
+  // The shown value: also right where the owner takes the new one late, or not at all.
+  const current = ref(props.modelValue) as Ref<Value | undefined>;
+  watch(
+    () => props.modelValue,
+    (value) => {
+      current.value = value;
+    },
+    { flush: "sync" },
+  );
+  let changed = false;
+
+  // A view that shows its record without editing it locks all its fields.
+  const isViewEditing = inject<Ref<boolean> | boolean>("formViewEditing", true);
+  const isReadOnly = computed(() => Boolean(props.readonly || props.readOnly || unref(isViewEditing) === false));
+  const isLocked = computed(() => Boolean(props.disabled || isReadOnly.value));
+  const isDialogOpen = inject(DIALOG_OPEN, undefined);
+  const isExempt = () => isLocked.value || props.visible === false || isDialogOpen?.value === false;
+  const validationRules = computed(() => buildValidationRules(props.validations, props.caption));
+  const isWrong = ref(false);
+
+  const setEditorValid = (valid: boolean) => {
+    isWrong.value = !valid;
+  };
+  const getEditorValue = () => checkedValue(current.value);
+
+  function brokenRules(): string[] {
+    if (isExempt()) return [];
+    const own = ownCheck?.();
+    return own ? [own] : checkRules(validationRules.value, getEditorValue());
+  }
+
+  function validate(): string[] {
+    data.validationFired = true;
+    changed = false;
+    data.validationMsg = brokenRules();
+    setEditorValid(data.validationMsg.length === 0);
+    return data.validationMsg;
+  }
+
+  function validateLegacy(): string[] {
+    data.validationMsg = isExempt() ? [] : firstMessages(props.validations, getEditorValue(), props.caption);
+    return data.validationMsg;
+  }
+
+  /** The user leaves the field. */
+  const checkTyped = () => void ((changed || ownCheck?.()) && validate());
+
+  // A value from outside (another record, a lookup that filled the form) takes the complaint about the old one away.
+  watch(current, () => isWrong.value && validate());
+
+  function reset() {
+    changed = false;
+    data.validationFired = false;
+    data.validationMsg = [];
+    setEditorValid(true);
+  }
+
+  watch(
+    () => isDialogOpen?.value,
+    (isOpen) => isOpen === false && reset(),
+  );
+
+  function updateValue(value: Value) {
+    current.value = value;
+    changed = true;
+    publish(value);
+    if (data.validationFired) validate();
+  }
+
+  return {
+    current,
+    isReadOnly,
+    isLocked,
+    isWrong,
+    validationRules,
+    checkTyped,
+    methods: { updateValue, validate, validateLegacy, reset, getEditorValue, setEditorValid },
+  };
+}
