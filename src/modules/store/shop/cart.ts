@@ -3,17 +3,15 @@ import { defineStore } from "pinia";
 import { computed, reactive, ref, shallowRef } from "vue";
 import type { RouteLocationRaw } from "vue-router";
 import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
-import type {
-  CartJson,
-  CartLineJson,
-  CartSelectionJson,
-  ShippingOptionJson,
-  StoreItemJson,
-} from "#schema/ecommerce/store_pb.js";
+import type { CartJson, CartSelectionJson } from "#schema/ecommerce/store_pb.js";
 import { OnceKeys } from "@/core/services/once";
 import { track } from "./analytics";
 import { ask, codeOf, failureText } from "./api";
+import { dropCartId, keepCartId, keptCartId } from "./cartCookie";
+import { useFreight } from "./cartFreight";
+import { usePictures } from "./cartPictures";
 import { cartLines } from "./cartPricing";
+import { fail, type Result } from "./cartResult";
 import { useProductsStore } from "./products";
 import { useStoreConfigStore } from "./storeConfig";
 import { t } from "./texts";
@@ -24,15 +22,7 @@ export interface ItemOptions {
   color?: string;
   size?: string;
 }
-type Result<More = object> =
-  ({ success: true; error?: undefined } & More) | ({ success: false; error: string } & Partial<More>);
-/** What the delivery form needs of a cart store. */
-export interface FreightCart {
-  shippingOptions?: readonly ShippingOptionJson[];
-  calculateShipping?: (cep: string) => Promise<Result<{ options: ShippingOptionJson[]; message?: string }>>;
-}
-const fail = (error: string) => ({ success: false as const, error });
-const DAYS = 30;
+type Changed = Result<{ cart: CartJson | null }>;
 
 const isOver = ({ situacao }: CartJson) =>
   !["", "PENDENTE"].includes(
@@ -40,20 +30,6 @@ const isOver = ({ situacao }: CartJson) =>
       .trim()
       .toUpperCase(),
   );
-
-/** Pictures of the catalogue for the lines that bring none. */
-export function mergeCartProductImages<Cart extends CartJson>(
-  cart: Cart,
-  products = new Map<string, StoreItemJson>(),
-  services = new Map<string, StoreItemJson>(),
-): Cart {
-  const withImage = (line: CartLineJson, item: StoreItemJson | undefined): CartLineJson =>
-    line.imageUrl || !item?.primaryMedia?.url ? line : { ...line, imageUrl: item.primaryMedia.url };
-  return Object.assign(cart, {
-    produtos: cart.produtos?.map((line) => withImage(line, products.get(line.produtoId ?? ""))),
-    servicos: cart.servicos?.map((line) => withImage(line, services.get(line.servicoId ?? ""))),
-  });
-}
 
 /** Why nothing went into the cart, for the visitor. */
 export function cartFault(error: string): string {
@@ -75,23 +51,11 @@ export const useCartStore = defineStore("storeCart", () => {
   const coupon = shallowRef<{ code: string; discount: number } | null>(null);
   const couponLoading = ref(false);
   const couponError = ref<string | null>(null);
-  const shippingCep = ref("");
-  const shippingOptions = shallowRef<ShippingOptionJson[]>([]);
-  const shippingLoading = ref(false);
-  const selectedShipping = shallowRef<ShippingOptionJson | null>(null);
+  const freight = useFreight(storeSlug, cartId);
 
-  // --- The id that the browser keeps
-  const cookieName = () => `loja_carrinho_${storeSlug.value}`;
-  const loadCartFromCookie = (): string | null => {
-    const found = document.cookie.split("; ").find((part) => part.startsWith(`${cookieName()}=`));
-    return found ? decodeURIComponent(found.slice(cookieName().length + 1)) || null : null;
-  };
-  /** Within another site, browsers keep a cookie only when it belongs to this site there. */
-  const scope = () => (window.self === window.top ? "SameSite=Lax" : "SameSite=None; Secure; Partitioned");
-  const write = (value: string, seconds: number) =>
-    void (document.cookie = `${cookieName()}=${encodeURIComponent(value)}; path=/; max-age=${seconds}; ${scope()}`);
-  const setCartCookie = (id: string) => write(id, DAYS * 86_400);
-  const clearCartCookie = () => write("", 0);
+  const loadCartFromCookie = () => keptCartId(storeSlug.value);
+  const setCartCookie = (id: string) => keepCartId(storeSlug.value, id);
+  const clearCartCookie = () => dropCartId(storeSlug.value);
   function forget(): void {
     cart.value = null;
     cartId.value = null;
@@ -99,52 +63,13 @@ export const useCartStore = defineStore("storeCart", () => {
     clearCartCookie();
   }
 
-  /** Asked for once, also those that have no picture. */
-  const lookedUp = new Map<string, StoreItemJson>();
-
-  async function enrichCartImages(given: CartJson): Promise<CartJson> {
-    const missing = [...(given.produtos ?? []), ...(given.servicos ?? [])].some(({ imageUrl }) => !imageUrl);
-    if (!missing || !storeSlug.value) return given;
-    const known = useProductsStore();
-    const byId = (items: readonly StoreItemJson[]) =>
-      new Map([...items, ...lookedUp.values()].map((item) => [item.id!, item]));
-    const wanted = [
-      ...(given.produtos ?? []).map(({ imageUrl, produtoId }) =>
-        imageUrl
-          ? undefined
-          : ([calls.product, produtoId, byId([...known.products, ...known._featuredProducts])] as const),
-      ),
-      ...(given.servicos ?? []).map(({ imageUrl, servicoId }) =>
-        imageUrl
-          ? undefined
-          : ([calls.service, servicoId, byId([...known.services, ...known._featuredServices])] as const),
-      ),
-    ];
-    try {
-      await Promise.all(
-        wanted.map(async (one) => {
-          if (!one?.[1] || one[2].has(one[1])) return;
-          const item = await ask(one[0], { slug: storeSlug.value, id: one[1] });
-          lookedUp.set(one[1], { ...item, id: one[1] });
-        }),
-      );
-    } catch (failure) {
-      console.warn("Error enriching cart item images:", failure);
-      return given;
-    }
-    return mergeCartProductImages(
-      given,
-      byId([...known.products, ...known._featuredProducts]),
-      byId([...known.services, ...known._featuredServices]),
-    );
-  }
-
+  const enrichCartImages = usePictures(() => storeSlug.value);
   async function setCartData(given: CartJson): Promise<CartJson> {
     cart.value = await enrichCartImages(given);
     cartId.value = given.id ?? null;
     // After a reload the coupon is known by the cart alone.
     coupon.value = given.cupomCodigo ? { code: given.cupomCodigo, discount: coupon.value?.discount ?? 0 } : null;
-    followFreight();
+    freight.followCart(cart.value);
     return cart.value;
   }
 
@@ -174,6 +99,17 @@ export const useCartStore = defineStore("storeCart", () => {
       return await inTurn(work);
     } finally {
       count(-1);
+    }
+  }
+
+  /** A change that fails leaves the cart as it is, and the visitor reads why. */
+  async function attempt<Answer extends object>(log: string, work: () => Promise<Answer>) {
+    error.value = null;
+    try {
+      return await work();
+    } catch (failure) {
+      console.error(log, failure);
+      return fail((error.value = failureText(failure)));
     }
   }
 
@@ -226,17 +162,11 @@ export const useCartStore = defineStore("storeCart", () => {
   /** What is tried again after a lost answer is still the same change: nothing is taken twice, and no split is lost. */
   const keys = new OnceKeys();
 
-  const addItem = (
-    itemId: string,
-    itemType = "product",
-    quantity = 1,
-    options: ItemOptions = {},
-  ): Promise<Result<{ cart: CartJson | null }>> => {
+  const addItem = (itemId: string, itemType = "product", quantity = 1, options: ItemOptions = {}): Promise<Changed> => {
     const once = keys.of("add", itemId, itemType, String(quantity), options.variationProductId);
     return onLine(itemId, itemType, async () => {
       if (!storeSlug.value) return fail((error.value = "OrgId not configured"));
-      error.value = null;
-      try {
+      return attempt("Error adding item to cart:", async () => {
         const request = {
           slug: storeSlug.value,
           cartId: cartId.value ?? "",
@@ -256,61 +186,36 @@ export const useCartStore = defineStore("storeCart", () => {
         track("add_to_cart", { ...facts, id: itemId, quantity });
         sidebarOpen.value = true;
         return { success: true as const, cart: cart.value };
-      } catch (failure) {
-        console.error("Error adding item to cart:", failure);
-        return fail((error.value = failureText(failure)));
-      }
+      });
     });
   };
 
-  const removeItem = (
-    itemId: string,
-    itemType = "product",
-    removeAll = false,
-  ): Promise<Result<{ cart: CartJson | null }>> =>
+  const removeItem = (itemId: string, itemType = "product", removeAll = false): Promise<Changed> =>
     onLine(itemId, itemType, async () => {
-      if (!storeSlug.value || !cartId.value) return fail("No cart to modify");
+      const place = { slug: storeSlug.value, cartId: cartId.value ?? "" };
+      if (!place.slug || !place.cartId) return fail("No cart to modify");
       const { quantidade, ...facts } = factsOf(itemId);
-      try {
-        const { cart: rest } = await ask(
-          calls.removeFromCart,
-          { slug: storeSlug.value, cartId: cartId.value, itemId, itemType, removeAll },
-          { once: keys.of("remove", itemId, itemType, String(removeAll)) },
-        );
+      return attempt("Error removing item from cart:", async () => {
+        const once = keys.of("remove", itemId, itemType, String(removeAll));
+        const { cart: rest } = await ask(calls.removeFromCart, { ...place, itemId, itemType, removeAll }, { once });
         if (rest && cartLines(rest).length) await setCartData(rest);
         else forget();
         track("remove_from_cart", { ...facts, quantity: removeAll ? quantidade : 1 });
         return { success: true as const, cart: cart.value };
-      } catch (failure) {
-        console.error("Error removing item from cart:", failure);
-        return fail((error.value = failureText(failure)));
-      }
+      });
     });
 
-  const updateItemQuantity = (
-    itemId: string,
-    itemType: string,
-    quantity: number,
-  ): Promise<Result<{ cart: CartJson | null }>> => {
+  const updateItemQuantity = (itemId: string, itemType: string, quantity: number): Promise<Changed> => {
     // The last piece that the visitor sees: what another window has added stays.
     if (quantity <= 0) return removeItem(itemId, itemType);
     return onLine(itemId, itemType, async () => {
-      if (!storeSlug.value || !cartId.value) return fail("No cart to modify");
-      error.value = null;
-      try {
-        const answer = await ask(calls.cartQuantity, {
-          slug: storeSlug.value,
-          cartId: cartId.value,
-          itemId,
-          itemType,
-          quantity,
-        });
+      const place = { slug: storeSlug.value, cartId: cartId.value ?? "" };
+      if (!place.slug || !place.cartId) return fail("No cart to modify");
+      return attempt("Error updating item quantity:", async () => {
+        const answer = await ask(calls.cartQuantity, { ...place, itemId, itemType, quantity });
         if (answer.cart) await setCartData(answer.cart);
         return { success: true as const, cart: cart.value };
-      } catch (failure) {
-        console.error("Error updating item quantity:", failure);
-        return fail((error.value = failureText(failure)));
-      }
+      });
     });
   };
 
@@ -318,15 +223,11 @@ export const useCartStore = defineStore("storeCart", () => {
     inTurn(async () => {
       const id = cartId.value ?? (storeSlug.value ? loadCartFromCookie() : null);
       loading.value = true;
-      try {
-        if (storeSlug.value && id) await ask(calls.clearCart, { slug: storeSlug.value, cartId: id });
-      } catch (failure) {
-        console.error("Error clearing cart:", failure);
-        error.value = failureText(failure);
-      }
+      await attempt("Error clearing cart:", async () =>
+        storeSlug.value && id ? ask(calls.clearCart, { slug: storeSlug.value, cartId: id }) : {},
+      );
       forget();
-      selectedShipping.value = null;
-      shippingOptions.value = [];
+      freight.clear();
       for (const key of Object.keys(itemLoadingMap)) delete itemLoadingMap[key];
       loading.value = false;
       return { success: true as const };
@@ -341,23 +242,17 @@ export const useCartStore = defineStore("storeCart", () => {
       const id = cartId.value ?? loadCartFromCookie();
       if (!id || !selections.length) return fail("Seleção inválida");
       loading.value = true;
-      try {
-        const { newCart, remainingCart } = await ask(
-          calls.splitCart,
-          { slug: storeSlug.value, cartId: id, selections },
-          { once },
-        );
-        if (remainingCart?.id) {
-          await setCartData(remainingCart);
-          setCartCookie(remainingCart.id);
+      const result = await attempt("Error splitting cart:", async () => {
+        const request = { slug: storeSlug.value, cartId: id, selections };
+        const { newCart, remainingCart: remaining } = await ask(calls.splitCart, request, { once });
+        if (remaining?.id) {
+          await setCartData(remaining);
+          setCartCookie(remaining.id);
         } else forget();
-        return { success: true as const, checkoutCartId: newCart?.id ?? "", newCart, remaining: remainingCart };
-      } catch (failure) {
-        console.error("Error splitting cart:", failure);
-        return fail((error.value = failureText(failure)));
-      } finally {
-        loading.value = false;
-      }
+        return { success: true as const, checkoutCartId: newCart?.id ?? "", newCart, remaining };
+      });
+      loading.value = false;
+      return result;
     });
   };
 
@@ -405,38 +300,6 @@ export const useCartStore = defineStore("storeCart", () => {
     }
   }
 
-  /** Weight and amount decide what a delivery costs: another cart has another freight. */
-  let freightOf = "";
-  function followFreight(): void {
-    const { id, valorSubtotal, produtos = [] } = cart.value ?? {};
-    const now = JSON.stringify([id, valorSubtotal, produtos.map((line) => [line.produtoId, line.quantidade])]);
-    if (now !== freightOf && shippingOptions.value.length) void calculateShipping(shippingCep.value);
-    freightOf = now;
-  }
-
-  let shippingTurn = 0;
-  async function calculateShipping(cep: string): Promise<Result<{ options: ShippingOptionJson[]; message?: string }>> {
-    if (!storeSlug.value || !cartId.value) return fail("No cart for shipping calculation");
-    const turn = ++shippingTurn;
-    shippingLoading.value = true;
-    // Those of another postcode say nothing about this one.
-    if (cep !== shippingCep.value) [shippingOptions.value, selectedShipping.value] = [[], null];
-    shippingCep.value = cep;
-    try {
-      const { options = [], message } = await ask(calls.shipping, { slug: storeSlug.value, cartId: cartId.value, cep });
-      if (turn === shippingTurn) {
-        shippingOptions.value = options;
-        selectedShipping.value = options.find(({ id }) => id === selectedShipping.value?.id) ?? null;
-      }
-      return { success: true, options, message };
-    } catch (failure) {
-      console.error("Error calculating shipping:", failure);
-      return fail(failureText(failure));
-    } finally {
-      if (turn === shippingTurn) shippingLoading.value = false;
-    }
-  }
-
   const goToCheckoutWithPedidoId = (id: string | null): RouteLocationRaw | false =>
     id && storeSlug.value ? { name: "StoreCheckout", params: { slug: storeSlug.value, pedidoId: id } } : false;
   return {
@@ -451,10 +314,7 @@ export const useCartStore = defineStore("storeCart", () => {
     coupon,
     couponLoading,
     couponError,
-    shippingCep,
-    shippingOptions,
-    shippingLoading,
-    selectedShipping,
+    ...freight.members,
     allItems: computed(() => cartLines(cart.value)),
     itemCount: computed(() => cartLines(cart.value).reduce((count, line) => count + (Number(line.quantidade) || 1), 0)),
     setStoreSlug: (slug: string) => void (storeSlug.value = slug),
@@ -476,7 +336,6 @@ export const useCartStore = defineStore("storeCart", () => {
     splitCheckoutSelection,
     applyCoupon,
     removeCoupon,
-    calculateShipping,
     goToCheckout: () => goToCheckoutWithPedidoId(cartId.value),
     goToCheckoutWithPedidoId,
   };

@@ -1,56 +1,40 @@
 /** The catalogue as the visitor walks through it. */
 import { defineStore } from "pinia";
-import { computed, reactive, ref, shallowRef } from "vue";
+import { computed, reactive, ref, type Ref, shallowRef } from "vue";
 import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
 import type { ItemsRequestJson, StoreBrandJson, StoreCategoryJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
 import { ask, failureText } from "./api";
+import { type Filters, itemId, itemsQuery, type Kind, noFilters } from "./itemsQuery";
 import { readWritten } from "./storeConfig";
 
-export interface Filters {
-  categoryIds: string[];
-  categoryId: string;
-  brandId: string | null;
-  minPrice: number | null;
-  maxPrice: number | null;
-  onlyInStock: boolean;
-  onlyFeatured: boolean;
-  onSale: boolean;
-  minRating: number | null;
-}
-
-/** Without what is empty, zero or off. */
-const filled = (query: ItemsRequestJson): ItemsRequestJson =>
-  Object.fromEntries(
-    Object.entries(query).filter(([, value]) => (Array.isArray(value) ? value.length : value)),
-  ) as ItemsRequestJson;
-
-export const itemId = (item: StoreItemJson | { Id?: string }): string =>
-  String(("id" in item ? item.id : undefined) ?? (item as { Id?: string }).Id ?? "");
-
-export type Kind = "product" | "service";
 /** Prices and stock move: after this long a list is read anew. */
 const HELD_FOR = 10 * 60_000;
-export const noFilters = (): Filters => ({
-  categoryIds: [],
-  categoryId: "",
-  brandId: null,
-  minPrice: null,
-  maxPrice: null,
-  onlyInStock: false,
-  onlyFeatured: false,
-  onSale: false,
-  minRating: null,
-});
 
-export const useProductsStore = defineStore("storeProducts", () => {
-  const storeSlug = ref("");
-  const previewMode = ref(false);
-  const pageSize = ref(24);
-  const searchQuery = ref("");
-  const sortBy = ref("relevance");
-  const error = ref<string | null>(null);
-  const filters = reactive(noFilters());
+/** The open store, for all that is asked of it. */
+interface Place {
+  storeSlug: Ref<string>;
+  previewMode: Ref<boolean>;
+  /** What the visitor reads when a list or an item did not come. */
+  error: Ref<string | null>;
+  isReady: () => boolean;
+}
 
+const askFor = async (
+  slug: string,
+  kind: Kind,
+  query: ItemsRequestJson,
+): Promise<{ items: StoreItemJson[]; hasMore: boolean }> => {
+  const request = { ...query, slug };
+  if (kind === "service") {
+    const { services = [], hasMore = false } = await ask(calls.services, request);
+    return { items: services, hasMore };
+  }
+  const { products = [], hasMore = false } = await ask(calls.products, request);
+  return { items: products, hasMore };
+};
+
+/** The lists of products and services, which grow or turn their pages. */
+function useLists({ storeSlug, error, isReady }: Place, queryOf: (kind: Kind, page: number) => ItemsRequestJson) {
   const makeList = () =>
     reactive({
       items: [] as StoreItemJson[],
@@ -64,26 +48,7 @@ export const useProductsStore = defineStore("storeProducts", () => {
       asked: "",
       at: 0,
     });
-  /** How many more of "Todos os produtos" were asked for on the home page. */
-  const homeMore = ref(0);
   const lists = { product: makeList(), service: makeList() };
-
-  const queryOf = (kind: Kind, page: number): ItemsRequestJson =>
-    filled({
-      limit: pageSize.value,
-      page,
-      search: searchQuery.value.trim(),
-      categoryIds: filters.categoryIds,
-      categoryId: filters.categoryIds.length ? "" : filters.categoryId,
-      ...(kind === "product" && { brandId: filters.brandId ?? "" }),
-      minPrice: filters.minPrice ?? 0,
-      maxPrice: filters.maxPrice ?? 0,
-      ...(kind === "product" && { inStock: filters.onlyInStock }),
-      featured: filters.onlyFeatured,
-      orderBy: sortBy.value,
-      onSale: filters.onSale,
-      minRating: filters.minRating ?? 0,
-    });
 
   /** Whoever comes back from a product finds the list as long as he left it. */
   const holds = (kind: Kind, isPaged = false): boolean => {
@@ -95,22 +60,6 @@ export const useProductsStore = defineStore("storeProducts", () => {
     kinds.every((kind) => holds(kind, isPaged)) &&
     (!isPaged || new Set(kinds.map((kind) => lists[kind].page)).size === 1);
 
-  const askFor = async (kind: Kind, query: ItemsRequestJson): Promise<{ items: StoreItemJson[]; hasMore: boolean }> => {
-    const request = { ...query, slug: storeSlug.value };
-    if (kind === "service") {
-      const { services = [], hasMore = false } = await ask(calls.services, request);
-      return { items: services, hasMore };
-    }
-    const { products = [], hasMore = false } = await ask(calls.products, request);
-    return { items: products, hasMore };
-  };
-
-  const isReady = () => {
-    if (previewMode.value) return false;
-    if (!storeSlug.value) console.warn("A loja não tem endereço.");
-    return Boolean(storeSlug.value);
-  };
-
   /** Of several lists that are asked for in a row, only the last one counts. */
   async function fetchList(kind: Kind, append: boolean, wanted = 1): Promise<void> {
     const list = lists[kind];
@@ -121,7 +70,7 @@ export const useProductsStore = defineStore("storeProducts", () => {
     const page = append ? list.page + 1 : wanted;
     const asked = JSON.stringify(queryOf(kind, 1));
     try {
-      const { items, hasMore } = await askFor(kind, queryOf(kind, page));
+      const { items, hasMore } = await askFor(storeSlug.value, kind, queryOf(kind, page));
       if (turn !== list.turn) return;
       const known = new Set(list.items.map(itemId));
       list.items = append ? [...list.items, ...items.filter((item) => item.id && !known.has(item.id))] : items;
@@ -136,7 +85,11 @@ export const useProductsStore = defineStore("storeProducts", () => {
     }
   }
 
-  // --- What the home page praises
+  return { lists, holds, hold, fetchList };
+}
+
+/** What the home page praises. */
+function useFeatured({ storeSlug, error, isReady }: Place) {
   const makeFeatured = (limit: number) => reactive({ items: [] as StoreItemJson[], limit, turn: 0 });
   const featured = { product: makeFeatured(0), service: makeFeatured(0) };
   const featuredLoading = ref(false);
@@ -153,7 +106,7 @@ export const useProductsStore = defineStore("storeProducts", () => {
     }
     featuredLoading.value = true;
     try {
-      const { items } = await askFor(kind, { limit: list.limit, page: 1, featured: true });
+      const { items } = await askFor(storeSlug.value, kind, { limit: list.limit, page: 1, featured: true });
       if (turn === list.turn) list.items = items;
     } catch (failure) {
       console.error("Os destaques não vieram:", failure);
@@ -163,7 +116,11 @@ export const useProductsStore = defineStore("storeProducts", () => {
     }
   }
 
-  // --- What the menus offer
+  return { featured, featuredLoading, fetchFeatured };
+}
+
+/** What the menus offer: asked for once. */
+function useMenus({ storeSlug, isReady }: Place) {
   const categories = shallowRef<StoreCategoryJson[]>([]);
   const brands = shallowRef<StoreBrandJson[]>([]);
   const categoriesLoading = ref(false);
@@ -187,13 +144,33 @@ export const useProductsStore = defineStore("storeProducts", () => {
   const listOf = <T>(answer: unknown, name: string): T[] =>
     (Array.isArray(answer) ? answer : ((answer as Record<string, T[]> | undefined)?.[name] ?? [])) as T[];
 
-  // --- One item
+  return {
+    categories,
+    categoriesLoading,
+    brands,
+    brandsLoading,
+    fetchCategories: (force = false) =>
+      fetchOnce(categories, categoriesLoading, force, async () =>
+        listOf(await ask(calls.categories, { slug: storeSlug.value }), "categories"),
+      ),
+    fetchBrands: (force = false) =>
+      fetchOnce(brands, brandsLoading, force, async () =>
+        listOf(await ask(calls.brands, { slug: storeSlug.value }), "brands"),
+      ),
+  };
+}
+
+/** The item whose page is open. */
+function useDetail(
+  { storeSlug, previewMode, error, isReady }: Place,
+  sampleOf: (kind: Kind) => StoreItemJson | undefined,
+) {
   const current = reactive<Record<Kind, StoreItemJson | null>>({ product: null, service: null });
   const detailLoading = ref(false);
   let detailTurn = 0;
   async function fetchDetail(kind: Kind, id: string): Promise<StoreItemJson | null> {
     if (previewMode.value) {
-      current[kind] = lists[kind].items[0] ?? null;
+      current[kind] = sampleOf(kind) ?? null;
       return null;
     }
     if (!isReady()) return null;
@@ -221,6 +198,33 @@ export const useProductsStore = defineStore("storeProducts", () => {
       if (turn === detailTurn) detailLoading.value = false;
     }
   }
+
+  return { current, detailLoading, fetchDetail };
+}
+
+export const useProductsStore = defineStore("storeProducts", () => {
+  const storeSlug = ref("");
+  const previewMode = ref(false);
+  const pageSize = ref(24);
+  const searchQuery = ref("");
+  const sortBy = ref("relevance");
+  const error = ref<string | null>(null);
+  const filters = reactive(noFilters());
+  /** How many more of "Todos os produtos" were asked for on the home page. */
+  const homeMore = ref(0);
+
+  const isReady = () => {
+    if (previewMode.value) return false;
+    if (!storeSlug.value) console.warn("A loja não tem endereço.");
+    return Boolean(storeSlug.value);
+  };
+
+  const place: Place = { storeSlug, previewMode, error, isReady };
+  const { lists, holds, hold, fetchList } = useLists(place, (kind, page) =>
+    itemsQuery(kind, page, { filters, search: searchQuery.value, sortBy: sortBy.value, pageSize: pageSize.value }),
+  );
+  const { featured, featuredLoading, fetchFeatured } = useFeatured(place);
+  const { current, detailLoading, fetchDetail } = useDetail(place, (kind) => lists[kind].items[0]);
 
   const part = <K extends "items" | "loading" | "hasMore">(kind: Kind, name: K) =>
     computed({
@@ -257,10 +261,7 @@ export const useProductsStore = defineStore("storeProducts", () => {
     featuredServicesLimit: computed(() => featured.service.limit),
     featuredProductsRequestId: computed(() => featured.product.turn),
     featuredServicesRequestId: computed(() => featured.service.turn),
-    categories,
-    categoriesLoading,
-    brands,
-    brandsLoading,
+    ...useMenus(place),
     detailLoading,
     currentProduct: computed(() => current.product),
     currentService: computed(() => current.service),
@@ -277,14 +278,6 @@ export const useProductsStore = defineStore("storeProducts", () => {
     turnTo: (kind: Kind, page: number) => fetchList(kind, false, page),
     fetchFeaturedProducts: (count = 6) => fetchFeatured("product", count),
     fetchFeaturedServices: (count = 4) => fetchFeatured("service", count),
-    fetchCategories: (force = false) =>
-      fetchOnce(categories, categoriesLoading, force, async () =>
-        listOf(await ask(calls.categories, { slug: storeSlug.value }), "categories"),
-      ),
-    fetchBrands: (force = false) =>
-      fetchOnce(brands, brandsLoading, force, async () =>
-        listOf(await ask(calls.brands, { slug: storeSlug.value }), "brands"),
-      ),
     fetchProductDetail: (id: string) => fetchDetail("product", id),
     fetchServiceDetail: (id: string) => fetchDetail("service", id),
   };

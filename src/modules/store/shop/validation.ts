@@ -1,6 +1,6 @@
 /** What the checkout's forms ask for; each field has one message at most. */
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "@/core/format/text";
-import type { Address } from "./checkout";
+import type { Address } from "./address";
 import { isValidEmail } from "./favoritesStore";
 
 export type Group = "name" | "document" | "email" | "phone" | "address";

@@ -1,7 +1,7 @@
 /** What each kind of section shows, and which items a section further up has shown already. */
 import type { SectionJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { StoreItemJson } from "#schema/ecommerce/store_pb.js";
-import { itemId } from "../products";
+import { itemId } from "../itemsQuery";
 
 export type SectionKind =
   | "FEATURED_PRODUCTS"
