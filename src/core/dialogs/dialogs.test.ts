@@ -6,6 +6,7 @@ import { useAlertStore } from "@/core/stores/alert";
 import { useConfirmStore } from "@/core/stores/confirm";
 import { useNoticeStore } from "@/core/stores/notice";
 import { $alert, $confirm, $showMessage, dialogPlugin } from ".";
+import { agrees } from "./agrees";
 import { loadOrTell } from "./loadOrTell";
 
 beforeEach(() => {
@@ -36,6 +37,16 @@ describe("question", () => {
     useConfirmStore().settle("extra");
     useConfirmStore().settle("cancel");
     await expect(second).resolves.toBe("extra");
+  });
+
+  it.each([
+    ["confirm", true],
+    ["extra", false],
+    ["cancel", false],
+  ] as const)("%s: agreed is %s", async (answer, isAgreed) => {
+    const agreed = agrees($confirm("?"));
+    useConfirmStore().settle(answer);
+    expect(await agreed).toBe(isAgreed);
   });
 });
 

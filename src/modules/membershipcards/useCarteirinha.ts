@@ -4,6 +4,7 @@ import { computed, reactive, toRef } from "vue";
 import type { FileApprovalStatusJson } from "#schema/filemanager/filemanager_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { failingAs } from "@/core/services/errors";
 import { PHOTO_FOLDER, photoOf } from "./shared/cards";
@@ -41,12 +42,8 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
     const useCurrentPrices = mode !== "clone";
     const values = useCurrentPrices ? "valores atuais do cadastro" : "valores do ciclo atual";
     const question = `Gerar o próximo ciclo desta carteirinha usando ${values}?`;
-    const answer = await $confirm(question, "Renovar carteirinha", {
-      confirmButtonText: "Renovar",
-      cancelButtonText: "Cancelar",
-      type: "info",
-    }).catch(() => "cancel");
-    if (answer !== "confirm") return;
+    const options = { confirmButtonText: "Renovar", cancelButtonText: "Cancelar", type: "info" as const };
+    if (!(await agrees($confirm(question, "Renovar carteirinha", options)))) return;
     const renew = async () => {
       const { pedido = {} } = await service.clonaPedido({ useCurrentPrices });
       const text = pedido.numero

@@ -2,6 +2,7 @@
 import { computed, reactive, toRef } from "vue";
 import type { OticaLaboratorioJson, OticaParJson } from "#schema/pedido/optics_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { formatDatetime } from "@/core/format/dates";
 import { formataDinheiro } from "@/core/format/numbers";
@@ -69,12 +70,6 @@ export interface DadosLaboratorio {
   pares: { id: string; laboratorio: OticaLaboratorioJson }[];
   previsaoEntrega: string | null;
 }
-
-export const agrees = (question: Promise<unknown>) =>
-  question.then(
-    (answer) => answer === "confirm",
-    () => false,
-  );
 
 export function useAndamento({ service, save, reload, command, avisar }: AndamentoHost) {
   const { order, etapa, gravado, vaiPara } = useEtapaOtica({ service, save });

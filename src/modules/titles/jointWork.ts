@@ -1,5 +1,6 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { $alert, $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork, type Work } from "@/core/dialogs/useWork";
 import { failingAs } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
@@ -30,8 +31,7 @@ export function useJointWork(service: ContaService, screen: Screen) {
     if (ids.length < 2) return;
     const title = "Mesclagem de contas";
     const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };
-    const answer = await $confirm("Deseja mesmo mesclar as contas selecionadas?", title, options).catch(() => "");
-    if (answer !== "confirm") return;
+    if (!(await agrees($confirm("Deseja mesmo mesclar as contas selecionadas?", title, options)))) return;
     const merge = () => service.mesclaContas(ids, once.of("merge", ...ids));
     if (await wait("Mesclando contas...", merge, { title, done: "Contas mescladas com sucesso!" })) void reload();
   }

@@ -1,14 +1,9 @@
 import { toRef } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { getErrorMessage, isRefusal } from "@/core/services/errors";
 import type { ReportPlanService } from "./ReportPlanService";
-
-const agrees = (...question: Parameters<typeof $confirm>) =>
-  $confirm(...question).then(
-    (answer) => answer === "confirm",
-    () => false,
-  );
 
 /** Sends a plan's last closed period at once; one that went out already only when the user says so. */
 export function useSendNow(service: ReportPlanService) {
@@ -19,10 +14,9 @@ export function useSendNow(service: ReportPlanService) {
       return await service.envia(id, false);
     } catch (error) {
       if (!isRefusal(error, "ALREADY_SENT")) throw error;
-      const again = await agrees(`${getErrorMessage(error)}. Enviar de novo?`, "Período já enviado", {
-        confirmButtonText: "Enviar de novo",
-      });
-      return again ? service.envia(id, true) : undefined;
+      const question = `${getErrorMessage(error)}. Enviar de novo?`;
+      const again = $confirm(question, "Período já enviado", { confirmButtonText: "Enviar de novo" });
+      return (await agrees(again)) ? service.envia(id, true) : undefined;
     }
   }
 
@@ -30,7 +24,7 @@ export function useSendNow(service: ReportPlanService) {
     const { id } = service.record;
     if (!id || work.isBusy) return;
     const question = "Enviar agora o relatório do último período fechado aos clientes do plano?";
-    if (!(await agrees(question, "Enviar agora", { confirmButtonText: "Enviar" }))) return;
+    if (!(await agrees($confirm(question, "Enviar agora", { confirmButtonText: "Enviar" })))) return;
     await work.run(async () => {
       const answer = await deliver(id);
       if (!answer) return;
