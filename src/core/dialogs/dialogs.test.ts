@@ -7,6 +7,7 @@ import { useConfirmStore } from "@/core/stores/confirm";
 import { useNoticeStore } from "@/core/stores/notice";
 import { $alert, $confirm, $showMessage, dialogPlugin } from ".";
 import { agrees } from "./agrees";
+import { copyText } from "./copyText";
 import { loadOrTell } from "./loadOrTell";
 
 beforeEach(() => {
@@ -47,6 +48,18 @@ describe("question", () => {
     const agreed = agrees($confirm("?"));
     useConfirmStore().settle(answer);
     expect(await agreed).toBe(isAgreed);
+  });
+});
+
+it("says how to copy by hand where the browser has no clipboard for the page", async () => {
+  const { clipboard } = navigator;
+  Object.defineProperty(navigator, "clipboard", { value: undefined, configurable: true });
+  await copyText("34191", { message: "Copiado" }).finally(() =>
+    Object.defineProperty(navigator, "clipboard", { value: clipboard, configurable: true }),
+  );
+  expect(useNoticeStore().notices.at(-1)).toMatchObject({
+    type: "warning",
+    message: expect.stringContaining("Ctrl+C"),
   });
 });
 
