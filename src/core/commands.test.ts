@@ -29,7 +29,7 @@ it("is one row for both menus, says why it can't be chosen, and does at once wha
   const { items, listItems, choose } = useCommands<{ numero?: string }>(
     "Nenhuma",
     [
-      { cmd: "enviar", text: "Enviar", group: "Saída", run: () => undefined },
+      { cmd: "enviar", text: ({ numero }) => `Enviar nota ${numero}`, group: "Saída", run: () => undefined },
       {
         cmd: "imprimir",
         text: "Imprimir",
@@ -42,7 +42,7 @@ it("is one row for both menus, says why it can't be chosen, and does at once wha
     ],
     () => ({ numero: "17" }),
   );
-  expect(items.value.map(({ text }) => text)).toEqual(["Imprimir", "Saída", "Enviar"]);
+  expect(items.value.map(({ text }) => text)).toEqual(["Imprimir", "Saída", "Enviar nota 17"]);
   expect(listItems.value[0]).toEqual({
     command: "imprimir",
     text: "Imprimir",

@@ -10,7 +10,7 @@ import type { OptionsMenuEntry } from "./kit/OptionsMenu.vue";
 export interface Command<Subject> {
   cmd: string;
   /** Missing: it stands in no menu; a button of the screen asks for it. */
-  text?: string;
+  text?: string | ((subject: Subject) => string);
   icon?: string;
   /** The heading under which it stands; those of other areas join the one of the same name. Missing: before all of them. */
   group?: string;
@@ -58,7 +58,7 @@ function entryOf<Subject>({ cmd, text = "", icon, isOff }: Command<Subject>, sub
   const off = isOff?.(subject);
   return {
     cmd,
-    text,
+    text: typeof text === "string" ? text : text(subject),
     icon,
     ...(isOff && { disabled: Boolean(off) }),
     ...(typeof off === "string" && off && { hint: off }),

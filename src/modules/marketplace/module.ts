@@ -1,6 +1,7 @@
 import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
+import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
 import type { ProductSubject } from "@/modules/products/shared/ProductSubject";
 
 const permission = "vendas.marketplace.consulta";
@@ -33,6 +34,20 @@ export default defineModule({
         props: ({ product }) => ({ productId: product?.id }),
       },
     ] satisfies Command<ProductSubject>[],
+    Pedido: [
+      {
+        cmd: "puxarPedidosMarketplace",
+        text: "Puxar pedidos do marketplace",
+        icon: "ri-download-cloud-2-line",
+        order: 75,
+        when: ({ inDetail, type, may, hasPermission }) =>
+          !inDetail && type.tipo === "ped" && may("cria") && hasPermission(permission),
+        run: async ({ reload }) => {
+          const { pullMarketplaceOrders } = await import("./shared/pullOrders");
+          if (await pullMarketplaceOrders()) await reload();
+        },
+      },
+    ] satisfies Command<SaleSubject>[],
   },
   guests: {
     "Produto:tabs": [

@@ -1,4 +1,6 @@
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
+import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
 
 const icons = {
   inutilizacao: "ri-file-forbid-line",
@@ -62,8 +64,34 @@ export default defineModule({
       load: () => import("./Cce.vue"),
     }),
   ],
-  screens: {
-    GerarNfDialog: () => import("./dialogs/GerarNfDialog.vue"),
-    VincularNf: () => import("./dialogs/VincularNf.vue"),
+  commands: {
+    Pedido: [
+      {
+        cmd: "gerarNf",
+        text: ({ inDetail }) => (inDetail ? "Emitir nota fiscal" : "Emitir notas fiscais"),
+        icon: "ri-bill-line",
+        order: 20,
+        when: ({ inDetail, type, may, mayOnNotes, canHaveNote }) =>
+          may("altera") && mayOnNotes("cria") && (inDetail ? canHaveNote : !type.isOffer),
+        isOff: ({ inDetail, orders }) => !inDetail && !orders.length && "Escolha na lista",
+        component: () => import("./dialogs/GerarNfDialog.vue"),
+        props: ({ service, orders, reload, printNote }) => ({
+          service,
+          pedidos: orders,
+          onAtualizar: reload,
+          onImprimir: printNote,
+        }),
+      },
+      {
+        cmd: "vincularNf",
+        text: "Vincular nota fiscal",
+        icon: "ri-links-line",
+        order: 20,
+        when: ({ inDetail, type, may, mayOnNotes }) =>
+          inDetail && may("altera") && !type.isOffer && mayOnNotes("consulta"),
+        component: () => import("./dialogs/VincularNf.vue"),
+        props: ({ service }) => ({ service, tipoDocumento: "pedido" }),
+      },
+    ] satisfies Command<SaleSubject>[],
   },
 });

@@ -1,4 +1,6 @@
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
+import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
 
 const DevolucaoGeraFromPedido = () => import("./shared/DevolucaoGeraFromPedido.vue");
 
@@ -47,4 +49,17 @@ export default defineModule({
     }),
   ],
   screens: { DevolucaoGeraFromPedido, GerarDevolucao: DevolucaoGeraFromPedido },
+  commands: {
+    Pedido: [
+      {
+        cmd: "gerarDevolucao",
+        text: "Gerar devolução",
+        icon: "ri-arrow-go-back-line",
+        order: 90,
+        when: ({ inDetail, type, may }) => inDetail && may("altera") && !type.isOffer,
+        component: DevolucaoGeraFromPedido,
+        props: async (subject) => (await import("./returnOf")).returnOf(subject),
+      },
+    ] satisfies Command<SaleSubject>[],
+  },
 });

@@ -1,4 +1,13 @@
+import type { OriginModuleJson } from "#schema/esign/esign_pb.js";
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
+import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
+
+const signedAs: Record<string, OriginModuleJson> = {
+  os: "ORIGIN_MODULE_SERVICE_ORDER",
+  orc: "ORIGIN_MODULE_QUOTE",
+  TIPO_CONTRACT: "ORIGIN_MODULE_CONTRACT",
+};
 
 export default defineModule({
   key: "signatures",
@@ -47,4 +56,23 @@ export default defineModule({
       load: () => import("./LegalClause.vue"),
     }),
   ],
+  commands: {
+    Pedido: [
+      {
+        cmd: "enviarAssinatura",
+        text: "Enviar para assinatura",
+        icon: "ri-quill-pen-line",
+        order: 40,
+        when: ({ inDetail, order, hasPermission }) =>
+          inDetail && order.situacao !== "CANCELADO" && hasPermission("juridico.assinatura.cria"),
+        component: () => import("./shared/SendForSignatureDialog.vue"),
+        props: ({ service, order, orders, renew }) => ({
+          service,
+          originModule: signedAs[order.tipo ?? ""] ?? "ORIGIN_MODULE_ORDER",
+          ids: orders.flatMap(({ id }) => id || []),
+          onSent: renew,
+        }),
+      },
+    ] satisfies Command<SaleSubject>[],
+  },
 });

@@ -1,0 +1,40 @@
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
+
+const TITLE = "Envio de cobrança";
+
+/** Nobody pays for what is suspended without having been asked about it. */
+async function confirmsSuspended(orders: readonly PedidoJson[]): Promise<boolean> {
+  const halted = orders.filter(({ contract }) => contract?.status === "CONTRACT_STATUS_SUSPENDED");
+  if (!halted.length) return true;
+  const names = halted
+    .map(({ contract, numero, pessoa }) => {
+      const reason = contract?.statusReason ? `: ${contract.statusReason}` : "";
+      return `nº ${contract?.number || numero}, ${pessoa?.nome ?? "sem cliente"}${reason}`;
+    })
+    .join("; ");
+  const text = `${halted.length === 1 ? "Este contrato está suspenso" : "Estes contratos estão suspensos"} (${names}). Enviar a cobrança mesmo assim?`;
+  const buttons = { confirmButtonText: "Enviar cobrança", cancelButtonText: "Voltar", type: "warning" } as const;
+  return (await $confirm(text, TITLE, buttons).catch(() => "")) === "confirm";
+}
+
+export interface ChargeProps {
+  pedidoIds?: string[];
+  email?: string;
+}
+
+/** Whom the window of charges gets, once nothing speaks against it. */
+export async function chargeProps({ orders, service, type, reload }: SaleSubject): Promise<ChargeProps | undefined> {
+  const charged = orders.filter(({ id }) => id);
+  if (!charged.length) {
+    const message = `Selecione ao menos um ${type.tipo === "TIPO_CONTRACT" ? "contrato" : "pedido"} para enviar a cobrança`;
+    return void $showMessage({ title: TITLE, type: "warning", message });
+  }
+  if (!(await confirmsSuspended(charged))) return undefined;
+  const whom = {
+    pedidoIds: charged.map(({ id }) => id!),
+    email: charged.length === 1 ? (charged[0]!.pessoa?.email ?? "") : "",
+  };
+  return { ...whom, ...{ service, tipoLabel: type.nome.toLowerCase(), lookup: type.screen, onSent: reload } };
+}

@@ -1,0 +1,14 @@
+import { $alert } from "@/core/dialogs";
+import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
+
+/** Goods come back from closed sales; one that has a return already shows it. */
+export function returnOf({ order, reload }: SaleSubject): object | undefined {
+  const { id, situacao, devolucaoId } = order;
+  const problem = !id
+    ? "Abra um pedido antes de gerar a devolução."
+    : situacao !== "FECHADO" && !devolucaoId
+      ? "Só é possível gerar devolução a partir de pedido FECHADO."
+      : "";
+  if (problem) return void $alert({ title: "Gerar Devolução", text: problem, icon: "warning" });
+  return { pedido: order, onAtualizar: reload };
+}
