@@ -2,8 +2,8 @@ import { type Ref, shallowRef, toRef, watch } from "vue";
 import type { AiSuggestNextStepResponseJson, AiSummarizeResponseJson } from "#schema/crm_deal/crm_deal_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import { type Load, useLoad } from "@/core/dialogs/useLoad";
-import { tell } from "@/core/dialogs/useWork";
-import { handleAiFailure } from "@/modules/ai/shared/aiErrors";
+import { getErrorMessage } from "@/core/services/errors";
+import { withAi } from "@/modules/ai/shared/aiErrors";
 import { type Activity, activityTypeNumber } from "../shared/activityTypes";
 import type { Deal, DealService } from "../shared/DealService";
 
@@ -17,7 +17,7 @@ const suggestedDays = (days: unknown): number => Math.min(MOST_DAYS, Math.max(1,
 export function useDealAdvice(service: DealService, deal: Ref<Deal>, draftActivity: (draft: Activity) => unknown) {
   const summary = shallowRef<AiSummarizeResponseJson>();
   const suggestion = shallowRef<AiSuggestNextStepResponseJson>();
-  const [summarizing, suggesting] = [useLoad(), useLoad()];
+  const [summarizing, suggesting] = [useLoad("", "notice"), useLoad("", "notice")];
   watch(
     () => deal.value.id,
     () => {
@@ -31,9 +31,14 @@ export function useDealAdvice(service: DealService, deal: Ref<Deal>, draftActivi
   async function ask<T>(load: Load, question: (id: string) => Promise<T>, take: (answer: T) => void, failed: string) {
     const { id } = deal.value;
     if (!id || load.isBusy) return;
-    await load.run(() => question(id), take, {
-      lost: (failure) => handleAiFailure(failure) || tell("notice", "", failure, failed),
-    });
+    await load.run(
+      () =>
+        withAi(
+          () => question(id),
+          (error) => getErrorMessage(error, failed),
+        ),
+      (answer) => void (answer && take(answer)),
+    );
   }
   const summarize = () =>
     ask(

@@ -7,13 +7,12 @@ import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { useAppStore } from "@/core/stores/app";
 import { type CaseRow } from "../shared/caseRow";
 import { ChatService } from "../shared/ChatService";
-import { type Draft, emptyDraft, hasContent } from "../shared/drafts";
 import type { ListOrder } from "../shared/inbox";
 import type { PhraseMemory } from "../shared/phrases";
-import { discardRecording } from "../shared/recording";
 import type { SupportChannel } from "../shared/SupportChannelService";
 import { VisitorService } from "../shared/VisitorService";
 import { knownTone, MESSAGE_TONE, messageTones, RING_TONE, ringTones, VOLUME } from "../shared/tones";
+import { makeDrafts } from "./consoleDrafts";
 import { useMessageStore } from "./messageStore";
 import { isTransfer, type Ring, takesPart } from "./rings";
 
@@ -95,8 +94,7 @@ export function makeConsoleState() {
   const replyChannels = shallowRef<CaseReplyChannelJson[]>([]);
   const visitor = shallowRef<VisitorJson>();
   const advanced = shallowRef<{ conditions?: object[]; orConditions?: object[] }>({});
-  const drafts = reactive(new Map<string, Draft>());
-  const notes = reactive(new Map<string, Draft>());
+  const { discardDrafts, ...drafts } = makeDrafts();
   /** On which way each conversation is answered, where the operator has chosen one. */
   const chosenChannels = shallowReactive(new Map<string, CaseReplyChannelJson>());
   /** What was typed beside a conversation and is not saved yet, by its case and contact. */
@@ -104,35 +102,9 @@ export function makeConsoleState() {
   const typing = shallowReactive(new Map<string, { state: string; channel: number; until: number }>());
   const user = { id: infoLogin.userId, name: infoLogin.name };
 
-  const draftIn = (map: Map<string, Draft>, id: string): Draft => {
-    if (!map.has(id)) map.set(id, emptyDraft());
-    return map.get(id)!;
-  };
-
-  /** What was being written in a case that went into another goes on there. */
-  function moveDrafts(from: string, to: string) {
-    for (const map of [drafts, notes]) {
-      const [own, other] = [map.get(from), map.get(to)];
-      map.delete(from);
-      if (!own || !hasContent(own)) continue;
-      if (!other || !hasContent(other)) map.set(to, own);
-      else
-        Object.assign(other, {
-          ...own,
-          ...other,
-          text: [other.text, own.text].filter(Boolean).join("\n"),
-          attachments: [...other.attachments, ...own.attachments],
-        });
-    }
-  }
-
   /** Of a case that was deleted: nobody could get at it any more, and would be asked about it on leaving. */
   function dropDrafts(id: string) {
-    for (const map of [drafts, notes]) {
-      const draft = map.get(id);
-      if (draft) discardRecording(draft);
-      map.delete(id);
-    }
+    discardDrafts(id);
     chosenChannels.delete(id);
     for (const key of keptDetails.keys()) if (key.startsWith(`${id} `)) keptDetails.delete(key);
   }
@@ -169,16 +141,11 @@ export function makeConsoleState() {
     replyChannels,
     visitor,
     advanced,
-    drafts,
-    notes,
+    ...drafts,
     chosenChannels,
     keptDetails,
     typing,
     user,
-    draftOf: (id: string) => draftIn(drafts, id),
-    noteOf: (id: string) => draftIn(notes, id),
-    hasDraft: (id: string) => [drafts.get(id), notes.get(id)].some((draft) => draft && hasContent(draft)),
-    moveDrafts,
     dropDrafts,
     updateRow,
     isFiltered,

@@ -2,10 +2,12 @@
 import { computed, ref, shallowReactive } from "vue";
 import type { CrmContextJson, CrmDealJson } from "#schema/supportcenter/crm/crm_pb.js";
 import { $showMessage } from "@/core/dialogs";
+import { useWorks } from "@/core/dialogs/useWork";
 import { getErrorMessage } from "@/core/services/errors";
 import { CrmHandOffService, type SugestaoDeNegocio } from "../crm/catalogo";
 import { type EscolhasAoResolver, lembradas, PRAZO, registraNoCrmAoResolver } from "../crm/resolving";
 import { caseLabel, type CaseRow } from "../shared/caseRow";
+import { logged } from "./logged";
 import type { CaseActions } from "./useCaseActions";
 import type { Console } from "./state";
 
@@ -21,7 +23,7 @@ export function useCrm(desk: Console, actions: CaseActions) {
   const dialogs = ref({ deal: false, resolve: false });
   /** Whose conversation the open dialog is about. */
   const caseId = ref("");
-  const isBusy = ref(false);
+  const workOn = useWorks("Resolver atendimento");
 
   const context = computed(() => contexts.get(desk.state.selectedId) ?? {});
   const suggestion = computed(() => suggestions.get(desk.state.selectedId));
@@ -29,10 +31,7 @@ export function useCrm(desk: Console, actions: CaseActions) {
 
   const loads = new Map<string, Promise<void>>();
   function load({ id }: CaseRow) {
-    const loading = service.getContext(id).then(
-      (found) => take(id, found),
-      (error: unknown) => console.warn("[SupportCenter Chat] Falha ao consultar o CRM:", error),
-    );
+    const loading = service.getContext(id).then((found) => take(id, found), logged("consultar o CRM"));
     loads.set(id, loading);
     return loading;
   }
@@ -47,11 +46,9 @@ export function useCrm(desk: Console, actions: CaseActions) {
       !["linked", "none", "suggest"].includes(state)
     )
       return;
-    try {
-      suggestions.set(id, await service.suggestDeal(id));
-    } catch (error) {
-      console.warn("[SupportCenter Chat] Falha ao sugerir negócio pelo link da conversa:", error);
-    }
+    await service
+      .suggestDeal(id)
+      .then((found) => void suggestions.set(id, found), logged("sugerir negócio pelo link da conversa"));
   }
 
   function openDeal() {
@@ -128,13 +125,12 @@ export function useCrm(desk: Console, actions: CaseActions) {
   /** "Resolver": as the company has said, with a question, without one, or without the CRM. */
   async function resolve(asks = false) {
     const item = desk.selected.value;
-    if (!item || isBusy.value) return;
+    if (item) await workOn(item.id).run(() => recordAndResolve(item, asks));
+  }
+
+  async function recordAndResolve(item: CaseRow, asks: boolean): Promise<void> {
     // A quick click must not pass the CRM by.
-    if (!contexts.has(item.id)) {
-      isBusy.value = true;
-      await loads.get(item.id);
-      isBusy.value = false;
-    }
+    if (!contexts.has(item.id)) await loads.get(item.id);
     const { state = "", rules } = contexts.get(item.id) ?? {};
     const isRecorded = recorded.includes(state) && (asks || rules?.logOnResolve);
     if (!isRecorded) return actions.resolve("", item);
@@ -149,12 +145,7 @@ export function useCrm(desk: Console, actions: CaseActions) {
       dialogs.value.resolve = true;
       return;
     }
-    isBusy.value = true;
-    try {
-      await resolveQuickly(item);
-    } finally {
-      isBusy.value = false;
-    }
+    await resolveQuickly(item);
   }
 
   async function resolved({
@@ -178,7 +169,7 @@ export function useCrm(desk: Console, actions: CaseActions) {
     suggestion,
     dialogs,
     caseId,
-    isBusy,
+    isBusy: computed(() => workOn(desk.state.selectedId).isBusy),
     load,
     sent,
     openDeal,

@@ -1,9 +1,10 @@
 /** What happens while the console is open: messages, rings and who types, with their sounds and notices. */
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
-import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { useWorks } from "@/core/dialogs/useWork";
 import { subscribeRealtime } from "@/core/realtime";
-import { getErrorMessage } from "@/core/services/errors";
 import { serverNow } from "@/core/services/serverClock";
 import { useAppStore } from "@/core/stores/app";
 import { closeDesktopNotice, notifyDesktop, prepareNotices } from "@/modules/notifications/shared/desktopNotification";
@@ -14,10 +15,12 @@ import { ChatService } from "../shared/ChatService";
 import { listPreview, previewText } from "../shared/preview";
 import { playTone } from "../shared/tones";
 import { usaPresencaOperadores } from "../shared/visitorPresence";
+import { logged } from "./logged";
 import { addRing, rescueOf, type Ring, ringFromEvent, takesPart } from "./rings";
 import { shouldSound } from "./soundRule";
 import type { CaseActions } from "./useCaseActions";
-import { type CaseList, noticeTag } from "./useCaseList";
+import { noticeTag } from "./useCaseOpening";
+import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";
 import type { Console } from "./state";
 
@@ -192,25 +195,28 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     });
   }
 
+  const asking = useLoad();
   /** Whoever opens the console later hears of the customers, too, who still wait for anybody. */
   async function loadRescues() {
-    try {
-      const isWaiting = { fieldName: "rescuing", fieldType: "BOOLEAN", value: "true" };
-      const rows = await new ChatService().crudList({ queue: "all", advanced: { conditions: [isWaiting] }, limit: 50 });
-      for (const row of rows)
-        if (row.status <= 2 && !takesPart(row, user.id) && !rings.value.some(({ caseId }) => caseId === row.id))
-          rings.value = addRing(rings.value, rescueOf(row));
-    } catch (error) {
-      console.warn("[SupportCenter Chat] Falha ao ler quem está sem resposta:", error);
-    }
+    const isWaiting = { fieldName: "rescuing", fieldType: "BOOLEAN", value: "true" };
+    await asking.run(
+      () => new ChatService().crudList({ queue: "all", advanced: { conditions: [isWaiting] }, limit: 50 }),
+      (rows) => {
+        for (const row of rows)
+          if (row.status <= 2 && !takesPart(row, user.id) && !rings.value.some(({ caseId }) => caseId === row.id))
+            rings.value = addRing(rings.value, rescueOf(row));
+      },
+      { lost: logged("ler quem está sem resposta") },
+    );
   }
 
+  const accepting = useWorks("Atender", "warning");
   async function accept(caseId: string) {
     const ring = rings.value.find((one) => one.caseId === caseId);
     dropRings((one) => one.caseId === caseId);
     const before = state.selectedId;
     const { text } = desk.draftOf(before);
-    try {
+    const take = async () => {
       const answer = ring?.rescue ? await desk.service.join(caseId) : await desk.service.acceptRing(caseId);
       if (answer?.id) actions.apply(answer.id, answer);
       if (state.tab === "inbox") list.setTab("mine");
@@ -218,21 +224,16 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       if (state.selectedId === before && desk.draftOf(before).text === text) await list.openById(caseId);
       else
         $showMessage({ type: "success", message: `${ring?.visitorName || "O cliente"} está entre as suas conversas` });
-    } catch (error) {
-      void $alert({
-        title: "Atender",
-        text: getErrorMessage(error, "Não foi possível aceitar o atendimento."),
-        icon: "warning",
-      });
-      void list.reload();
-    }
+    };
+    await accepting(caseId).run(take, {
+      failed: "Não foi possível aceitar o atendimento.",
+      lost: () => void list.reload(),
+    });
   }
 
   async function reject(caseId: string) {
     dropRings((one) => one.caseId === caseId);
-    await desk.service
-      .rejectRing(caseId)
-      .catch((error: unknown) => console.warn("[SupportCenter Chat] Falha ao recusar o atendimento:", error));
+    await desk.service.rejectRing(caseId).catch(logged("recusar o atendimento"));
   }
 
   /** A click on a notice, or on one of its buttons. */

@@ -1,0 +1,144 @@
+/** The customer of a case: his details, and whether he is who he seems to be. */
+import { toRef } from "vue";
+import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { useWork, useWorks } from "@/core/dialogs/useWork";
+import { OnceKeys } from "@/core/services/once";
+import type { CaseRow } from "../shared/caseRow";
+import { type CaseSteps, isSure } from "./caseSteps";
+import { logged } from "./logged";
+import type { CaseList } from "./useCaseList";
+import type { Conversation } from "./useConversation";
+import type { Console } from "./state";
+import { emptyVisitor, withVisitor } from "./visitorRow";
+
+const fieldPath = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+export function useCaseContact(
+  desk: Console,
+  list: CaseList,
+  conversation: Conversation,
+  { apply, reloadMessages }: CaseSteps,
+) {
+  const { service, visitors, state, cases, selected, updateRow } = desk;
+  const keys = new OnceKeys();
+
+  function applyVisitor(given?: VisitorJson) {
+    if (!given?.id) return;
+    const visitor = { ...emptyVisitor, ...given };
+    cases.value = cases.value.map((row) => withVisitor(row, visitor));
+    if (selected.value) selected.value = withVisitor(selected.value, visitor);
+    if (selected.value?.visitorId === visitor.id) desk.visitor.value = { ...desk.visitor.value, ...visitor };
+  }
+
+  /** A contact with another address can be reached in another way. */
+  function renewWays(visitorId: string) {
+    if (selected.value?.visitorId === visitorId) void conversation.loadReplyChannels(selected.value);
+  }
+
+  const titling = useWorks("Título do atendimento");
+  const saveTitle = (item: CaseRow, title: string) =>
+    titling(item.id).run(
+      async () => {
+        const stored = await service.updateCaseTitle(item.id, title);
+        updateRow(stored.id ?? item.id, { title: stored.title ?? title });
+      },
+      { failed: "Não foi possível salvar o título.", lost: logged("salvar título") },
+    );
+
+  const detailing = useWorks("Detalhes do atendimento");
+  /** Of the contact only what was changed: what had not loaded yet must not be emptied. */
+  async function saveDetails(
+    item: CaseRow,
+    { caseTitle, own = {}, ...contact }: VisitorJson & { caseTitle?: string; own?: CaseJson },
+  ): Promise<boolean> {
+    const { id, visitorId } = item;
+    if (!visitorId) return false;
+    const store = async () => {
+      if (caseTitle !== undefined && caseTitle.trim() !== (item.title ?? "").trim()) {
+        const { title } = await service.updateCaseTitle(id, caseTitle.trim());
+        updateRow(id, { title });
+      }
+      const paths = Object.keys(own).map(fieldPath);
+      if (paths.length) apply(id, await service.updateCase(id, own, paths), item.status);
+      if (Object.keys(contact).length) {
+        applyVisitor(await visitors.updateVisitor({ id: visitorId, ...contact }));
+        renewWays(visitorId);
+      }
+    };
+    return detailing(id).run(store, {
+      failed: "Não foi possível salvar as alterações.",
+      lost: logged("salvar detalhes"),
+    });
+  }
+
+  const changing = useWork("Sem triagem e avaliação");
+  async function toggleTriage() {
+    const { visitorId, visitorSkipTriageAndCsat: isSkipped } = selected.value ?? {};
+    if (!visitorId) return;
+    const change = async () => applyVisitor(await visitors.setSkipTriageAndCsat(visitorId, !isSkipped));
+    await changing.run(change, { failed: "Não foi possível alterar o contato." });
+  }
+
+  const blocking = useWork("Bloquear contato");
+  async function setBlocked(blocked: boolean) {
+    const { visitorId, visitorName } = selected.value ?? {};
+    if (!visitorId) return;
+    const question = `Bloquear ${visitorName || "este contato"}? As mensagens dele deixam de chegar, e ele não é avisado.`;
+    if (blocked && !(await isSure(question, "Bloquear contato"))) return;
+    const block = async () => applyVisitor(await visitors.setBlocked(visitorId, blocked));
+    await blocking.run(block, { failed: "Não foi possível alterar o contato." });
+  }
+
+  const clearing = useWork("Contato suspeito");
+  const dismissSuspect = (item: CaseRow) =>
+    clearing.run(
+      async () => {
+        const answer = await service.dismissSuspect(item.id);
+        if (answer?.id) apply(item.id, answer, item.status);
+      },
+      { failed: "Não foi possível tirar o aviso." },
+    );
+
+  const merging = useWork("Mesclar contato");
+  const mergeVisitor = (targetId: string, sourceId: string, signals: string[]) =>
+    merging.run(
+      async () => {
+        await visitors.mergeVisitor(targetId, sourceId, signals, keys.of("mergeVisitor", targetId, sourceId));
+        // They are one by now, whatever becomes of the next answer.
+        applyVisitor(await visitors.crudGet(targetId).catch(() => undefined));
+        await reloadMessages(state.selectedId);
+        void list.reload();
+      },
+      { failed: "Não foi possível mesclar o contato.", lost: logged("mesclar visitor") },
+    );
+
+  const parting = useWork("Desfazer mesclagem");
+  async function undoVisitorMerge(auditId: string) {
+    const id = state.selectedId;
+    const question = "Separar de novo os dois contatos? Cada um volta a ter os seus dados e as suas conversas.";
+    if (!(await isSure(question, "Desfazer mesclagem"))) return;
+    const part = async () => {
+      await visitors.revertMerge(auditId);
+      await list.reload();
+      await reloadMessages(id);
+      const visitorId = selected.value?.visitorId;
+      if (visitorId) applyVisitor(await visitors.crudGet(visitorId).catch(() => undefined));
+    };
+    await parting.run(part, { failed: "Não foi possível separar os contatos." });
+  }
+
+  return {
+    isChangingTriage: toRef(changing, "isBusy"),
+    isClearing: toRef(clearing, "isBusy"),
+    isMergingVisitor: toRef(merging, "isBusy"),
+    applyVisitor,
+    saveTitle,
+    saveDetails,
+    toggleTriage,
+    setBlocked,
+    dismissSuspect,
+    mergeVisitor,
+    undoVisitorMerge,
+  };
+}

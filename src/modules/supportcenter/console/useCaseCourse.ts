@@ -1,0 +1,149 @@
+/** A case on its way: who has it, and whether it goes on. */
+import { nextTick, toRef } from "vue";
+import { $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
+import type { ErrorRecord } from "@/core/services/errors";
+import { OnceKeys } from "@/core/services/once";
+import { caseLabel, type CaseRow } from "../shared/caseRow";
+import { CLOSED, IN_SERVICE, WAITING } from "../shared/states";
+import { type CaseSteps, isSure } from "./caseSteps";
+import { logged } from "./logged";
+import type { CaseList } from "./useCaseList";
+import type { Conversation } from "./useConversation";
+import type { Console } from "./state";
+
+const RESOLVED = 3;
+type Holder = Pick<CaseRow, "operatorId" | "operatorName">;
+
+export function useCaseCourse(desk: Console, list: CaseList, conversation: Conversation, { step, apply }: CaseSteps) {
+  const { service, state, cases, selected, user, updateRow } = desk;
+  const keys = new OnceKeys();
+
+  const mayTake = async ({ operatorId, operatorName }: Holder) =>
+    !operatorId ||
+    operatorId === user.id ||
+    isSure(`Este atendimento está com ${operatorName || "outro operador"}. Assumir?`, "Assumir atendimento");
+
+  async function take(item: CaseRow): Promise<void> {
+    let holder: Holder = item;
+    // Somebody else may take it between the question and the answer: then it is asked again.
+    for (let attempt = 0; attempt < 3; attempt++) {
+      if (!(await mayTake(holder))) return;
+      try {
+        apply(item.id, await service.assign(item.id, user.id, holder.operatorId || "-"), IN_SERVICE);
+        if (state.tab === "inbox") list.setTab("mine");
+        void conversation.markRead();
+        return void (await list.reload());
+      } catch (error) {
+        const { code, body } = error as ErrorRecord;
+        if (code !== "CASE_TAKEN") throw error;
+        const now = body as { operatorId?: string; operatorName?: string };
+        holder = { operatorId: now.operatorId, operatorName: now.operatorName };
+        updateRow(item.id, holder);
+      }
+    }
+  }
+
+  const assume = (given?: CaseRow) => {
+    const failed = "Não foi possível assumir o atendimento.";
+    return step("assume", { title: "Assumir atendimento", failed, lost: logged("assumir conversa") }, take, given);
+  };
+
+  const transferring = useWork("Transferir atendimento", "warning");
+  async function transfer(
+    item: CaseRow,
+    target: { operatorId?: string; departmentId?: string },
+    reason: string,
+  ): Promise<boolean> {
+    if (!target.operatorId && !target.departmentId) return false;
+    const hand = async () => {
+      const once = keys.of("transfer", item.id, target.operatorId, target.departmentId);
+      apply(item.id, await service.transfer(item.id, target, reason, once), WAITING);
+      void list.reload();
+    };
+    return transferring.run(hand, { failed: "Não foi possível transferir o atendimento." });
+  }
+
+  const cancelTransfer = () =>
+    step(
+      "cancel-transfer",
+      { title: "Transferir atendimento", failed: "Não foi possível cancelar a transferência." },
+      async (item) => void apply(item.id, await service.cancelTransfer(item.id), item.status),
+    );
+
+  /** The open conversation, or the one that was recorded meanwhile. */
+  const resolve = (note = "", given?: CaseRow) =>
+    step(
+      "resolve",
+      {
+        title: "Resolver atendimento",
+        failed: "Não foi possível resolver o atendimento.",
+        lost: logged("resolver conversa"),
+      },
+      async (item) => {
+        const { visible } = list.list.value;
+        const next = visible[visible.findIndex(({ id }) => id === item.id) + 1];
+        // If the answer was lost and the customer has written since, a second try must not end what nobody has read.
+        const once = keys.of("resolve", item.id, item.lastMessageInteractionId);
+        apply(item.id, await service.resolve(item.id, note, once), RESOLVED);
+        await list.reload();
+        if (!state.preferences.openNextOnResolve || state.selectedId !== item.id || !next) return;
+        list.select(cases.value.find(({ id }) => id === next.id) ?? next);
+      },
+      given,
+    );
+
+  const close = (options: { spam?: boolean; block?: boolean } = {}) =>
+    step(
+      "close",
+      {
+        title: "Encerrar atendimento",
+        failed: "Não foi possível encerrar o atendimento.",
+        lost: logged("fechar conversa"),
+      },
+      async (item) => {
+        apply(item.id, await service.close(item.id, options), CLOSED);
+        await list.reload();
+        // Whoever works with the keyboard goes on from here.
+        if (state.selectedId === item.id) void nextTick(() => selected.value && list.focus(selected.value));
+      },
+    );
+
+  const reopen = () =>
+    step(
+      "reopen",
+      { title: "Não foi possível reabrir", failed: "Falha ao reabrir o atendimento. Tente novamente." },
+      async (item) => {
+        apply(item.id, await service.reopen(item.id));
+        await list.reload();
+        // Only if he is still there: whoever writes elsewhere by now goes on in peace.
+        if (state.selectedId === item.id)
+          list.select(cases.value.find(({ id }) => id === item.id) ?? selected.value!, false);
+      },
+    );
+
+  const remove = () =>
+    step(
+      "delete",
+      { title: "Excluir atendimento", failed: "Não foi possível excluir o atendimento." },
+      async (item) => {
+        const label = caseLabel(item) && ` ${caseLabel(item)}`;
+        const question = `Excluir o atendimento${label}? Ele sai da lista de toda a equipe e vai para a Lixeira.`;
+        if (!(await isSure(question, "Excluir atendimento"))) return;
+        await service.deleteCase(item.id);
+        gone(item.id);
+        $showMessage({ type: "success", message: `Atendimento${label} excluído` });
+      },
+    );
+
+  function gone(id: string) {
+    cases.value = cases.value.filter((item) => item.id !== id);
+    desk.messages.forget(id);
+    if (state.selectedId === id) list.unselect();
+    // What stands beside it is kept once more when it leaves the screen.
+    void nextTick(() => desk.dropDrafts(id));
+  }
+
+  const isTransferring = toRef(transferring, "isBusy");
+  return { isTransferring, take, assume, transfer, cancelTransfer, resolve, close, reopen, remove, gone };
+}
