@@ -33,6 +33,7 @@ const members = [
   "botTokensUsed",
   "tags",
 ] as const satisfies (keyof CaseJson)[];
+type Item = Pick<CaseJson, (typeof members)[number]>;
 
 /** Adds up values, and finds their mean. */
 class Mean {
@@ -126,10 +127,125 @@ function backlog(context: Context, match: object): Pick<CaseDashboardResponseJso
   };
 }
 
+/** How many there were, and how long they took. */
+class Course {
+  private readonly counts = { totalCases: 0, openCases: 0, resolvedCases: 0, ratingCount: 0 };
+  private readonly resolution = new Mean();
+  private readonly firstResponse = new Mean();
+  private readonly stars = new Counts<{ rating: number }>();
+
+  add(item: Item): void {
+    const begin = Date.parse(item.createdAt ?? "");
+    this.counts.totalCases++;
+    if (isOpen(item)) this.counts.openCases++;
+    // One that ended without having been resolved is neither.
+    else if (item.resolvedAt) this.counts.resolvedCases++;
+    this.resolution.add(begin, item.resolvedAt);
+    this.firstResponse.add(begin, firstAnswerOf(item));
+    const { csatRating: rating } = item;
+    if (!rating) return;
+    this.counts.ratingCount++;
+    this.stars.add(String(rating), () => ({ rating }));
+  }
+
+  get figures() {
+    const ratings = this.stars.all.sort((a, b) => b.rating - a.rating);
+    const stars = ratings.reduce((sum, { rating, count }) => sum + rating * count, 0);
+    return {
+      totals: {
+        ...this.counts,
+        avgResolutionMinutes: this.resolution.value,
+        avgFirstResponseMinutes: this.firstResponse.value,
+        avgRating: this.counts.ratingCount ? stars / this.counts.ratingCount : 0,
+      },
+      ratings,
+    };
+  }
+}
+
+/** When they came, about what, through what, and from whom. */
+class Spread {
+  private readonly days = new Counts<{ day: string }>();
+  private readonly departments = new Counts<{ day: string; key: string; label: string }>();
+  private readonly hours = new Counts<{ weekday: number; hour: number }>();
+  private readonly topics = new Counts<{ tag: string; departmentName: string }>();
+  private readonly channels = new Counts<{ channel: CaseJson["channelOrigin"] }>();
+  private readonly connections = new Counts<{
+    channel: CaseJson["channelOrigin"];
+    connectionId: string;
+    channelId: string;
+  }>();
+  private readonly visitors = new Counts<{ visitorId: string; visitorName: string; personId: string }>();
+  private readonly clock: ReturnType<typeof clockIn>;
+
+  constructor(timeZone: string) {
+    this.clock = clockIn(timeZone);
+  }
+
+  add(item: Item): void {
+    const { createdAt = "", departmentId: key = "", departmentName = "", channelOrigin: channel } = item;
+    const { day, weekday, hour } = this.clock(createdAt);
+    this.days.add(day, () => ({ day }));
+    this.departments.add(`${day} ${key}`, () => ({ day, key, label: departmentName || "Sem departamento" }));
+    this.hours.add(`${weekday} ${hour}`, () => ({ weekday, hour }));
+    for (const tag of item.tags ?? []) this.topics.add(`${tag} ${key}`, () => ({ tag, departmentName }));
+    this.channels.add(channel ?? "", () => ({ channel }));
+    const { channelId = "", visitorId = "", visitorName = "", personId = "" } = item;
+    const connectionId = item.integrationId || channelId;
+    if (connectionId) this.connections.add(connectionId, () => ({ channel, connectionId, channelId }));
+    if (visitorId) this.visitors.add(visitorId, () => ({ visitorId, visitorName, personId }));
+  }
+
+  figures(context: Context) {
+    const nameOf = (connectionId: string, channelId: string) =>
+      context.records(IntegrationSchema).find(connectionId)?.name ??
+      channelOf(context, channelId)?.name ??
+      "Conexão excluída";
+    return {
+      perDay: this.days.all.sort((a, b) => a.day.localeCompare(b.day)),
+      perDepartment: this.departments.all.sort((a, b) => a.day.localeCompare(b.day)),
+      perHour: this.hours.all,
+      topics: this.topics.top,
+      channels: this.channels.top,
+      connections: this.connections.top.map(({ channelId, ...one }) => ({
+        ...one,
+        name: nameOf(one.connectionId, channelId),
+      })),
+      topVisitors: this.visitors.top.map(({ count, ...one }) => ({ ...one, cases: count })),
+    };
+  }
+}
+
+/** What the assistants have done of it. */
+class Bot {
+  private readonly counts = {
+    botMessages: 0,
+    botTokens: 0,
+    casesWithBot: 0,
+    resolvedWithoutOperator: 0,
+    handoffs: 0,
+  };
+  private readonly handoff = new Mean();
+
+  add(item: Item): void {
+    const { botMessageCount = 0, botTokensUsed = 0 } = item;
+    this.counts.botMessages += botMessageCount;
+    this.counts.botTokens += botTokensUsed;
+    if (botMessageCount) this.counts.casesWithBot++;
+    if (botMessageCount && !isOpen(item) && !item.operatorId && !item.firstResponseAt)
+      this.counts.resolvedWithoutOperator++;
+    if (item.handedOverAt) this.counts.handoffs++;
+    this.handoff.add(Date.parse(item.createdAt ?? ""), item.handedOverAt);
+  }
+
+  get figures() {
+    return { bot: { ...this.counts, avgHandoffMinutes: this.handoff.value } };
+  }
+}
+
 rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = "", operatorId = "" }, context) => {
   if (!(Date.parse(from) <= Date.parse(to))) throw invalid("O fim do período vem antes do começo.", "to");
   const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
-  const clock = clockIn(timeZone);
   const match = {
     mergedIntoCaseId: "",
     spam: false,
@@ -139,92 +255,8 @@ rule(CaseDashboardService.method.figures, ({ from = "", to = "", departmentId = 
   const within = (["GTE", "LTE"] as const).map(
     (operator, end) => ({ fieldName: "createdAt", fieldType: "DATE_TIME", operator, value: end ? to : from }) as const,
   );
-
-  const totals = { totalCases: 0, openCases: 0, resolvedCases: 0, ratingCount: 0 };
-  const bot = { botMessages: 0, botTokens: 0, casesWithBot: 0, resolvedWithoutOperator: 0, handoffs: 0 };
-  const [resolution, firstResponse, handoff] = [new Mean(), new Mean(), new Mean()];
-  let stars = 0;
-  const days = new Counts<{ day: string }>();
-  const departments = new Counts<{ day: string; key: string; label: string }>();
-  const hours = new Counts<{ weekday: number; hour: number }>();
-  const topics = new Counts<{ tag: string; departmentName: string }>();
-  const channels = new Counts<{ channel: CaseJson["channelOrigin"] }>();
-  const connections = new Counts<{ channel: CaseJson["channelOrigin"]; connectionId: string; channelId: string }>();
-  const visitors = new Counts<{ visitorId: string; visitorName: string; personId: string }>();
-  const ratings = new Counts<{ rating: number }>();
-
-  for (const item of casesOf(context).parts(members, { match, conditions: within })) {
-    const {
-      createdAt = "",
-      departmentId: department = "",
-      departmentName = "",
-      channelOrigin: channel,
-      channelId = "",
-      visitorId = "",
-      botMessageCount = 0,
-      csatRating = 0,
-    } = item;
-    const { day, weekday, hour } = clock(createdAt);
-    const begin = Date.parse(createdAt);
-    const isOver = !isOpen(item);
-    totals.totalCases++;
-    if (!isOver) totals.openCases++;
-    // One that ended without having been resolved is neither.
-    else if (item.resolvedAt) totals.resolvedCases++;
-    resolution.add(begin, item.resolvedAt);
-    firstResponse.add(begin, firstAnswerOf(item));
-    days.add(day, () => ({ day }));
-    departments.add(`${day} ${department}`, () => ({
-      day,
-      key: department,
-      label: departmentName || "Sem departamento",
-    }));
-    hours.add(`${weekday} ${hour}`, () => ({ weekday, hour }));
-    for (const tag of item.tags ?? []) topics.add(`${tag} ${department}`, () => ({ tag, departmentName }));
-    channels.add(channel ?? "", () => ({ channel }));
-    const connectionId = item.integrationId || channelId;
-    if (connectionId) connections.add(connectionId, () => ({ channel, connectionId, channelId }));
-    if (visitorId)
-      visitors.add(visitorId, () => ({
-        visitorId,
-        visitorName: item.visitorName ?? "",
-        personId: item.personId ?? "",
-      }));
-    if (csatRating) {
-      totals.ratingCount++;
-      stars += csatRating;
-      ratings.add(String(csatRating), () => ({ rating: csatRating }));
-    }
-    bot.botMessages += botMessageCount;
-    bot.botTokens += item.botTokensUsed ?? 0;
-    if (botMessageCount) bot.casesWithBot++;
-    if (isOver && botMessageCount && !item.operatorId && !item.firstResponseAt) bot.resolvedWithoutOperator++;
-    if (item.handedOverAt) bot.handoffs++;
-    handoff.add(begin, item.handedOverAt);
-  }
-
-  return {
-    totals: {
-      ...totals,
-      avgResolutionMinutes: resolution.value,
-      avgFirstResponseMinutes: firstResponse.value,
-      avgRating: totals.ratingCount ? stars / totals.ratingCount : 0,
-    },
-    perDay: days.all.sort((a, b) => a.day.localeCompare(b.day)),
-    perDepartment: departments.all.sort((a, b) => a.day.localeCompare(b.day)),
-    perHour: hours.all,
-    topics: topics.top,
-    channels: channels.top,
-    connections: connections.top.map(({ channelId, ...one }) => ({
-      ...one,
-      name:
-        context.records(IntegrationSchema).find(one.connectionId)?.name ??
-        channelOf(context, channelId)?.name ??
-        "Conexão excluída",
-    })),
-    topVisitors: visitors.top.map(({ count, ...one }) => ({ ...one, cases: count })),
-    ratings: ratings.all.sort((a, b) => b.rating - a.rating),
-    bot: { ...bot, avgHandoffMinutes: handoff.value },
-    ...backlog(context, match),
-  };
+  const [course, spread, bot] = [new Course(), new Spread(timeZone), new Bot()];
+  for (const item of casesOf(context).parts(members, { match, conditions: within }))
+    for (const part of [course, spread, bot]) part.add(item);
+  return { ...course.figures, ...spread.figures(context), ...bot.figures, ...backlog(context, match) };
 });

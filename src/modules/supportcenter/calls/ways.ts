@@ -1,5 +1,7 @@
 /** By what ways the company can call; read once for all conversations. */
 import { shallowReactive } from "vue";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { logged } from "../shared/logged";
 import { SupportChannelService } from "../shared/SupportChannelService";
 import { WidgetConfigService } from "../shared/WidgetConfigService";
 
@@ -10,15 +12,17 @@ export const callWays = shallowReactive({
   hasLine: false,
 });
 
-export async function loadCallWays(): Promise<void> {
-  try {
-    const [widgets, lines] = await Promise.all([
-      new WidgetConfigService().listAll(),
-      new SupportChannelService().crudList({ type: PHONE, onlyActive: true }),
-    ]);
-    callWays.widgets = Object.fromEntries(widgets.map((widget) => [widget.id!, widget]));
-    callWays.hasLine = lines.length > 0;
-  } catch (error) {
-    console.warn("[call] Falha ao ler por onde a empresa pode ligar:", error);
-  }
-}
+const loading = useLoad();
+export const loadCallWays = () =>
+  loading.run(
+    () =>
+      Promise.all([
+        new WidgetConfigService().listAll(),
+        new SupportChannelService().crudList({ type: PHONE, onlyActive: true }),
+      ]),
+    ([widgets, lines]) => {
+      callWays.widgets = Object.fromEntries(widgets.map((widget) => [widget.id!, widget]));
+      callWays.hasLine = lines.length > 0;
+    },
+    { lost: logged("ler por onde a empresa pode ligar", "call") },
+  );

@@ -1,20 +1,26 @@
-import { ref, watch } from "vue";
+import { ref, toRef, watch } from "vue";
 import { useRoute, useRouter } from "vue-router";
+import { useLoad } from "@/core/dialogs/useLoad";
+import type { Failed } from "@/core/dialogs/useWork";
 import { askToLeave, useLeaveGuard } from "@/core/pages/leaveGuard";
 import { onReturn } from "@/core/pages/onReturn";
 
 /**
  * A form whose record stands in the address of its page. Another address brings another record; before it replaces one with
- * changes, it asks. `snapshot` is what the user can change, as a text.
+ * changes, it asks. `snapshot` is what the user can change, as a text; `read` answers whether there is a record.
  */
-export function useAddressedForm(keys: readonly string[], snapshot: () => string, load: () => Promise<boolean>) {
+export function useAddressedForm(
+  keys: readonly string[],
+  snapshot: () => string,
+  read: () => Promise<boolean>,
+  loading = useLoad("Canal"),
+  { failed, lost }: { failed?: Failed; lost?: (failure: unknown) => unknown } = {},
+) {
   const route = useRoute();
   const router = useRouter();
-  const isLoading = ref(false);
   /** Until a load has succeeded there is nothing that may be saved. */
   const isLoaded = ref(false);
   let saved = "";
-  let turn = 0;
   const baseline = () => void (saved = snapshot());
   const hasChanges = () => isLoaded.value && snapshot() !== saved;
   const address = () => JSON.stringify(keys.map((key) => route.query[key] ?? ""));
@@ -24,14 +30,15 @@ export function useAddressedForm(keys: readonly string[], snapshot: () => string
   useLeaveGuard(hasChanges, question, title, "Sair sem salvar");
 
   async function reload(): Promise<void> {
-    const own = ++turn;
-    isLoading.value = true;
     isLoaded.value = false;
-    const isGood = await load();
-    if (own !== turn) return;
-    isLoading.value = false;
-    isLoaded.value = isGood;
-    baseline();
+    await loading.run(
+      read,
+      (isGood) => {
+        isLoaded.value = isGood;
+        baseline();
+      },
+      { failed, lost },
+    );
   }
 
   let shown = address();
@@ -53,5 +60,5 @@ export function useAddressedForm(keys: readonly string[], snapshot: () => string
     await router.replace({ path: route.path, query: next });
   }
 
-  return { route, router, isLoading, isLoaded, baseline, hasChanges, reload, settle };
+  return { route, router, isLoading: toRef(loading, "isBusy"), isLoaded, baseline, hasChanges, reload, settle };
 }

@@ -6,7 +6,7 @@ import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { OnceKeys } from "@/core/services/once";
 import type { CaseRow } from "../shared/caseRow";
 import { type CaseSteps, isSure } from "./caseSteps";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";
 import type { Console } from "./state";

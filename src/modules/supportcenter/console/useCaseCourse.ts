@@ -7,7 +7,7 @@ import { OnceKeys } from "@/core/services/once";
 import { caseLabel, type CaseRow } from "../shared/caseRow";
 import { CLOSED, IN_SERVICE, WAITING } from "../shared/states";
 import { type CaseSteps, isSure } from "./caseSteps";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";
 import type { Console } from "./state";

@@ -7,7 +7,7 @@ import { serverNow } from "@/core/services/serverClock";
 import type { CaseRow } from "../shared/caseRow";
 import { buildConversationList, type FacetValue, groupConversations } from "../shared/inbox";
 import { OperatorService } from "../shared/registers";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import { rebuildRings } from "./rings";
 import type { Console, Tab } from "./state";
 import { type OpeningHooks, useCaseOpening } from "./useCaseOpening";

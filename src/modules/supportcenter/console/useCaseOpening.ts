@@ -5,7 +5,7 @@ import { useLoad } from "@/core/dialogs/useLoad";
 import { closeDesktopNotice } from "@/modules/notifications/shared/desktopNotification";
 import { type CaseRow, statusLabel } from "../shared/caseRow";
 import { ChatService } from "../shared/ChatService";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import type { Console } from "./state";
 
 const TRIES = 6;

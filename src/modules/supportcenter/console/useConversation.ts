@@ -6,7 +6,7 @@ import { tell } from "@/core/dialogs/useWork";
 import type { CaseRow } from "../shared/caseRow";
 import { type ChatAttachment, type ChatMessage, fromInteraction } from "../shared/chatMessage";
 import { previewText } from "../shared/preview";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import { joinPage } from "./messageStore";
 import { takesPart } from "./rings";
 import type { Console } from "./state";

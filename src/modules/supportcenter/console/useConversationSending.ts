@@ -11,7 +11,7 @@ import { emptyDraft, giveBack, type OutgoingMessage, type PendingAttachment, tak
 import { post } from "../shared/posting";
 import { rememberPhrase } from "../shared/phrases";
 import { listPreview } from "../shared/preview";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import type { Console } from "./state";
 
 interface Waiting {

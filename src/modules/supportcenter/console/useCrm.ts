@@ -7,7 +7,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { CrmHandOffService, type SugestaoDeNegocio } from "../crm/catalogo";
 import { type EscolhasAoResolver, lembradas, PRAZO, registraNoCrmAoResolver } from "../crm/resolving";
 import { caseLabel, type CaseRow } from "../shared/caseRow";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import type { CaseActions } from "./useCaseActions";
 import type { Console } from "./state";
 

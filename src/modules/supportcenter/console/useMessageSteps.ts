@@ -4,7 +4,7 @@ import { useWorks } from "@/core/dialogs/useWork";
 import type { CaseRow } from "../shared/caseRow";
 import { type ChatAttachment, type ChatMessage, fromInteraction } from "../shared/chatMessage";
 import { isSure } from "./caseSteps";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import type { Console } from "./state";
 
 type ReaderOf = (item?: CaseRow) => Parameters<typeof fromInteraction>[1];

@@ -15,7 +15,7 @@ import { ChatService } from "../shared/ChatService";
 import { listPreview, previewText } from "../shared/preview";
 import { playTone } from "../shared/tones";
 import { usaPresencaOperadores } from "../shared/visitorPresence";
-import { logged } from "./logged";
+import { logged } from "../shared/logged";
 import { addRing, rescueOf, type Ring, ringFromEvent, takesPart } from "./rings";
 import { shouldSound } from "./soundRule";
 import type { CaseActions } from "./useCaseActions";

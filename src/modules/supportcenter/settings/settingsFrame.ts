@@ -1,13 +1,14 @@
 import type { SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
-import { $alert } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { useWork } from "@/core/dialogs/useWork";
 import type { ConfigService } from "../shared/ConfigService";
+import { logged } from "../shared/logged";
 
 /**
  * Some of the support's settings as `<ConfigForm>` takes them. It saves those of them that were changed here: a colleague may
  * have changed the others.
  */
 export function settingsFrame(service: ConfigService, fields: readonly (keyof SupportConfigJson)[], title: string) {
+  const work = useWork(title, "warning");
   let saved: string[] = [];
   const texts = () => fields.map((field) => JSON.stringify(service.record[field]));
   const changed = () => texts().flatMap((text, index) => (text === saved[index] ? [] : fields[index]));
@@ -22,18 +23,15 @@ export function settingsFrame(service: ConfigService, fields: readonly (keyof Su
       return config;
     },
     async saveConfig() {
-      try {
+      const store = async () => {
         const own = changed();
         if (own.length) await service.saveFields(own);
-      } catch (error) {
-        console.error("[SupportCenter Config] Falha ao salvar as configurações:", error);
-        void $alert({
-          title,
-          text: getErrorMessage(error, "Não foi possível salvar as configurações."),
-          icon: "warning",
-        });
-        return undefined;
-      }
+      };
+      const isSaved = await work.run(store, {
+        failed: "Não foi possível salvar as configurações.",
+        lost: logged("salvar as configurações", "SupportCenter Config"),
+      });
+      if (!isSaved) return undefined;
       saved = texts();
       return this.loadConfig();
     },

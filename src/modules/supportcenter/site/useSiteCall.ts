@@ -4,7 +4,8 @@ import type { IceServerJson } from "#schema/supportcenter/case/calls_pb.js";
 import { getErrorMessage } from "@/core/services/errors";
 import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from "../shared/callMedia";
 import { playTone, VOLUME } from "../shared/tones";
-import { type CallEvent, keepCall, keptCall, type SiteChatState } from "./useSiteChat";
+import { keepCall, keptCall } from "./siteMemory";
+import type { CallEvent, SiteChatState } from "./useSiteChat";
 
 type Action = SiteChatState["callAction"];
 

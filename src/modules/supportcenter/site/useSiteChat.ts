@@ -1,18 +1,18 @@
 /** The visitor's side of the conversation, within a page of the company's site. */
 import { Centrifuge } from "centrifuge";
-import { computed, reactive, ref, shallowReactive } from "vue";
+import { computed, reactive } from "vue";
 import { SiteChatService as calls } from "#schema/supportcenter/visitor/site_calls.js";
 import type { SiteCallJson, SiteChatMessageJson } from "#schema/supportcenter/visitor/site_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
 import { channelAddress } from "@/core/realtime/channels";
 import { getErrorMessage } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
 import { visitor as server } from "@/core/visitors/visitor";
-import type { PendingAttachment } from "../shared/drafts";
-import { insist } from "../shared/insist";
 import { previewText } from "../shared/preview";
 import { playTone, VOLUME } from "../shared/tones";
+import { LINK_MS, makeFileLinks } from "./fileLinks";
+import { keep, kept, session } from "./siteMemory";
+import { useSiteSending } from "./useSiteSending";
 
 interface PageSign {
   url: string;
@@ -21,35 +21,7 @@ interface PageSign {
   hidden: boolean;
 }
 
-export interface Outgoing {
-  id: number;
-  content: string;
-  attachments: PendingAttachment[];
-  once: OnceKey;
-  failure: string;
-}
-
-/** Sites may forbid storage: then the conversation lasts as long as the page. */
-const memory = new Map<string, string>();
-const keep = (name: string, value: string, area: () => Storage = () => localStorage) => {
-  memory.set(name, value);
-  try {
-    area().setItem(name, value);
-  } catch {
-    // Held in memory.
-  }
-};
-const kept = (name: string, area: () => Storage = () => localStorage): string => {
-  try {
-    return area().getItem(name) ?? memory.get(name) ?? "";
-  } catch {
-    return memory.get(name) ?? "";
-  }
-};
-const session = () => sessionStorage;
-
 const SIGN_EVERY = 30_000;
-const LINK_MS = 4 * 60_000;
 
 export type CallEvent = "call_ring" | "call_accepted" | "call_ended" | "call_signal" | "call_taken";
 
@@ -70,8 +42,6 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     failure: "",
     seenId: kept(`${place}.seen`),
   });
-  const outgoing = shallowReactive<Outgoing[]>([]);
-  const draft = reactive({ text: "", attachments: [] as PendingAttachment[] });
   let secret = kept(place);
   let orgId = "";
   let page: PageSign | undefined;
@@ -81,6 +51,14 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
 
   // What is done to the frame is the site's business.
   const tellSite = (data: object) => parent.postMessage({ siteChat: data }, "*");
+
+  const { outgoing, draft, send, deliver } = useSiteSending({
+    own,
+    introduce: () => track(true),
+    take: (stored) => {
+      if (!state.messages.some(({ id }) => id === stored.id)) state.messages = [...state.messages, stored];
+    },
+  });
 
   // Where he is.
 
@@ -131,19 +109,8 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     keep(`${place}.seen`, last);
   }
 
-  /** Files have an address for five minutes: one that still holds stays, so that pictures are not loaded again. */
-  const links = new Map<string, { link: string; at: number }>();
-  function withKnownLinks(message: SiteChatMessageJson): SiteChatMessageJson {
-    if (!message.files?.length) return message;
-    const files = message.files.map((file) => {
-      const known = links.get(file.id!);
-      if (known && Date.now() - known.at < LINK_MS - 10_000) return { ...file, link: known.link };
-      links.set(file.id!, { link: file.link!, at: Date.now() });
-      return file;
-    });
-    return { ...message, files };
-  }
-  setInterval(() => state.isOpen && links.size > 0 && void read(), LINK_MS);
+  const { withKnownLinks, hasAny } = makeFileLinks();
+  setInterval(() => state.isOpen && hasAny() && void read(), LINK_MS);
 
   let reading = 0;
   async function read() {
@@ -176,51 +143,6 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     } catch (error) {
       if (turn === reading) state.failure = getErrorMessage(error, "Sem conexão com o atendimento.");
     }
-  }
-
-  let numbers = 0;
-  let sending: Promise<unknown> = Promise.resolve();
-  function send() {
-    const content = draft.text.trim();
-    const attachments = draft.attachments.splice(0);
-    if (!content && !attachments.length) return;
-    draft.text = "";
-    outgoing.push({ id: ++numbers, content, attachments, once: new OnceKey(), failure: "" });
-    deliver(outgoing.at(-1)!);
-  }
-
-  /** In their order; a second try is the same message. */
-  function deliver(message: Outgoing) {
-    replace(message, { failure: "" });
-    sending = sending.then(async () => {
-      try {
-        if (!secret) await track(true);
-        const files = message.attachments.map(({ name, format, data }) => ({
-          name,
-          contentType: format,
-          base64Content: data,
-        }));
-        const answer = await insist(
-          () =>
-            server.call(
-              calls.send,
-              { ...own(), content: message.content, attachments: files },
-              { once: message.once, timeout: 60_000 },
-            ),
-          () => undefined,
-        );
-        const stored = answer.message;
-        if (stored && !state.messages.some(({ id }) => id === stored.id)) state.messages = [...state.messages, stored];
-        const at = outgoing.findIndex(({ id }) => id === message.id);
-        if (at >= 0) outgoing.splice(at, 1);
-      } catch (error) {
-        replace(message, { failure: getErrorMessage(error, "A mensagem não saiu.") });
-      }
-    });
-  }
-  function replace({ id }: Outgoing, changes: Partial<Outgoing>) {
-    const at = outgoing.findIndex((one) => one.id === id);
-    if (at >= 0) outgoing[at] = { ...outgoing[at], ...changes };
   }
 
   async function identify(given: { name: string; email: string }) {
@@ -353,10 +275,7 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     tellSite,
     callAction,
     hasConversation: computed(() => state.messages.length > 0 || outgoing.length > 0),
-    isIdentifying: ref(false),
   };
 }
 
 export type SiteChatState = ReturnType<typeof useSiteChat>;
-export const keepCall = (id: string) => keep("site-chat.call", id, session);
-export const keptCall = () => kept("site-chat.call", session);
