@@ -5,7 +5,8 @@ import { getErrorMessage } from "@/core/services/errors";
 import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from "../shared/callMedia";
 import { playTone, VOLUME } from "../shared/tones";
 import { keepCall, keptCall } from "./siteMemory";
-import type { CallEvent, SiteChatState } from "./useSiteChat";
+import type { CallEvent } from "./siteLine";
+import type { SiteChatState } from "./useSiteChat";
 
 type Action = SiteChatState["callAction"];
 

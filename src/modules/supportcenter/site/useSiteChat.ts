@@ -1,16 +1,16 @@
 /** The visitor's side of the conversation, within a page of the company's site. */
-import { Centrifuge } from "centrifuge";
 import { computed, reactive } from "vue";
 import { SiteChatService as calls } from "#schema/supportcenter/visitor/site_calls.js";
 import type { SiteCallJson, SiteChatMessageJson } from "#schema/supportcenter/visitor/site_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
-import { channelAddress } from "@/core/realtime/channels";
 import { getErrorMessage } from "@/core/services/errors";
 import { visitor as server } from "@/core/visitors/visitor";
 import { previewText } from "../shared/preview";
 import { playTone, VOLUME } from "../shared/tones";
 import { LINK_MS, makeFileLinks } from "./fileLinks";
+import { makeInvitation } from "./siteInvitation";
+import { type CallEvent, makeSiteLine } from "./siteLine";
 import { keep, kept, session } from "./siteMemory";
 import { useSiteSending } from "./useSiteSending";
 
@@ -22,8 +22,6 @@ interface PageSign {
 }
 
 const SIGN_EVERY = 30_000;
-
-export type CallEvent = "call_ring" | "call_accepted" | "call_ended" | "call_signal" | "call_taken";
 
 export function useSiteChat(onCall: (event: CallEvent, data: Record<string, string>) => void) {
   const widgetKey = new URLSearchParams(location.search).get("w") ?? "";
@@ -159,27 +157,14 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
 
   // What comes in.
 
-  let typingEnd: ReturnType<typeof setTimeout>;
-  let hub: Centrifuge | undefined;
-  function listen() {
-    if (!secret || !orgId) return;
-    hub?.disconnect();
-    hub = new Centrifuge(`${location.origin.replace(/^http/, "ws")}/realtime`);
-    const line = hub.newSubscription(channelAddress("supportcenter-visitor", { org: orgId, visitor: secret }));
-    line.on("publication", ({ data: { event, data } }) => {
-      if (event === "news") void read();
-      else if (event === "invite") showInvitation(String(data.text));
-      else if (event === "typing") {
-        state.typing = data.name || "A equipe";
-        clearTimeout(typingEnd);
-        typingEnd = setTimeout(() => (state.typing = ""), 6000);
-      } else onCall(event as CallEvent, data);
-    });
-    // Whatever was said meanwhile.
-    line.on("subscribed", () => void read().then((answer) => answer?.call && followCall(answer.call)));
-    line.subscribe();
-    hub.connect();
-  }
+  const connect = makeSiteLine({
+    news: () => void read(),
+    invited: (text) => invitation.invite(text),
+    typing: (name) => (state.typing = name),
+    call: onCall,
+    ready: () => void read().then((answer) => answer?.call && followCall(answer.call)),
+  });
+  const listen = () => void (secret && orgId && connect(orgId, secret));
 
   const followCall = (call: SiteCallJson) => {
     const data = { call_id: call.callId!, kind: call.kind!, operator_name: call.operatorName ?? "" };
@@ -202,26 +187,11 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     }
   }
 
-  /** Once in a visit, whoever invites, and nobody who talks already. */
-  function showInvitation(text: string) {
-    if (state.isOpen || state.messages.length || kept(`${place}.invited`, session)) return;
-    keep(`${place}.invited`, "1", session);
+  const talks = () => state.isOpen || state.messages.length > 0;
+  const invitation = makeInvitation(place, talks, (text) => {
     state.invitation = text;
     void track(false, true);
-  }
-
-  function invite() {
-    const { enabled, afterSeconds = 30, text = "", page: part = "" } = state.widget?.invitation ?? {};
-    if (!enabled || !text || kept(`${place}.invited`, session)) return;
-    const began = Number(kept(`${place}.since`, session)) || Date.now();
-    keep(`${place}.since`, String(began), session);
-    setTimeout(
-      () => {
-        if (!part || page?.url.includes(part)) showInvitation(text);
-      },
-      Math.max(0, began + afterSeconds * 1000 - Date.now()),
-    );
-  }
+  });
 
   addEventListener("message", ({ source, data }) => {
     if (source !== parent || !data?.siteChat) return;
@@ -254,7 +224,7 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
       if (kept(`${place}.open`, session)) state.isOpen = true;
       tellSite({ ready: true });
       if (secret) listen();
-      invite();
+      invitation.inviteLater(state.widget ?? {}, () => page?.url ?? "");
     } catch (error) {
       // A site without its chat is better than one with a broken one.
       console.warn("[chat] O chat não está disponível:", error);
