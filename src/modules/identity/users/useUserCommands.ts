@@ -23,6 +23,29 @@ const statuses: Record<string, UserStatusJson> = {
   ativar: "USER_STATUS_ACTIVE",
 };
 
+/** What can be done with a user just now. */
+function actionsFor({ id, org, hasAccessCode }: UserJson) {
+  const status = org?.status;
+  const isPending = status === "USER_STATUS_PENDING";
+  const offered: [command: string, text: string, icon: string, isOffered: boolean][] = [
+    ["reenviarConvite", "Reenviar convite", "ri-mail-send-line", isPending],
+    ["ativar", "Ativar", "ri-checkbox-circle-line", !isPending && status !== "USER_STATUS_ACTIVE"],
+    ["inativar", "Inativar", "ri-close-circle-line", !isPending && status !== "USER_STATUS_INACTIVE"],
+    ["bloquear", "Bloquear", "ri-forbid-line", !isPending && status !== "USER_STATUS_BLOCKED"],
+    ["alterarGrupo", "Alterar grupo", "ri-group-line", true],
+    ["abrirPerfil", "Perfil e senha", "ri-user-line", !isPending],
+    [
+      "gerarCodigoAcesso",
+      hasAccessCode ? "Gerar novo código de acesso" : "Gerar código de acesso",
+      "ri-key-2-line",
+      !isPending,
+    ],
+    ["removerCodigoAcesso", "Remover código de acesso", "ri-delete-bin-line", Boolean(hasAccessCode)],
+    ["desbloquearLogin", "Desbloquear login", "ri-lock-unlock-line", !isPending],
+  ];
+  return offered.filter(([, , , isOffered]) => !id || isOffered).map(([cmd, text, icon]) => ({ cmd, text, icon }));
+}
+
 /** The commands of the user list: status, group, access code and the lock of too many wrong passwords. */
 export function useUserCommands(service: UserService, screen: UserScreen) {
   /** The one selected row, else the open record. */
@@ -154,28 +177,6 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
     await commands[command]?.(user);
   }
 
-  /** What can be done with a user just now. */
-  function actionsFor({ id, org, hasAccessCode }: UserJson) {
-    const status = org?.status;
-    const isPending = status === "USER_STATUS_PENDING";
-    const offered: [command: string, text: string, icon: string, isOffered: boolean][] = [
-      ["reenviarConvite", "Reenviar convite", "ri-mail-send-line", isPending],
-      ["ativar", "Ativar", "ri-checkbox-circle-line", !isPending && status !== "USER_STATUS_ACTIVE"],
-      ["inativar", "Inativar", "ri-close-circle-line", !isPending && status !== "USER_STATUS_INACTIVE"],
-      ["bloquear", "Bloquear", "ri-forbid-line", !isPending && status !== "USER_STATUS_BLOCKED"],
-      ["alterarGrupo", "Alterar grupo", "ri-group-line", true],
-      ["abrirPerfil", "Perfil e senha", "ri-user-line", !isPending],
-      [
-        "gerarCodigoAcesso",
-        hasAccessCode ? "Gerar novo código de acesso" : "Gerar código de acesso",
-        "ri-key-2-line",
-        !isPending,
-      ],
-      ["removerCodigoAcesso", "Remover código de acesso", "ri-delete-bin-line", Boolean(hasAccessCode)],
-      ["desbloquearLogin", "Desbloquear login", "ri-lock-unlock-line", !isPending],
-    ];
-    return offered.filter(([, , , isOffered]) => !id || isOffered).map(([cmd, text, icon]) => ({ cmd, text, icon }));
-  }
   const actions = computed(() => actionsFor(target()));
 
   return {
