@@ -178,6 +178,109 @@ function makeRival(context: Context): void {
   context.orgs.update(id, { ...org, revenda: { whiteLabelPending } });
 }
 
+/** A person, and the company for which he acts. */
+interface Member {
+  org: OrgJson;
+  user: UserJson;
+}
+
+type MakeUser = (name: string, email: string, org: OrgJson) => UserJson;
+
+/** A client company with its owner, as the list of the reseller shows it. */
+function makeClient(context: Context, reseller: OrgJson, client: Client, age: number, makeUser: MakeUser): Member {
+  const { name, codinome, root, city, owner, email, lastVisit, ramoAtividade, later } = client;
+  const org = createCompany(context, {
+    createdAt: before(age),
+    name,
+    name2: codinome,
+    orgCodinome: codinome,
+    cpfCnpj: withDigits(root),
+    endCidade: city[0],
+    endUf: city[1],
+    email,
+    ramoAtividade,
+    revendaId: reseller.id,
+    revendaNome: reseller.orgCodinome,
+  });
+  const user = makeUser(owner, email, org);
+  const visit = {
+    deviceId: `amostra-${org.id}`,
+    ip: "187.20.4.118",
+    browser: "Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/143.0 Safari/537.36",
+  };
+  if (lastVisit !== undefined)
+    noteSignIn(context.store, user, visit, org.id!, new Date(Date.now() - lastVisit * DAY - 40 * MINUTE));
+  if (later) context.orgs.update(org.id!, { ...org, ...later });
+  return { org, user };
+}
+
+function noteSupport(context: Context, org: OrgJson, supporter: Member, access: SupportAccessJson): void {
+  context.records(SupportAccessSchema, "").create({
+    orgId: org.id,
+    orgName: org.orgCodinome,
+    userId: supporter.user.id,
+    userName: supporter.user.name,
+    supportOrgId: supporter.org.id,
+    supportOrgName: supporter.org.orgCodinome,
+    ...access,
+  });
+}
+
+const asked = ({ user }: { user: UserJson }): SupportAccessJson => ({
+  targetUserId: user.id,
+  targetUserName: user.name,
+});
+
+/** The reseller is in one company just now, and was refused by another. */
+function supportClients(context: Context, agent: Member, clientOf: (codinome: string) => Member): void {
+  const bakery = clientOf("Pão da Serra");
+  noteSupport(context, bakery.org, agent, {
+    ...asked(bakery),
+    reason: "Conferir por que a NFC-e do caixa 2 não imprime",
+    status: "SUPPORT_ACCESS_STATUS_ACTIVE",
+    createdAt: before(25 * MINUTE),
+    answeredAt: before(23 * MINUTE),
+    enteredAt: before(22 * MINUTE),
+    expiresAt: before(-217 * MINUTE),
+  });
+  const grocery = clientOf("Dona Zica");
+  noteSupport(context, grocery.org, agent, {
+    ...asked(grocery),
+    reason: "Importar a tabela de preços do fornecedor",
+    status: "SUPPORT_ACCESS_STATUS_DENIED",
+    createdAt: before(4 * DAY),
+    answeredAt: before(4 * DAY - 6 * MINUTE),
+  });
+}
+
+/** The first company is nobody's client; the maker itself gives it support. */
+function supportFirstCompany(context: Context, staff: Member, customer: { orgId: string; user: UserJson }): void {
+  const shop = context.orgs.get(customer.orgId);
+  noteSupport(context, shop, staff, {
+    waiver: true,
+    reason: "Reenvio de notas que ficaram paradas na contingência da SEFAZ",
+    status: "SUPPORT_ACCESS_STATUS_EXPIRED",
+    createdAt: before(9 * DAY),
+    answeredAt: before(9 * DAY),
+    enteredAt: before(9 * DAY - MINUTE),
+    expiresAt: before(9 * DAY - 240 * MINUTE),
+  });
+  noteSupport(context, shop, staff, {
+    ...asked(customer),
+    reason: "Ajustar o cadastro de tributação do leite",
+    status: "SUPPORT_ACCESS_STATUS_EXPIRED",
+    createdAt: before(2 * DAY),
+    expiresAt: before(2 * DAY - 15 * MINUTE),
+  });
+  noteSupport(context, shop, staff, {
+    ...asked(customer),
+    reason: "Ver com você o fechamento do caixa de ontem, que não bateu",
+    status: "SUPPORT_ACCESS_STATUS_PENDING",
+    // Long enough to be found by whoever tries the system.
+    expiresAt: before(-7 * DAY),
+  });
+}
+
 /** Everybody here has the first user's password. */
 export function makeClients(
   store: Store,
@@ -188,103 +291,24 @@ export function makeClients(
   const context = new Context(store);
   const reseller = makeReseller(context, resellerId);
   makeRival(context);
-  const makeUser = (name: string, email: string, org: OrgJson): UserJson => {
+  const makeUser: MakeUser = (name, email, org) => {
     const orgs = { [org.id!]: memberOf(org.id!, "admin") };
     const user = context.users.create({ name, email, username: email, defaultOrgId: org.id, orgs });
     saveCredential(store, user.id!, credential);
     return user;
   };
-  const access = (org: OrgJson, supporter: { user: UserJson; org: OrgJson }, more: SupportAccessJson): void => {
-    context.records(SupportAccessSchema, "").create({
-      orgId: org.id,
-      orgName: org.orgCodinome,
-      userId: supporter.user.id,
-      userName: supporter.user.name,
-      supportOrgId: supporter.org.id,
-      supportOrgName: supporter.org.orgCodinome,
-      ...more,
-    });
-  };
-
   const agent = { user: makeUser("Rafael Teles", "rafael@serraazulautomacao.example", reseller), org: reseller };
-  const owners = new Map<string, { org: OrgJson; user: UserJson }>();
-  for (const [
-    index,
-    { name, codinome, root, city, owner, email, lastVisit, ramoAtividade, later },
-  ] of clients.entries()) {
-    const org = createCompany(context, {
-      createdAt: before((30 + index * 83) * DAY),
-      name,
-      name2: codinome,
-      orgCodinome: codinome,
-      cpfCnpj: withDigits(root),
-      endCidade: city[0],
-      endUf: city[1],
-      email,
-      ramoAtividade,
-      revendaId: reseller.id,
-      revendaNome: reseller.orgCodinome,
-    });
-    const user = makeUser(owner, email, org);
-    const visit = {
-      deviceId: `amostra-${org.id}`,
-      ip: "187.20.4.118",
-      browser: "Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/143.0 Safari/537.36",
-    };
-    if (lastVisit !== undefined)
-      noteSignIn(store, user, visit, org.id!, new Date(Date.now() - lastVisit * DAY - 40 * MINUTE));
-    if (later) context.orgs.update(org.id!, { ...org, ...later });
-    owners.set(codinome, { org, user });
-  }
-
-  const asked = ({ user }: { user: UserJson }): SupportAccessJson => ({
-    targetUserId: user.id,
-    targetUserName: user.name,
-  });
-  const bakery = owners.get("Pão da Serra")!;
-  access(bakery.org, agent, {
-    ...asked(bakery),
-    reason: "Conferir por que a NFC-e do caixa 2 não imprime",
-    status: "SUPPORT_ACCESS_STATUS_ACTIVE",
-    createdAt: before(25 * MINUTE),
-    answeredAt: before(23 * MINUTE),
-    enteredAt: before(22 * MINUTE),
-    expiresAt: before(-217 * MINUTE),
-  });
-  const grocery = owners.get("Dona Zica")!;
-  access(grocery.org, agent, {
-    ...asked(grocery),
-    reason: "Importar a tabela de preços do fornecedor",
-    status: "SUPPORT_ACCESS_STATUS_DENIED",
-    createdAt: before(4 * DAY),
-    answeredAt: before(4 * DAY - 6 * MINUTE),
-  });
-
-  // The first company is nobody's client; the maker itself gives it support.
+  const members = new Map(
+    clients.map((client, index) => {
+      const age = (30 + index * 83) * DAY;
+      return [client.codinome, makeClient(context, reseller, client, age, makeUser)];
+    }),
+  );
+  supportClients(context, agent, (codinome) => members.get(codinome)!);
   const maker = context.orgs.get(MAKER);
-  const staff = { user: makeUser("Renata Dias", "renata@tavensa.example", maker), org: maker };
-  const shop = context.orgs.get(customer.orgId);
-  access(shop, staff, {
-    waiver: true,
-    reason: "Reenvio de notas que ficaram paradas na contingência da SEFAZ",
-    status: "SUPPORT_ACCESS_STATUS_EXPIRED",
-    createdAt: before(9 * DAY),
-    answeredAt: before(9 * DAY),
-    enteredAt: before(9 * DAY - MINUTE),
-    expiresAt: before(9 * DAY - 240 * MINUTE),
-  });
-  access(shop, staff, {
-    ...asked(customer),
-    reason: "Ajustar o cadastro de tributação do leite",
-    status: "SUPPORT_ACCESS_STATUS_EXPIRED",
-    createdAt: before(2 * DAY),
-    expiresAt: before(2 * DAY - 15 * MINUTE),
-  });
-  access(shop, staff, {
-    ...asked(customer),
-    reason: "Ver com você o fechamento do caixa de ontem, que não bateu",
-    status: "SUPPORT_ACCESS_STATUS_PENDING",
-    // Long enough to be found by whoever tries the system.
-    expiresAt: before(-7 * DAY),
-  });
+  supportFirstCompany(
+    context,
+    { user: makeUser("Renata Dias", "renata@tavensa.example", maker), org: maker },
+    customer,
+  );
 }
