@@ -1,22 +1,19 @@
 import { defineStore } from "pinia";
 import { computed, markRaw, reactive, ref, shallowRef } from "vue";
 import type { RouteLocationNormalized, Router } from "vue-router";
+import { keepTabs, type KeptTab, keptTabs } from "@/core/pages/keptTabs";
 import type { PageGuard } from "@/core/pages/page";
 import { dropTab, HOME, NOT_FOUND, pageRoute, type PageTarget, refreshPinned } from "@/core/pages/tabs";
 import { savePinnedTabs } from "@/core/preferences/pinnedTabs";
 import { type PinnedTab, useAppStore } from "./app";
 
 /** A page that is open in a tab. */
-export interface OpenPage extends PinnedTab {
+export interface OpenPage extends KeptTab {
   id: string;
-  org: string;
   /** Where the page stands now: its route with query and parameters. */
   location: RouteLocationNormalized | null;
-  address: string;
   guards: Set<PageGuard>;
 }
-
-const storageKey = (user: string) => `openTabs:${user}`;
 
 /** The pages that stay open side by side. Each belongs to the organisation in which it was opened. */
 export const usePagesStore = defineStore("pages", () => {
@@ -43,26 +40,13 @@ export const usePagesStore = defineStore("pages", () => {
   /** Pages that a screen was drawn for; the others wait for their tab to be chosen. */
   const drawn = computed(() => pages.value.filter((page) => page.location));
 
-  function keepTabs() {
-    const kept = pages.value
-      .filter((page) => page.route !== HOME && page.location?.name !== NOT_FOUND)
-      .map(({ org, route, address, title, iconClass, iconImage, iconRenderMode }) => ({
-        org,
-        route,
-        address,
-        title,
-        iconClass,
-        iconImage,
-        iconRenderMode,
-      }));
-    try {
-      localStorage.setItem(storageKey(owner), JSON.stringify(kept));
-    } catch (error) {
-      console.warn("Abas abertas não guardadas:", error);
-    }
-  }
+  const keep = () =>
+    keepTabs(
+      owner,
+      pages.value.filter((page) => page.route !== HOME && page.location?.name !== NOT_FOUND),
+    );
 
-  function add(page: PinnedTab & { org: string; address: string }): OpenPage {
+  function add(page: KeptTab): OpenPage {
     const entry = reactive<OpenPage>({
       ...page,
       id: idOf(page.route, page.org),
@@ -80,15 +64,8 @@ export const usePagesStore = defineStore("pages", () => {
     if (user === owner) return;
     reset();
     owner = user;
-    try {
-      const kept: (PinnedTab & { org: string; address: string })[] = JSON.parse(
-        localStorage.getItem(storageKey(user)) ?? "[]",
-      );
-      const orgs = new Set([app.currentOrg.id, ...app.infoLogin.orgs.map(({ id }) => id)]);
-      for (const page of kept) if (orgs.has(page.org)) add(page);
-    } catch (error) {
-      console.warn("Abas abertas não restauradas:", error);
-    }
+    const orgs = new Set([app.currentOrg.id, ...app.infoLogin.orgs.map(({ id }) => id)]);
+    for (const tab of keptTabs(user)) if (orgs.has(tab.org)) add(tab);
   }
 
   function reset() {
@@ -116,7 +93,7 @@ export const usePagesStore = defineStore("pages", () => {
     page.address = to.fullPath;
     activeId.value = page.id;
     lastRoutes.set(page.org, to.fullPath);
-    keepTabs();
+    keep();
   }
 
   /** Leaves the page in sight for another; when that one does not load, for home. */
@@ -138,7 +115,7 @@ export const usePagesStore = defineStore("pages", () => {
     await router.value!.push(open && target.route === path ? open.address : target.route).catch(() => undefined);
     const page = find(path);
     if (page) Object.assign(page, refreshPinned(page, target));
-    keepTabs();
+    keep();
   }
 
   function setPinned(list: PinnedTab[]) {
@@ -165,7 +142,7 @@ export const usePagesStore = defineStore("pages", () => {
     if (after.open === before.open) return;
     const ordered = after.open.map((route) => own.find((page) => page.route === route)!);
     pages.value = [...pages.value.filter((page) => page.org !== app.currentOrg.id), ...ordered];
-    keepTabs();
+    keep();
   }
 
   const hasChanges = (page: OpenPage) => [...page.guards].some((guard) => guard.hasChanges());
@@ -188,7 +165,7 @@ export const usePagesStore = defineStore("pages", () => {
     // Nor does it come back with its company, when another one is in front.
     if (lastRoutes.get(page.org) === page.address) lastRoutes.delete(page.org);
     pages.value = pages.value.filter((entry) => entry.id !== page.id);
-    keepTabs();
+    keep();
     return true;
   }
 
