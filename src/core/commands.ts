@@ -1,5 +1,5 @@
 /** What can be done on a screen. Each command is a row: its name, when it is there, and the window that it opens. */
-import { type Component, computed, shallowRef } from "vue";
+import { type Component, computed, type ComputedRef, shallowRef } from "vue";
 import type { MenuOption } from "./crud/host";
 import { guestComponent, installed } from "./guests";
 import { iconClass } from "./kit/icons";
@@ -99,10 +99,13 @@ export function useCommands<Subject>(
       open.value = { cmd, view: guestComponent(command as Pick<Guest, "component">), props: { ...props, ...more } };
   }
   const close = () => void (open.value = undefined);
-  /** True while the window of this command is open. */
-  const isOpen = (cmd: string) => computed(() => open.value?.cmd === cmd);
+  /** Which windows are open, by the names under which others ask for that: `flags({ mostraImportaXML: "importaXml" })`. */
+  const flags = <Name extends string>(names: Record<Name, string>) =>
+    Object.fromEntries(
+      Object.entries<string>(names).map(([name, cmd]) => [name, computed(() => open.value?.cmd === cmd)]),
+    ) as Record<Name, ComputedRef<boolean>>;
 
-  return { items, listItems, open, choose, close, isOpen };
+  return { items, listItems, open, choose, close, flags };
 }
 
 export type Commands = ReturnType<typeof useCommands>;

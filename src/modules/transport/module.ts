@@ -1,6 +1,13 @@
+import type { Command } from "@/core/commands";
 import { defineModule, screen } from "@/core/module";
+import type { NoteSubject } from "@/modules/nfe/shared/NoteSubject";
 
 const icons = { cte: "ri-truck-line", mdfe: "ri-road-map-line", gnre: "ri-bank-line" };
+
+/** The open note has ICMS that the sale owes to the state of the customer; of a list the server finds out. */
+const mayOweElsewhere = ({ inDetail, notas: [note = {}] }: NoteSubject): boolean =>
+  !inDetail ||
+  (note.situacao === "AUTORIZADA" && Boolean(Number(note.valorIcmsIntereDestino) || Number(note.valorIcmsSt)));
 
 export default defineModule({
   key: "transport",
@@ -37,4 +44,17 @@ export default defineModule({
     }),
   ],
   screens: { NfeGeraGnre: () => import("./gnre/NfeGeraGnre.vue") },
+  commands: {
+    Nfe: [
+      {
+        cmd: "geraGnre",
+        text: "Gerar guia GNRE",
+        icon: icons.gnre,
+        when: (subject) => subject.tipo === "nfe" && subject.can("fiscal.gnre.cria") && mayOweElsewhere(subject),
+        isOff: ({ inDetail, notas }) => !inDetail && !notas.length && "Escolha as notas",
+        component: () => import("./gnre/NfeGeraGnre.vue"),
+        props: ({ notas }) => ({ nfeIds: notas.map(({ id }) => id) }),
+      },
+    ] satisfies Command<NoteSubject>[],
+  },
 });
