@@ -1,34 +1,18 @@
 /** What the screen of manifests does with the open one. */
-import { computed, reactive, ref, shallowRef } from "vue";
-import type { MdfeJson, RodoviarioJson } from "#schema/mdfe/mdfe_pb.js";
+import { ref } from "vue";
+import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import type { GetDefaultValuesResponseJson } from "#schema/mdfe/service_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import { toBase64 } from "@/core/format/files";
-import { isValidCpf, onlyNumber } from "@/core/format/text";
+import { useWork } from "@/core/dialogs/useWork";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
-import { NORMAL_EMISSION, OTHER_COMPONENT } from "../shared/manifestCodes";
+import { NORMAL_EMISSION } from "../shared/manifestCodes";
 import { type MdfeService, WAITING } from "./MdfeService";
+import { useTripParts } from "./useTripParts";
+import { useTripVehicles } from "./useTripVehicles";
 
 type Screen = InstanceType<typeof CrudScreen> | null;
-
-export interface Vehicle extends RodoviarioJson {
-  tipoRodadoDescricao: string;
-  tipoCarroceriaDescricao: string;
-}
-export interface Owner {
-  nome: string;
-  cpfCnpj: string;
-  ie: string;
-  uf: string;
-  rntrc: string;
-  tipo: number;
-  tipoDescricao: string;
-}
-
-export const descricaoOpcao = (options: readonly { value: unknown; text: string }[], code: unknown): string =>
-  options.find(({ value }) => value === code)?.text ?? "";
 
 /** The single messages of a failure, else its own. */
 export function mensagensDoErro(failure: unknown): string[] {
@@ -37,41 +21,16 @@ export function mensagensDoErro(failure: unknown): string[] {
   return listed.length ? listed : [message || String(failure)];
 }
 
-const copied = [
-  "tracaoPlaca",
-  "tracaoRenavam",
-  "tracaoUf",
-  "tracaoCodInternoVeiculo",
-  "tracaoTipoCarroceria",
-  "tracaoTipoRodado",
-  "rntrc",
-  "tracaoProprietarioCpfCnpj",
-  "tracaoProprietarioNome",
-  "tracaoProprietarioIe",
-  "tracaoProprietarioUf",
-  "tracaoProprietarioRntrc",
-] as const;
-const counted = ["tracaoTara", "tracaoCapacidadeKg", "tracaoCapacidadeM3", "tracaoProprietarioTipo"] as const;
-
 export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (mdfe: MdfeJson) => Promise<unknown>) {
-  const novoCondutor = reactive({ nome: "", cpf: "" });
-  const novoCarregamento = reactive({ uf: "", municipio: "", municipioCodigo: "" });
-  const novoComponente = reactive({ tipo: "", valor: 0, descricaoOutros: "" });
   const errosEnvio = ref<string[]>([]);
-  const veiculosHistorico = shallowRef<Vehicle[]>([]);
-  const historicoVeiculosCarregado = ref(false);
   const abaAtual = ref(0);
-  const mostrarTelaCancelamento = ref(false);
-  const mostraUploadXML = ref(false);
-  const nomeArquivoXml = ref("");
-  const conteudoUploadXml = ref("");
-  /** What is being done with the open manifest; empty: nothing. */
-  const busy = ref("");
+  /** One step with the open manifest at a time. */
+  const work = useWork("", "notice");
 
   const notice = (title: string, type: "success" | "error" | "warning" | "info", message: string, more: object = {}) =>
     $showMessage({ title, type, message, ...more });
   const avisa = (title: string, text: string) => notice(title, "warning", text);
-  const textOf = (failure: unknown) => getErrorMessage(failure, String(failure));
+  const { clearParts, ...parts } = useTripParts(service, avisa);
 
   // --- A new one
 
@@ -106,7 +65,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       for (const name of Object.keys(now) as (keyof typeof now)[])
         if (record[name] === before[name]) Object.assign(record, { [name]: now[name] });
     });
-    novoCarregamento.uf ||= record.ufCarregamento ?? "";
+    parts.novoCarregamento.uf ||= record.ufCarregamento ?? "";
   }
 
   /** Counts the manifests that were opened. */
@@ -118,9 +77,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     opening.value++;
     openId = service.record.id ?? "";
     errosEnvio.value = [];
-    Object.assign(novoCondutor, { nome: "", cpf: "" });
-    Object.assign(novoCarregamento, { uf: service.record.ufCarregamento ?? "", municipio: "", municipioCodigo: "" });
-    Object.assign(novoComponente, { tipo: "", valor: 0, descricaoOutros: "" });
+    clearParts();
   }
 
   /** The open one is also read again, while somebody types in it. */
@@ -144,109 +101,6 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     started = defaults ? -1 : opening.value;
   }
 
-  // --- Lists inside
-
-  function adicionaCondutor() {
-    const cpf = onlyNumber(novoCondutor.cpf);
-    if (!novoCondutor.nome || !cpf) return;
-    const { condutores = [] } = service.record;
-    if (!isValidCpf(cpf))
-      return void avisa("CPF inválido", `O CPF ${cpf} não é válido. Confira os dígitos antes de adicionar o condutor.`);
-    if (condutores.some((driver) => onlyNumber(driver.cpf) === cpf))
-      return void avisa("Condutor duplicado", `O CPF ${cpf} já está informado neste MDF-e.`);
-    service.record.condutores = [...condutores, { id: null as unknown as string, nome: novoCondutor.nome, cpf }];
-    Object.assign(novoCondutor, { nome: "", cpf: "" });
-  }
-
-  function adicionaCarregamento() {
-    const { uf, municipio, municipioCodigo } = novoCarregamento;
-    if (!uf || !municipio) return;
-    const { carregamentos = [] } = service.record;
-    if (carregamentos.some((place) => place.uf === uf && place.municipio === municipio))
-      return void avisa("Carregamento duplicado", `${municipio}/${uf} já está informado neste MDF-e.`);
-    service.record.carregamentos = [
-      ...carregamentos,
-      { id: null as unknown as string, uf, municipio, municipioCodigo },
-    ];
-    service.record.ufCarregamento ||= uf;
-    Object.assign(novoCarregamento, { municipio: "", municipioCodigo: "" });
-  }
-
-  function adicionaComponente() {
-    const { tipo, valor, descricaoOutros } = novoComponente;
-    if (!tipo || !Number(valor)) return;
-    if (tipo === OTHER_COMPONENT && !descricaoOutros)
-      return void avisa("Descrição obrigatória", 'Componente do tipo "Outros" precisa de descrição.');
-    const { pagamento } = service.record;
-    pagamento!.componentesPagamento = [
-      ...(pagamento!.componentesPagamento ?? []),
-      { id: null as unknown as string, tipo, valor, descricaoOutros },
-    ];
-    Object.assign(novoComponente, { tipo: "", valor: 0, descricaoOutros: "" });
-  }
-
-  // --- Vehicles
-
-  /** Only a plate that somebody types is looked up; a cloned manifest keeps what it has. */
-  async function digitaPlaca(plate: unknown) {
-    const placa = String(plate ?? "").toUpperCase();
-    service.record.rodoviario!.tracaoPlaca = placa;
-    if (service.record.id || placa.length !== 7) return;
-    try {
-      await service.consultaPorPlaca();
-    } catch (failure) {
-      console.error("Falha ao consultar veículo pela placa", failure);
-    }
-  }
-
-  async function carregaHistoricoVeiculos(): Promise<boolean> {
-    if (historicoVeiculosCarregado.value) return true;
-    try {
-      const vehicles = await service.listaVeiculosDoHistorico();
-      veiculosHistorico.value = vehicles.map((vehicle) => ({
-        ...vehicle,
-        tipoRodadoDescricao: descricaoOpcao(service.optionsTipoRodado, vehicle.tracaoTipoRodado),
-        tipoCarroceriaDescricao: descricaoOpcao(service.optionsTipoCarroceria, vehicle.tracaoTipoCarroceria),
-      }));
-      historicoVeiculosCarregado.value = true;
-      return true;
-    } catch (failure) {
-      avisa("Falha ao buscar veículos", `Não foi possível listar os veículos: ${textOf(failure)}`);
-      return false;
-    }
-  }
-
-  const proprietariosHistorico = computed<Owner[]>(() => {
-    const owners = new Map<string, Owner>();
-    for (const vehicle of veiculosHistorico.value) {
-      const nome = vehicle.tracaoProprietarioNome?.trim() ?? "";
-      const cpfCnpj = vehicle.tracaoProprietarioCpfCnpj?.trim() ?? "";
-      const key = `${cpfCnpj} ${nome}`;
-      if (!nome || owners.has(key)) continue;
-      const tipo = vehicle.tracaoProprietarioTipo ?? 0;
-      owners.set(key, {
-        nome,
-        cpfCnpj,
-        ie: vehicle.tracaoProprietarioIe ?? "",
-        uf: vehicle.tracaoProprietarioUf ?? "",
-        rntrc: vehicle.tracaoProprietarioRntrc ?? "",
-        tipo,
-        tipoDescricao: descricaoOpcao(service.optionsTipoProprietario, tipo),
-      });
-    }
-    return [...owners.values()];
-  });
-
-  function preencheVeiculo(vehicle?: RodoviarioJson | null) {
-    if (!vehicle) return;
-    Object.assign(
-      service.record.rodoviario!,
-      Object.fromEntries(copied.map((name) => [name, vehicle[name] ?? ""])),
-      Object.fromEntries(counted.map((name) => [name, vehicle[name] ?? 0])),
-    );
-    service.noteVehicle();
-  }
-
   // --- At the authority
 
   async function refresh() {
@@ -255,75 +109,64 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     if (record && service.record.id === id) await screen()?.formDetail.absorb(() => service.mergeRecord(record));
   }
 
-  async function once(what: string, work: () => Promise<void>): Promise<void> {
-    if (busy.value) return;
-    busy.value = what;
+  async function send(): Promise<void> {
+    const { id } = service.record;
+    const mdfe = await service.enviar();
+    errosEnvio.value = [];
+    await refresh();
+    if (mdfe.situacao === "AUTORIZADO") notice("Envio de MDFe", "success", "MDF-e autorizado com sucesso!");
+    else
+      notice(
+        "Envio de MDFe",
+        "info",
+        "MDF-e emitido em contingência: o veículo pode sair com o DAMDFE. O sistema transmite o manifesto assim que a SEFAZ responder.",
+      );
+    if (service.record.id === id) await imprimir(mdfe);
+  }
+  /** A manifest that waits for its answer was not refused. */
+  async function sendOrWait(): Promise<void> {
     try {
-      await work();
+      await send();
+    } catch (failure) {
+      await refresh();
+      if ((failure as ErrorRecord).code !== WAITING) throw failure;
+      notice("Envio de MDFe!", "info", getErrorMessage(failure));
     } finally {
-      busy.value = "";
+      void screen()?.find();
     }
   }
-
   const enviar = () =>
-    once("enviar", async () => {
-      const { id } = service.record;
-      try {
-        const mdfe = await service.enviar();
-        errosEnvio.value = [];
-        await refresh();
-        if (mdfe.situacao === "AUTORIZADO") notice("Envio de MDFe", "success", "MDF-e autorizado com sucesso!");
-        else
-          notice(
-            "Envio de MDFe",
-            "info",
-            "MDF-e emitido em contingência: o veículo pode sair com o DAMDFE. O sistema transmite o manifesto assim que a SEFAZ responder.",
-          );
-        if (service.record.id === id) await imprimir(mdfe);
-      } catch (failure) {
-        await refresh();
-        const isWaiting = (failure as ErrorRecord).code === WAITING;
-        if (!isWaiting) errosEnvio.value = mensagensDoErro(failure);
-        notice("Envio de MDFe!", isWaiting ? "info" : "error", (failure as Error).message || String(failure), {
-          messageList: (failure as ErrorRecord).messageList,
-        });
-      }
-      void screen()?.find();
+    work.run(sendOrWait, {
+      as: "enviar",
+      title: "Envio de MDFe!",
+      lost: (failure) => (errosEnvio.value = mensagensDoErro(failure)),
     });
 
+  /** Rejects what the authority has refused. */
   async function cancelar(motivo: string): Promise<void> {
-    const title = "Cancelamento de MDFe";
     try {
       await service.cancelar(motivo);
-    } catch (failure) {
-      notice(title, "error", textOf(failure));
+    } finally {
       await refresh();
-      throw failure;
     }
-    notice(title, "success", "MDF-e cancelado com sucesso");
-    mostrarTelaCancelamento.value = false;
-    await refresh();
+    notice("Cancelamento de MDFe", "success", "MDF-e cancelado com sucesso");
     void screen()?.find();
   }
 
-  const encerrar = () =>
-    once("encerrar", async () => {
-      const title = "Encerramento de MDFe";
-      const answer = await $confirm(
-        "A viagem terminou e a carga foi entregue? O encerramento não pode ser desfeito.",
-        title,
-        { confirmButtonText: "Encerrar", cancelButtonText: "Voltar", type: "info" },
-      ).catch(() => "cancel");
-      if (answer !== "confirm") return;
-      try {
-        await service.encerrar();
-        notice(title, "success", "MDF-e encerrado com sucesso");
-      } catch (failure) {
-        notice(title, "error", textOf(failure));
-      }
+  async function close(): Promise<void> {
+    const title = "Encerramento de MDFe";
+    const question = "A viagem terminou e a carga foi entregue? O encerramento não pode ser desfeito.";
+    const buttons = { confirmButtonText: "Encerrar", cancelButtonText: "Voltar", type: "info" as const };
+    if ((await $confirm(question, title, buttons).catch(() => "cancel")) !== "confirm") return;
+    try {
+      await service.encerrar();
+      notice(title, "success", "MDF-e encerrado com sucesso");
+    } finally {
       await refresh();
       void screen()?.find();
-    });
+    }
+  }
+  const encerrar = () => work.run(close, { as: "encerrar", title: "Encerramento de MDFe" });
 
   // --- The next trip
 
@@ -361,92 +204,43 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       type: "info",
     }).catch(() => "cancel");
     if (answer !== "confirm") return;
-    try {
-      const [source] = await service.getRecordsByIds([id]);
-      if (!source) throw new Error("Registro não encontrado");
-      const form = screen()!;
-      if (!(await form.formDetail.confirmLeaveIfPending())) return;
-      await form.newRecord();
-      service.setRecord(source);
-      service.cloneRecord();
-      limpaDadosDoClone();
-      abaAtual.value = 0;
-      begin();
-      service.noteVehicle();
-      notice("MDF-e clonado", "success", "Informe a carga e o descarregamento desta viagem e salve.", { time: 6000 });
-    } catch (failure) {
-      notice(
-        "Falha ao clonar MDF-e!",
-        "error",
-        `MDF-e não foi clonado: ${(failure as Error).message || String(failure)}`,
-      );
-    }
+    const failed = (reason: string) => `MDF-e não foi clonado: ${reason}`;
+    await work.run(() => clone(id), { title: "Falha ao clonar MDF-e!", failed });
   }
-
-  // --- XML of other systems
-
-  const resetUploadXml = () => void (nomeArquivoXml.value = conteudoUploadXml.value = "");
-
-  async function selecionaArquivoXml(files: readonly File[]) {
-    const [file] = files;
-    if (!file) return resetUploadXml();
-    nomeArquivoXml.value = file.name;
-    try {
-      conteudoUploadXml.value = (await toBase64(file)).split(";base64,").at(-1)!;
-    } catch (failure) {
-      resetUploadXml();
-      notice("Falha ao ler arquivo", "error", textOf(failure));
-    }
+  async function clone(id: string): Promise<void> {
+    const [source] = await service.getRecordsByIds([id]);
+    if (!source) throw new Error("Registro não encontrado");
+    const form = screen()!;
+    if (!(await form.formDetail.confirmLeaveIfPending())) return;
+    await form.newRecord();
+    service.setRecord(source);
+    service.cloneRecord();
+    limpaDadosDoClone();
+    abaAtual.value = 0;
+    begin();
+    service.noteVehicle();
+    notice("MDF-e clonado", "success", "Informe a carga e o descarregamento desta viagem e salve.", { time: 6000 });
   }
-
-  const importarXml = () =>
-    once("importar", async () => {
-      if (!conteudoUploadXml.value) return;
-      try {
-        await service.importaXml(conteudoUploadXml.value);
-        mostraUploadXML.value = false;
-        resetUploadXml();
-        notice("XML importado!", "success", "MDF-e importado com sucesso!");
-        void screen()?.find();
-      } catch (failure) {
-        notice("Falha ao importar XML", "error", textOf(failure));
-      }
-    });
 
   return {
-    novoCondutor,
-    novoCarregamento,
-    novoComponente,
+    ...parts,
+    ...useTripVehicles(service, avisa),
     errosEnvio,
-    veiculosHistorico,
-    historicoVeiculosCarregado,
     abaAtual,
-    mostrarTelaCancelamento,
-    mostraUploadXML,
-    nomeArquivoXml,
-    conteudoUploadXml,
-    busy,
+    work,
     loadDefaults,
     opening,
     onLoad,
     onSave,
     newRecord,
-    adicionaCondutor,
-    adicionaCarregamento,
-    adicionaComponente,
-    digitaPlaca,
-    carregaHistoricoVeiculos,
-    proprietariosHistorico,
-    preencheVeiculo,
     enviar,
     cancelar,
     encerrar,
     refresh,
     clonarMdfe,
     limpaDadosDoClone,
-    selecionaArquivoXml,
-    importarXml,
-    resetUploadXml,
     avisa,
   };
 }
+
+export type MdfeFlows = ReturnType<typeof useMdfe>;
