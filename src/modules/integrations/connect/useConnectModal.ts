@@ -1,7 +1,6 @@
 /** What the connect modal does with one provider: its accounts, the form of one of them, and signing in at the provider. */
 import { computed, getCurrentScope, onScopeDispose, reactive, ref, shallowRef, watch } from "vue";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
-import { $confirm, $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { hasOwnName, withOwnName } from "../shared/accountNames";
 import { serviceKey } from "../shared/catalog";
@@ -14,11 +13,13 @@ import {
   runEmbeddedSignup,
 } from "../shared/metaSignup";
 import type { ConnectedEvent, ProviderEntry } from "../shared/providerEntry";
-import { type Account, accountsOf, type RuntimeState } from "./accounts";
+import { accountsOf, type RuntimeState } from "./accounts";
 import { type Ask, type Choice, chooseProfile, isOtherPageWanted, isOtherWanted, profileIdOf } from "./chooseProfile";
 import { failureOf, nameFor } from "./connectForm";
 import { ConsentRefused, ConsentWindow } from "./consentWindow";
-import { activationOf, useConnectionForm } from "./useConnectionForm";
+import { useAccountActions } from "./useAccountActions";
+import { useAttempts } from "./useAttempts";
+import { useConnectionForm } from "./useConnectionForm";
 
 /** What is said where the server says nothing. */
 const usualWords = { refused: "", failed: "Erro ao conectar. Verifique as credenciais e tente novamente." };
@@ -34,9 +35,8 @@ export function useConnectModal(
   const selected = ref("");
   const connections = shallowRef<IntegrationJson[]>([]);
   const runtime = reactive<Record<string, RuntimeState>>({});
-  const verifying = reactive(new Set<string>());
-  const error = ref("");
-  const busy = ref<"" | "save" | "consent" | "retest" | "activation" | "delete" | "rename" | "default">("");
+  const attempts = useAttempts();
+  const { busy, error, fail, attempt } = attempts;
   const consentUrl = ref("");
   const choice = shallowRef<{ title: string; description: string; choices: Choice[]; answer: (key: string) => void }>();
 
@@ -45,41 +45,11 @@ export function useConnectModal(
   const form = useConnectionForm(provider, current);
   const { inputs, values, loaded, activation, record } = form;
 
-  const fail = (failure: unknown, fallback: string, label: string) => {
-    console.error(label, failure);
-    error.value = getErrorMessage(failure, fallback) || fallback;
-  };
-
-  /** Counts what was given up: work of an earlier round shows and stores nothing more. */
-  let round = 0;
   let consent: ConsentWindow | undefined;
-
-  /** One piece of work at a time; a second click meanwhile does nothing. */
-  async function attempt(
-    kind: typeof busy.value,
-    fallback: string,
-    label: string,
-    work: () => Promise<void>,
-  ): Promise<void> {
-    if (busy.value) return;
-    busy.value = kind;
-    error.value = "";
-    const own = round;
-    try {
-      await work();
-    } catch (failure) {
-      if (own !== round) return;
-      if (failure instanceof ConsentRefused) error.value = failure.message;
-      else fail(failure, fallback, label);
-    } finally {
-      if (own === round) busy.value = "";
-    }
-  }
 
   /** Whoever closes the dialog, or goes to another provider, signs in nowhere any more. */
   function giveUp() {
-    round++;
-    busy.value = "";
+    attempts.drop();
     consent?.cancel();
     choice.value?.answer("");
   }
@@ -168,7 +138,7 @@ export function useConnectModal(
   }
 
   const save = () =>
-    attempt("save", words.failed, "Erro ao salvar credenciais:", async () => {
+    attempt("save", words.failed, async () => {
       const isNew = selected.value === "new";
       await catchUp();
       const built = await form.withFiles();
@@ -190,52 +160,43 @@ export function useConnectModal(
     if (busy.value) return Promise.resolve();
     // Browsers open a window on the click only.
     const page = (consent = new ConsentWindow());
-    return attempt(
-      "consent",
-      "Erro ao conectar. Verifique as credenciais e tente novamente.",
-      "Erro ao autorizar no provedor:",
-      async () => {
-        try {
-          const own = round;
-          const goesOn = () => {
-            if (own !== round) throw new ConsentRefused("");
-          };
-          const isNew = selected.value === "new";
-          if (inputs.value.ownApp && !(await saveApp())) return;
-          const { authUrl = "", state = "" } = await service.startOAuth(
-            serviceKey(provider().service),
-            isNew ? "" : selected.value,
-          );
-          goesOn();
-          if (!page.isOpen) consentUrl.value = authUrl;
-          const { code } = await page.ask(authUrl, state);
-          const { receipt = "", profile = {}, accounts = [] } = await service.finishOAuth(state, code);
-          goesOn();
-          await catchUp();
-          goesOn();
-          const before = current.value;
-          const known = before ? profileIdOf(before) : "";
-          if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile)))
-            throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
-          const integration = record();
-          // A name that somebody gave to the connection stays, or typed before he signed in; that of a page goes with it.
-          const isTyped = values.value.connectionName !== loaded.value.connectionName || (before && hasOwnName(before));
-          const ownName = isTyped && integration.name !== nameFor(provider()) ? integration.name : "";
-          await chooseProfile(provider().service, integration, { receipt, profile, accounts }, ask);
-          if (before && known && !(await isOtherPageWanted(before, integration)))
-            throw new ConsentRefused("A conexão ficou como estava.");
-          goesOn();
-          const isSame = !known || known === profile.id;
-          settle(await store(ownName && isSame ? withOwnName({ ...integration, name: ownName }) : integration), isNew);
-        } finally {
-          page.cancel();
-          if (consent === page) {
-            consentUrl.value = "";
-            consent = undefined;
-          }
-        }
-      },
+    const close = () => {
+      page.cancel();
+      if (consent !== page) return;
+      consentUrl.value = "";
+      consent = undefined;
+    };
+    return attempt("consent", usualWords.failed, (goesOn) => signIn(page, goesOn).finally(close));
+  }
+
+  async function signIn(page: ConsentWindow, goesOn: () => void): Promise<void> {
+    const isNew = selected.value === "new";
+    if (inputs.value.ownApp && !(await saveApp())) return;
+    const { authUrl = "", state = "" } = await service.startOAuth(
+      serviceKey(provider().service),
+      isNew ? "" : selected.value,
     );
+    goesOn();
+    if (!page.isOpen) consentUrl.value = authUrl;
+    const { code } = await page.ask(authUrl, state);
+    const { receipt = "", profile = {}, accounts = [] } = await service.finishOAuth(state, code);
+    goesOn();
+    await catchUp();
+    goesOn();
+    const before = current.value;
+    const known = before ? profileIdOf(before) : "";
+    if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile)))
+      throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
+    const integration = record();
+    // A name that somebody gave to the connection stays, or typed before he signed in; that of a page goes with it.
+    const isTyped = values.value.connectionName !== loaded.value.connectionName || (before && hasOwnName(before));
+    const ownName = isTyped && integration.name !== nameFor(provider()) ? integration.name : "";
+    await chooseProfile(provider().service, integration, { receipt, profile, accounts }, ask);
+    if (before && known && !(await isOtherPageWanted(before, integration)))
+      throw new ConsentRefused("A conexão ficou como estava.");
+    goesOn();
+    const isSame = !known || known === profile.id;
+    settle(await store(ownName && isSame ? withOwnName({ ...integration, name: ownName }) : integration), isNew);
   }
 
   /** The user's own application has to be known before anybody can sign in through it. */
@@ -248,7 +209,7 @@ export function useConnectModal(
       }
       error.value = "Não foi possível salvar as credenciais do aplicativo.";
     } catch (failure) {
-      fail(failure, "Erro ao salvar as credenciais do aplicativo.", "Erro ao salvar credenciais do aplicativo:");
+      fail(failure, "Erro ao salvar as credenciais do aplicativo.");
     }
     return false;
   }
@@ -256,138 +217,56 @@ export function useConnectModal(
   const cancelConsent = () => consent?.cancel();
 
   /** Meta's guided connection of an official WhatsApp number. */
+  const notFinished = "Erro ao concluir onboarding do WhatsApp Business.";
   const signUp = () =>
-    attempt(
-      "consent",
-      "Erro ao concluir onboarding do WhatsApp Business.",
-      "Erro ao concluir onboarding do WhatsApp Business:",
-      async () => {
-        const { appId, configId, apiVersion, configured, message } = normalizaConfigEmbeddedSignup(
-          await service.getWhatsAppEmbeddedSignupConfig(),
-        );
-        if (!configured || !appId || !configId) {
-          error.value = message || "O onboarding guiado do WhatsApp Business não está configurado neste ambiente.";
-          return;
-        }
-        const sdk = await carregaMetaSdk(appId, apiVersion);
-        const signup = await runEmbeddedSignup(sdk, configId);
-        if (!signup.code) throw new ConsentRefused("A autorização foi recusada na página do provedor.");
-        const isNew = selected.value === "new";
-        let stored: IntegrationJson | undefined;
-        try {
-          const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode(signup);
-          const integration = record();
-          aplicaResultadoEmbeddedSignup(integration, { ...signup, ...exchanged });
-          stored = await store(integration);
-          if (!stored.id)
-            throw new Error("A integração foi salva sem retornar o ID necessário para finalizar o onboarding.");
-          keep(stored);
-          const finished = await service.finalizeWhatsAppOnboarding(stored.id);
-          emit({
-            action: isNew ? "created" : "updated",
-            integration: finished.integration ?? stored,
-            integrationId: stored.id,
-          });
-        } catch (failure) {
-          // Stored, and yet not ready: the opener shows it, with the reason.
-          const named = (failure as { body?: { integration?: IntegrationJson } }).body?.integration;
-          const left = named?.id ? named : stored;
-          if (left?.id)
-            emit({
-              action: "failed",
-              integration: left,
-              integrationId: left.id,
-              message: getErrorMessage(failure, "Erro ao concluir onboarding do WhatsApp Business."),
-            });
-          throw failure;
-        }
-      },
-    );
-
-  // --- What is done with a stored connection
-
-  const retest = () =>
-    attempt("retest", "Erro ao retestar conexão da integração.", "Erro ao retestar conexão:", async () => {
-      const { id } = current.value ?? {};
-      if (!id) return;
-      const result = await service.testConnection(id);
-      runtime[id] = { status: result.success ? 1 : 3 };
-      emit({ action: "retest", result, integrationId: id });
+    attempt("consent", notFinished, async () => {
+      const { appId, configId, apiVersion, configured, message } = normalizaConfigEmbeddedSignup(
+        await service.getWhatsAppEmbeddedSignupConfig(),
+      );
+      if (!configured || !appId || !configId) {
+        error.value = message || "O onboarding guiado do WhatsApp Business não está configurado neste ambiente.";
+        return;
+      }
+      const sdk = await carregaMetaSdk(appId, apiVersion);
+      const signup = await runEmbeddedSignup(sdk, configId);
+      if (!signup.code) throw new ConsentRefused("A autorização foi recusada na página do provedor.");
+      await takeNumber(signup);
     });
 
-  const setActive = (active: boolean) =>
-    attempt(
-      "activation",
-      "Erro ao atualizar ativação da integração.",
-      "Erro ao atualizar ativação da integração:",
-      async () => {
-        const connection = current.value;
-        if (!connection?.id) return;
-        const before = activation.value;
-        activation.value = active ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
-        try {
-          const stored = await service.updateIntegrationActivation(connection, active);
-          activation.value = activationOf(stored);
-          keep(stored);
-        } catch (failure) {
-          activation.value = before;
-          throw failure;
-        }
-      },
-    );
-
-  const replace = (change: (one: IntegrationJson) => IntegrationJson) =>
-    (connections.value = connections.value.map(change));
-
-  const rename = ({ id }: Account, name: string) =>
-    attempt("rename", "Erro ao renomear a conexão.", "Erro ao renomear a conexão:", async () => {
-      if (!name.trim()) return;
-      const stored = await service.updateIntegrationName(id, name.trim());
-      replace((one) => (one.id === id ? { ...one, ...stored, name: stored.name || name.trim() } : one));
-      emit({ action: "renamed", integrationId: id });
-    });
-
-  const makeDefault = ({ id, integration }: Account) =>
-    attempt("default", "Erro ao definir a conta padrão.", "Erro ao definir a conta padrão:", async () => {
-      await service.setDefaultIntegration(integration);
-      replace((one) => ({ ...one, isDefault: one.id === id }));
-      emit({ action: "default-changed", integrationId: id });
-    });
-
-  async function verify({ id }: Account, { silent = false } = {}): Promise<void> {
-    if (!silent) {
-      if (verifying.has(id)) return;
-      verifying.add(id);
-      error.value = "";
-    }
+  async function takeNumber(signup: Awaited<ReturnType<typeof runEmbeddedSignup>>): Promise<void> {
+    const action = selected.value === "new" ? "created" : "updated";
+    let stored: IntegrationJson | undefined;
     try {
-      const { success, message } = await service.testConnection(id);
-      runtime[id] = { status: success ? 1 : 3 };
-      const text = message || "Conexão verificada com sucesso.";
-      if (!silent) $showMessage({ title: "Integrações", message: text, type: success ? "success" : "error" });
+      const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode(signup);
+      const integration = record();
+      aplicaResultadoEmbeddedSignup(integration, { ...signup, ...exchanged });
+      stored = await store(integration);
+      if (!stored.id)
+        throw new Error("A integração foi salva sem retornar o ID necessário para finalizar o onboarding.");
+      keep(stored);
+      const finished = await service.finalizeWhatsAppOnboarding(stored.id);
+      emit({ action, integration: finished.integration ?? stored, integrationId: stored.id });
     } catch (failure) {
-      runtime[id] = { ...runtime[id], status: 3 };
-      if (!silent) fail(failure, "Erro ao verificar status da conexão.", "Erro ao verificar status da conexão:");
-    } finally {
-      verifying.delete(id);
+      // Stored, and yet not ready: the opener shows it, with the reason.
+      const named = (failure as { body?: { integration?: IntegrationJson } }).body?.integration;
+      const left = named?.id ? named : stored;
+      const message = getErrorMessage(failure, notFinished);
+      if (left?.id) emit({ action: "failed", integration: left, integrationId: left.id, message });
+      throw failure;
     }
   }
 
-  const remove = ({ id, alias }: Account) =>
-    attempt("delete", "Erro ao excluir a conexão.", "Erro ao excluir a conexão:", async () => {
-      const text = `Excluir a conexão "${alias}"? O que usa esta conta deixa de funcionar na hora.`;
-      const answer = await $confirm(text, {
-        title: "Excluir conexão",
-        confirmButtonText: "Excluir",
-        cancelButtonText: "Cancelar",
-        type: "warning",
-      }).catch(() => "");
-      if (answer !== "confirm") return;
-      await service.crudDelete(id);
-      connections.value = connections.value.filter((one) => one.id !== id);
-      showList();
-      emit({ action: "disconnected", integrationId: id });
-    });
+  const actions = useAccountActions({
+    service,
+    emit,
+    attempts,
+    connections,
+    current,
+    runtime,
+    activation,
+    keep,
+    showList,
+  });
 
   return {
     view,
@@ -407,7 +286,6 @@ export function useConnectModal(
     activation,
     error,
     busy,
-    verifying,
     choice,
     consentUrl,
     begin,
@@ -419,11 +297,6 @@ export function useConnectModal(
     connect,
     cancelConsent,
     signUp,
-    retest,
-    setActive,
-    rename,
-    makeDefault,
-    verify,
-    remove,
+    ...actions,
   };
 }
