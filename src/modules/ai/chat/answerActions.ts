@@ -1,4 +1,4 @@
-import { $alert } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import { harmless } from "@/core/format/csv";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { DocumentReference } from "./markdown";
@@ -23,7 +23,7 @@ export async function printDanfeFromAnswer({
   access_key: key,
 }: DocumentReference): Promise<void> {
   const kind = type.toLowerCase().includes("nfce") ? "nfce" : "nfe";
-  try {
+  const print = async () => {
     const [{ noteCalls }, { $showReport }, { nomeArquivoPorChave }] = await Promise.all([
       import("@/modules/nfe/shared/noteCalls"),
       import("@/core/dialogs"),
@@ -40,7 +40,6 @@ export async function printDanfeFromAnswer({
         undefined,
         nomeArquivoPorChave(key, kind),
       );
-  } catch (error) {
-    void $alert({ title: "Impressão do DANFE", text: (error as Error).message || String(error), icon: "error" });
-  }
+  };
+  await useWork("Impressão do DANFE").run(print);
 }

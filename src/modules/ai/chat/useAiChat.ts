@@ -1,7 +1,7 @@
 /** The assistant's panel: conversations, the reply that is being written, and what waits for the user's word. */
 import { computed, nextTick, ref, shallowRef, toRef } from "vue";
 import type { ChatAttachmentJson, ChatMessageJson } from "#schema/ai/chat/chat_pb.js";
-import { useWork } from "@/core/dialogs/useWork";
+import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { useRealtimeChannel } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
@@ -61,12 +61,13 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     focusTrigger.value++;
   }
 
+  const creating = useWork("", "inPlace");
   async function create() {
     if (sessions.value.length >= SESSION_LIMIT) {
       notice.value = `Limite de ${SESSION_LIMIT} conversas atingido. Exclua conversas antigas para criar novas.`;
       return;
     }
-    try {
+    const begin = async () => {
       const { record } = await service.crudCreate({ title: "Nova conversa", status: "SESSION_STATUS_ACTIVE" });
       if (!sessions.value.some(({ id }) => id === record.id)) sessions.value = [record, ...sessions.value];
       currentId.value = record.id!;
@@ -75,10 +76,10 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
       focusTrigger.value++;
       await nextTick();
       conversation()?.focusComposer();
-    } catch (failure) {
-      console.error("[AiChat] Erro ao criar sessao:", failure);
-      notice.value = getErrorMessage(failure, "A conversa não pôde ser criada. Tente de novo.");
-    }
+    };
+    await creating.run(begin, {
+      lost: (failure) => (notice.value = getErrorMessage(failure, "A conversa não pôde ser criada. Tente de novo.")),
+    });
   }
 
   async function send(content: string, { internal = false, anexos = [] as ChatAttachmentJson[] } = {}) {
@@ -167,16 +168,17 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     },
   }).connect();
 
-  async function remove(id: string) {
-    try {
-      await service.crudDelete!(id);
-      sessions.value = sessions.value.filter((one) => one.id !== id);
-      if (id === currentId.value) [currentId.value, messages.value] = ["", []];
-      notice.value = "";
-    } catch (failure) {
-      notice.value = getErrorMessage(failure, "A conversa não pôde ser excluída.");
-    }
-  }
+  const removing = useWorks("", "inPlace");
+  const remove = (id: string) =>
+    removing(id).run(
+      async () => {
+        await service.crudDelete!(id);
+        sessions.value = sessions.value.filter((one) => one.id !== id);
+        if (id === currentId.value) [currentId.value, messages.value] = ["", []];
+        notice.value = "";
+      },
+      { lost: (failure) => (notice.value = getErrorMessage(failure, "A conversa não pôde ser excluída.")) },
+    );
 
   const answering = useWork("", "inPlace");
   function answerAction(actionId: string, approved: boolean) {
