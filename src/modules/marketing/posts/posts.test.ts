@@ -5,6 +5,7 @@ import { SocialPostService } from "../shared/SocialPostService";
 import { type AiBrief, buildTagsFromAiForm, generationSummaryLabel, newBrief, withAgent } from "./aiBrief";
 import { formatAuditTimestamp } from "./auditTimestamp";
 import { contentCounters, getCompareContentParts, stripCharOverflow } from "./counters";
+import { limitFaults } from "./limits";
 import { buildLinkedInFallbackAccounts } from "./linkedInAccounts";
 
 beforeEach(() => setActivePinia(createPinia()));
@@ -45,6 +46,16 @@ it("counts a caption with its hashtags: 2,190 characters and two tags are four t
     "10 acima do Instagram",
   ]);
   expect(getCompareContentParts("a".repeat(282), "SOCIAL_NETWORK_X").map(({ text }) => text.length)).toEqual([280, 2]);
+});
+
+it("says for each network what the post has too much of", () => {
+  const service = new SocialPostService();
+  const medias = Array.from({ length: 11 }, () => ({ url: "u" }));
+  service.setRecord({ ...service.getModel(), content: "a".repeat(300), medias });
+  const linesFor = (network: "X" | "INSTAGRAM") =>
+    limitFaults(service, { network: `SOCIAL_NETWORK_${network}` }).map(({ line }) => line);
+  expect(linesFor("INSTAGRAM")).toEqual(["Instagram: 11 mídias, o limite é 10"]);
+  expect(linesFor("X")).toEqual(["X: 11 mídias, o limite é 4", "X: 300 caracteres, o limite é 280"]);
 });
 
 it("copies a post as a draft without dates and figures, and leaves the open one alone", async () => {

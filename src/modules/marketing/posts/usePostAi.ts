@@ -9,13 +9,12 @@ import type {
 } from "#schema/socialpost/socialpost_pb.js";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { useWork } from "@/core/dialogs/useWork";
-import { getErrorMessage } from "@/core/services/errors";
 import { withAi } from "@/modules/ai/shared/aiErrors";
-import type { GeneratedImage } from "@/modules/products/shared/gallery";
 import { SocialPostService } from "../shared/SocialPostService";
-import { type Agent, aiMenu, buildTagsFromAiForm, generationSummaryLabel, newBrief, withAgent } from "./aiBrief";
+import { type Agent, buildTagsFromAiForm, generationSummaryLabel, newBrief, withAgent } from "./aiBrief";
 import type { Notify } from "./usePostPublishing";
 import { getDefaultSchedule } from "./usePostSchedule";
+import { useAiPictures } from "./useAiPictures";
 
 /** `_draft`: as it was sent. After a lost answer the same is sent again, and not a second picture with it. */
 export type BatchPost = GeneratedPostJson & { _selected: boolean; _done?: boolean; _draft?: SocialPostJson };
@@ -28,7 +27,7 @@ interface Host {
   reload: () => unknown;
 }
 
-/** Has an AI write posts and draw their pictures. */
+/** Has an AI write posts, and draw their pictures. */
 export function usePostAi({ service, notify, accounts, selectedNetwork, reload }: Host) {
   const aiForm = ref(newBrief());
   const showAIDialog = ref(false);
@@ -37,9 +36,6 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
   const generating = useLoad("", "notice");
   const creating = useWork("", "notice");
   const batchPosts = ref<BatchPost[]>([]);
-  const aiWithTextInImage = ref(false);
-  const aiImageStyle = ref("");
-  const aiMenuItems = computed(() => aiMenu(aiWithTextInImage.value, aiImageStyle.value));
   /** The post for which the dialog was opened: a late answer must not land in another one. */
   let owner = "";
 
@@ -202,39 +198,6 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     await creating.run(create, { failed: (reason) => `Erro ao criar rascunhos: ${reason || "erro inesperado"}` });
   }
 
-  async function onMediaAiGenerate({
-    applyImage,
-    done,
-  }: {
-    applyImage: (image: GeneratedImage) => Promise<void>;
-    done: () => void;
-  }) {
-    const { content = "", hashtags = [], language } = service.record;
-    const draw = async () => {
-      if (!content.trim()) return notify("Escreva o conteúdo do post antes de gerar imagem.", "warning");
-      const { imageBase64, imageMimeType } = await service.generateAIImage({
-        content: content.trim(),
-        imageStyle: aiImageStyle.value,
-        hashtags: hashtags.join(", "),
-        language: language || "pt-BR",
-        withText: aiWithTextInImage.value,
-      });
-      if (!imageBase64) return notify("A IA não retornou imagem.", "warning");
-      await applyImage(await service.uploadAIImage(imageBase64, imageMimeType || "image/png"));
-      notify("Imagem gerada com IA.", "success");
-    };
-    await useWork("", "notice").run(() => withAi(draw, (error) => getErrorMessage(error)), {
-      failed: (reason) => `Erro ao gerar imagem: ${reason || "erro inesperado"}`,
-    });
-    done();
-  }
-
-  function chooseAiOption(id: string) {
-    const item = aiMenuItems.value.find((one) => one.id === id);
-    if (item && "textMode" in item) aiWithTextInImage.value = item.textMode === true;
-    if (item && "styleValue" in item) aiImageStyle.value = item.styleValue;
-  }
-
   return {
     aiForm,
     showAIDialog,
@@ -243,7 +206,7 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     generatingAI: toRef(generating, "isBusy"),
     creatingDrafts: toRef(creating, "isBusy"),
     batchPosts,
-    aiMenuItems,
+    ...useAiPictures(service, notify),
     openAIGenerator: () => open(false),
     openAIGeneratorFromList: () => open(true),
     onAgentSelected: (agent?: Agent | null) => (aiForm.value = withAgent(aiForm.value, agent)),
@@ -252,7 +215,5 @@ export function usePostAi({ service, notify, accounts, selectedNetwork, reload }
     close,
     applySelectedBatchPost,
     createDraftsFromBatch,
-    onMediaAiGenerate,
-    chooseAiOption,
   };
 }

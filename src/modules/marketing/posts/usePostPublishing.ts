@@ -5,8 +5,9 @@ import { useWork } from "@/core/dialogs/useWork";
 import { escapeHtml } from "@/core/format/html";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
-import { getMediaLimit, isApproved, isLive, isPending } from "../shared/networks";
+import { isApproved, isLive, isPending } from "../shared/networks";
 import type { SocialPostService } from "../shared/SocialPostService";
+import { limitFaults } from "./limits";
 
 export type Notify = (text: string, type: "success" | "warning" | "error") => void;
 
@@ -36,41 +37,6 @@ export function usePostPublishing({ service, notify, settle }: Host) {
   const canPublishNow = (publication: PublicationJson) => isPending(publication);
   const canUnpublish = (publication: PublicationJson) => isLive(publication);
 
-  const mediaLimitStatus = ({ network }: PublicationJson) => {
-    const [count, limit] = [service.record.medias?.length ?? 0, getMediaLimit(network)];
-    return { count, limit, over: count > limit };
-  };
-  const contentLimitStatus = (publication: PublicationJson) => {
-    const [used, limit] = [
-      service.publishedContentFor(service.record, publication).length,
-      service.getCharacterLimit(publication.network),
-    ];
-    return { used, limit, over: used > limit };
-  };
-
-  function blockIfMediaOverLimit(publication: PublicationJson): boolean {
-    const { count, limit, over } = mediaLimitStatus(publication);
-    const label = labelOf(publication);
-    const most = limit === 1 ? "1 imagem" : `${limit} imagens`;
-    if (over)
-      void alert(
-        `Limite de mídias do ${label}`,
-        `O ${label} aceita no máximo ${most} por post, mas este post tem ${count}. Remova mídias ou tire o ${label} da distribuição para publicar.`,
-      );
-    return over;
-  }
-
-  function blockIfContentOverLimit(publication: PublicationJson): boolean {
-    const { used, limit, over } = contentLimitStatus(publication);
-    const label = labelOf(publication);
-    if (over)
-      void alert(
-        `Limite de caracteres do ${label}`,
-        `O texto tem ${used} caracteres já contando as hashtags, e o ${label} aceita no máximo ${limit}. Reduza o texto ou tire o ${label} da distribuição para publicar.`,
-      );
-    return over;
-  }
-
   /** The publication as the stored post has it: saving may have given it its id. */
   const current = ({ id, network }: PublicationJson) =>
     publications().find((one) => (id ? one.id === id : one.network === network));
@@ -88,7 +54,8 @@ export function usePostPublishing({ service, notify, settle }: Host) {
       const publication = current(asked);
       if (!publication?.id) return notify("Salve o post antes de publicar para gerar o ID da publicação.", "warning");
       if (!postApproved.value) return void alert("Publicação bloqueada", approvalBlocker());
-      if (blockIfMediaOverLimit(publication) || blockIfContentOverLimit(publication)) return;
+      const [fault] = limitFaults(service, publication);
+      if (fault) return void alert(fault.title, fault.text);
       single.doing = publication.id;
       const { socialPost } = await service.publishNow(id, publication.id);
       service.take(socialPost);
@@ -106,16 +73,10 @@ export function usePostPublishing({ service, notify, settle }: Host) {
     service.take(post);
   }
 
-  function publishBlockers(targets: readonly PublicationJson[]): string[] {
-    const limits = targets.flatMap((publication) => {
-      const [media, text] = [mediaLimitStatus(publication), contentLimitStatus(publication)];
-      return [
-        ...(media.over ? [`${labelOf(publication)}: ${media.count} mídias, o limite é ${media.limit}`] : []),
-        ...(text.over ? [`${labelOf(publication)}: ${text.used} caracteres, o limite é ${text.limit}`] : []),
-      ];
-    });
-    return [...(postApproved.value ? [] : [approvalBlocker()]), ...limits];
-  }
+  const publishBlockers = (targets: readonly PublicationJson[]): string[] => [
+    ...(postApproved.value ? [] : [approvalBlocker()]),
+    ...targets.flatMap((publication) => limitFaults(service, publication).map(({ line }) => line)),
+  ];
 
   async function publishNowAll() {
     if (!service.record.id) return notify("Salve o post antes de publicar", "warning");
