@@ -82,6 +82,25 @@ const LARGE_CHANGE = 25;
 const MANY_CANCELLED = 5;
 const SOON_DAYS = 30;
 
+/** Whom the accountant should look at first. */
+function urgencyOf({
+  canceladas = 0,
+  denegadas = 0,
+  semMovimento,
+  sped,
+  variacao = 0,
+  certificadoDias,
+}: ClienteJson): ClienteJson["tom"] {
+  if (denegadas > 0 || (certificadoDias ?? 0) < 0) return "DANGER";
+  const wantsLook =
+    canceladas >= MANY_CANCELLED ||
+    Math.abs(variacao) >= LARGE_CHANGE ||
+    sped === "PENDENTE" ||
+    (certificadoDias ?? SOON_DAYS) < SOON_DAYS;
+  if (wantsLook) return "WARNING";
+  return semMovimento ? "NEUTRAL" : "SUCCESS";
+}
+
 function clientView({ store, partner }: Context, org: OrgJson, period: ReturnType<typeof readPeriod>): ClienteJson {
   const context = new Context(store, { partner, orgId: org.id });
   const { dfe } = context.records(ConfigSchema).find(org.id!) ?? {};
@@ -109,12 +128,7 @@ function clientView({ store, partner }: Context, org: OrgJson, period: ReturnTyp
   );
   const hasXml = !semMovimento || Boolean(entradas.quantidade);
   const xmlMes = !hasXml ? "DISPENSADO" : xmlDeliveredAt(store, org.id!, period.competencia) ? "ENVIADO" : "GERADO";
-  const isUrgent = denegadas > 0 || (certificadoDias ?? 0) < 0;
-  const wantsLook =
-    canceladas >= MANY_CANCELLED ||
-    Math.abs(variacao) >= LARGE_CHANGE ||
-    sped === "PENDENTE" ||
-    (certificadoDias ?? SOON_DAYS) < SOON_DAYS;
+  const figures = { canceladas, denegadas, semMovimento, sped, variacao, certificadoDias };
   return {
     orgId: org.id,
     nome: companyName(org),
@@ -123,16 +137,11 @@ function clientView({ store, partner }: Context, org: OrgJson, period: ReturnTyp
     nfce,
     nfse,
     entradas,
-    canceladas,
-    denegadas,
-    semMovimento,
-    sped,
+    ...figures,
     xmlMes,
     semFaturamento: before <= 0,
-    variacao,
     certificadoValidade: validUntil,
-    certificadoDias,
-    tom: isUrgent ? "DANGER" : wantsLook ? "WARNING" : semMovimento ? "NEUTRAL" : "SUCCESS",
+    tom: urgencyOf(figures),
   };
 }
 
