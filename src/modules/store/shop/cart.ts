@@ -1,6 +1,6 @@
 /** The visitor's cart: it lives on the server, the browser keeps its id. One change goes after the other. */
 import { defineStore } from "pinia";
-import { computed, reactive, ref, shallowRef } from "vue";
+import { computed, ref, shallowRef } from "vue";
 import type { RouteLocationRaw } from "vue-router";
 import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
 import type { CartJson, CartSelectionJson } from "#schema/ecommerce/store_pb.js";
@@ -8,12 +8,13 @@ import { OnceKeys } from "@/core/services/once";
 import { track } from "./analytics";
 import { ask, codeOf, failureText } from "./api";
 import { dropCartId, keepCartId, keptCartId } from "./cartCookie";
+import { useCoupon } from "./cartCoupon";
 import { useFreight } from "./cartFreight";
 import { usePictures } from "./cartPictures";
 import { cartLines } from "./cartPricing";
 import { fail, type Result } from "./cartResult";
+import { useTurns } from "./cartTurns";
 import { useProductsStore } from "./products";
-import { useStoreConfigStore } from "./storeConfig";
 import { t } from "./texts";
 import { getOrCreateDeviceId, trackingOfVisit } from "./visitorData";
 
@@ -47,11 +48,10 @@ export const useCartStore = defineStore("storeCart", () => {
   const loading = ref(false);
   const error = ref<string | null>(null);
   const sidebarOpen = ref(false);
-  const itemLoadingMap = reactive<Record<string, boolean>>({});
-  const coupon = shallowRef<{ code: string; discount: number } | null>(null);
-  const couponLoading = ref(false);
-  const couponError = ref<string | null>(null);
+  const turns = useTurns();
+  const { inTurn, onLine } = turns;
   const freight = useFreight(storeSlug, cartId);
+  const coupons = useCoupon({ storeSlug, cartId, inTurn, renew: () => fetchCart({ silent: true }) });
 
   const loadCartFromCookie = () => keptCartId(storeSlug.value);
   const setCartCookie = (id: string) => keepCartId(storeSlug.value, id);
@@ -59,7 +59,7 @@ export const useCartStore = defineStore("storeCart", () => {
   function forget(): void {
     cart.value = null;
     cartId.value = null;
-    coupon.value = null;
+    coupons.members.coupon.value = null;
     clearCartCookie();
   }
 
@@ -67,39 +67,9 @@ export const useCartStore = defineStore("storeCart", () => {
   async function setCartData(given: CartJson): Promise<CartJson> {
     cart.value = await enrichCartImages(given);
     cartId.value = given.id ?? null;
-    // After a reload the coupon is known by the cart alone.
-    coupon.value = given.cupomCodigo ? { code: given.cupomCodigo, discount: coupon.value?.discount ?? 0 } : null;
+    coupons.followCart(given);
     freight.followCart(cart.value);
     return cart.value;
-  }
-
-  const keyOf = (itemId: string, itemType: string) => `${itemType}:${itemId}`;
-  const setItemLoading = (itemId: string, itemType: string, flag: boolean) =>
-    void (itemLoadingMap[keyOf(itemId, itemType)] = flag);
-
-  /** Two quick taps are two changes: the second one waits, and finds what the first has made. */
-  let last: Promise<unknown> = Promise.resolve();
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const next = last.then(work, work);
-    last = next.catch(() => undefined);
-    return next;
-  }
-
-  /** A line that was tapped takes no other tap until its change is done, however long the change waits for its turn. */
-  const waiting = new Map<string, number>();
-  async function onLine<T>(itemId: string, itemType: string, work: () => Promise<T>): Promise<T> {
-    const key = keyOf(itemId, itemType);
-    const count = (by: number) => {
-      const left = (waiting.get(key) ?? 0) + by;
-      waiting.set(key, left);
-      setItemLoading(itemId, itemType, left > 0);
-    };
-    count(1);
-    try {
-      return await inTurn(work);
-    } finally {
-      count(-1);
-    }
   }
 
   /** A change that fails leaves the cart as it is, and the visitor reads why. */
@@ -228,7 +198,7 @@ export const useCartStore = defineStore("storeCart", () => {
       );
       forget();
       freight.clear();
-      for (const key of Object.keys(itemLoadingMap)) delete itemLoadingMap[key];
+      turns.freeLines();
       loading.value = false;
       return { success: true as const };
     });
@@ -256,50 +226,6 @@ export const useCartStore = defineStore("storeCart", () => {
     });
   };
 
-  async function applyCoupon(
-    code: string,
-    cpfCnpj = "",
-  ): Promise<Result<{ coupon: { code: string; discount: number }; cart?: CartJson }>> {
-    if (!storeSlug.value || !cartId.value) return fail("No cart to apply coupon");
-    if (!useStoreConfigStore().enableCoupons)
-      return fail((couponError.value = "Cupons de desconto não estão habilitados nesta loja"));
-    couponLoading.value = true;
-    couponError.value = null;
-    try {
-      const answer = await inTurn(() =>
-        ask(calls.validateCoupon, { slug: storeSlug.value, cartId: cartId.value ?? "", code, cpfCnpj }),
-      );
-      if (!answer.valid) return fail((couponError.value = answer.message || "Cupom inválido"));
-      const accepted = { code: answer.coupon ?? code, discount: Number(answer.discount) || 0 };
-      coupon.value = accepted;
-      await fetchCart({ silent: true });
-      return { success: true, coupon: accepted, cart: answer.cart };
-    } catch (failure) {
-      return fail((couponError.value = failureText(failure)));
-    } finally {
-      couponLoading.value = false;
-    }
-  }
-
-  async function removeCoupon(): Promise<Result> {
-    couponError.value = null;
-    if (!storeSlug.value || !cartId.value) {
-      coupon.value = null;
-      return { success: true };
-    }
-    couponLoading.value = true;
-    try {
-      await inTurn(() => ask(calls.removeCoupon, { slug: storeSlug.value, cartId: cartId.value ?? "" }));
-      coupon.value = null;
-      await fetchCart({ silent: true });
-      return { success: true };
-    } catch (failure) {
-      return fail((couponError.value = failureText(failure)));
-    } finally {
-      couponLoading.value = false;
-    }
-  }
-
   const goToCheckoutWithPedidoId = (id: string | null): RouteLocationRaw | false =>
     id && storeSlug.value ? { name: "StoreCheckout", params: { slug: storeSlug.value, pedidoId: id } } : false;
   return {
@@ -310,22 +236,18 @@ export const useCartStore = defineStore("storeCart", () => {
     loading,
     error,
     sidebarOpen,
-    itemLoadingMap,
-    coupon,
-    couponLoading,
-    couponError,
+    ...turns.members,
+    ...coupons.members,
     ...freight.members,
     allItems: computed(() => cartLines(cart.value)),
     itemCount: computed(() => cartLines(cart.value).reduce((count, line) => count + (Number(line.quantidade) || 1), 0)),
     setStoreSlug: (slug: string) => void (storeSlug.value = slug),
     setOrgId: (id: string) => void (orgId.value = id),
-    isItemLoading: (itemId: string, itemType: string) => Boolean(itemLoadingMap[keyOf(itemId, itemType)]),
     loadCartFromCookie,
     setCartCookie,
     clearCartCookie,
     forget,
     setCartData,
-    setItemLoading,
     enrichCartImages,
     fetchCart,
     openCart,
@@ -334,8 +256,6 @@ export const useCartStore = defineStore("storeCart", () => {
     updateItemQuantity,
     clearCart,
     splitCheckoutSelection,
-    applyCoupon,
-    removeCoupon,
     goToCheckout: () => goToCheckoutWithPedidoId(cartId.value),
     goToCheckoutWithPedidoId,
   };
