@@ -90,7 +90,7 @@ export function orderCalls(server: Server) {
     cancel: async (id: string, reason?: string): Promise<PedidoJson> =>
       (await server.call(calls.cancel, { id, reason })).pedido!,
     copy: (id: string, { useCurrentPrices = false, reason = "" } = {}) =>
-      server.call(calls.clone, { id, reason, useCurrentPrices }, { skipDedup: true }),
+      server.call(calls.clone, { id, reason, useCurrentPrices }, { once: once.of("copy", id) }),
     /** The document that a quote becomes. */
     async convert(id: string, type?: TipoMovimentacaoJson, itensSerial: OrcamentoItemSerialJson[] = []) {
       const request = { id, ...(type && { type }), ...(itensSerial.length && { itensSerial }) };

@@ -4,6 +4,7 @@ import type { ListPaymentMethodRequestJson, PaymentMethodJson } from "#schema/Pa
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { ListParams } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 import { paymentMethodFields } from "./paymentMethodFields";
 import { completePaymentMethod, gateways, newPaymentMethod } from "./paymentMethods";
 
@@ -15,6 +16,7 @@ const isGiven = (value: unknown) => value !== undefined && value !== null && val
 /** The ways in which a sale can be paid. */
 export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
   filterModel = { main: "", tipoPagamento: "", disponivelCheckout: "", disponivelVenda: "" };
+  private readonly once = new OnceKeys();
 
   constructor() {
     super({
@@ -118,6 +120,7 @@ export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
   }
 
   async clonaFormaPagamento(): Promise<PaymentMethodJson> {
-    return (await this.call(calls.clonePaymentMethod, { id: this.record.id }, { skipDedup: true })).paymentMethod!;
+    const { id } = this.record;
+    return (await this.call(calls.clonePaymentMethod, { id }, { once: this.once.of("copy", id) })).paymentMethod!;
   }
 }

@@ -9,6 +9,7 @@ import type { ImportAnswer, ImportPart } from "@/core/kit/records/importTable";
 import { readRefusal } from "@/core/kit/records/importTable";
 import { type FindFilter, type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import { hasErrorCode } from "@/core/services/errors";
+import { OnceKeys } from "@/core/services/once";
 import { sendHeldFiles } from "@/modules/products/shared/heldFiles";
 import { servicoFields } from "./fields";
 import { completeServico, newServico } from "../record";
@@ -51,6 +52,7 @@ export class ServicoService extends BaseService<ServicoJson> {
   ];
   override internalFilters = [{ name: "ids", type: "combobox" }];
   readonly mediaSchema: ServicoMediaService;
+  private readonly once = new OnceKeys();
 
   constructor() {
     super();
@@ -124,7 +126,7 @@ export class ServicoService extends BaseService<ServicoJson> {
   }
 
   async clona(id: string): Promise<ServicoJson> {
-    return (await this.call(calls.clone, { id })).servico ?? {};
+    return (await this.call(calls.clone, { id }, { once: this.once.of("copy", id) })).servico ?? {};
   }
 
   alteraServicos({
