@@ -4,6 +4,7 @@ import { type AlertType, useAlertStore } from "@/core/stores/alert";
 import { type ConfirmAnswer, type ConfirmOptions, useConfirmStore } from "@/core/stores/confirm";
 import { type NoticeOptions, type NoticeType, useNoticeStore } from "@/core/stores/notice";
 import { type PrintCall, usePrintStore } from "@/core/stores/prints";
+import type { MessageEntry } from "./messages";
 import { holdSecondClicks } from "./secondClicks";
 
 /** Asks a question; resolves with "confirm" or "extra", rejects when the user cancels. */
@@ -23,13 +24,15 @@ export function $alert({
   title,
   html,
   icon,
+  messageList,
 }: {
   text?: string;
   title?: string;
   html?: string;
   icon?: AlertType;
+  messageList?: MessageEntry[] | null;
 }): Promise<void> {
-  return useAlertStore().show({ message: text, title, html, type: icon });
+  return useAlertStore().show({ message: text, title, html, type: icon, messageList });
 }
 
 /** Shows a short notice and waits for nobody. */

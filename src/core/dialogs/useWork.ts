@@ -40,8 +40,9 @@ export const wordsFor = (failure: unknown, failed: Failed = "Não foi possível 
 /** Tells the user of a failure. */
 export function tell(telling: Exclude<Telling, "inPlace">, title: string, failure: unknown, failed?: Failed): void {
   const text = wordsFor(failure, failed);
-  if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList: messageListOf(failure) });
-  else void $alert({ title, text, icon: telling === "warning" ? "warning" : "error" });
+  const messageList = messageListOf(failure);
+  if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList });
+  else void $alert({ title, text, icon: telling === "warning" ? "warning" : "error", messageList });
 }
 
 /**
