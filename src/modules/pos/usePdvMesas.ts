@@ -1,21 +1,21 @@
 /** How the counter sells to tables and consumption cards: each has one open order. */
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import { fromCents, percentOf, toCents } from "@/core/money/money";
+import { tell, useWork } from "@/core/dialogs/useWork";
 import type { ErrorRecord } from "@/core/services/errors";
-import { errorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { MesasService } from "./MesasService";
-import { imprimirComanda } from "./printRoll";
 import { hasConsumption } from "./shared/hasConsumption";
 import { perPerson, placeOf, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
 import type { Pdv } from "./usePdv";
+import { useServiceFee } from "./useServiceFee";
 
 const LONG = 4500;
-const USUAL_FEE = 10;
 
 export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   const { service, sale, sales, form } = pdv;
+  const fee = useServiceFee(pdv);
   const mesas = new MesasService();
   const mesaNumero = ref<number | string | null>(null);
   const mostraInfoConsumo = ref(false);
@@ -33,7 +33,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   onScopeDispose(() => clearInterval(clock));
   const tempoMesa = computed(() => timeOpen(control.value?.openedAt ?? sale.value.createdAt, now.value));
   const valorPorPessoa = computed(() =>
-    perPerson(Number(sale.value.valorTotal ?? 0) + feeOf(taxaDevida.value), dividirPara.value),
+    perPerson(Number(sale.value.valorTotal ?? 0) + fee.feeOf(fee.taxaDevida.value), dividirPara.value),
   );
   watch(
     () => sale.value.id,
@@ -60,8 +60,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     return job;
   }
 
-  const fail = (title: string, failure: unknown) =>
-    $showMessage({ title, type: "error", message: getErrorMessage(failure, "Erro desconhecido"), time: LONG });
+  const fail = (title: string, failure: unknown) => tell("notice", title, failure, "Erro desconhecido");
 
   interface Unit {
     type?: string;
@@ -234,6 +233,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     }
   }
 
+  const releasing = useWork("", "notice");
+  const reassigning = useWork("Reatribuir mesa", "notice");
   async function liberarMesa() {
     const { id } = sale.value;
     if (!id) return;
@@ -245,100 +246,29 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
       type: "warning",
     }).catch(() => "cancel");
     if (answer !== "confirm") return;
-    try {
-      await mesas.release(id);
-      $showMessage({ type: "success", message: "Mesa liberada. O pedido continua pendente." });
-      mostraInfoConsumo.value = false;
-      pdv.startSale();
-      refreshPanel();
-    } catch (failure) {
-      $showMessage({ type: "error", message: getErrorMessage(failure, "Erro ao liberar mesa") });
-    }
+    const isFree = await releasing.run(() => mesas.release(id), {
+      done: "Mesa liberada. O pedido continua pendente.",
+      failed: "Erro ao liberar mesa",
+    });
+    if (!isFree) return;
+    mostraInfoConsumo.value = false;
+    pdv.startSale();
+    refreshPanel();
   }
 
   async function reatribuirMesa() {
     const { id } = sale.value;
     if (!id) return;
-    try {
-      const { order, message } = await mesas.reassign(id);
-      if (order) service.take(order);
-      $showMessage({ type: "success", message: message || "Mesa reocupada por este pedido." });
-      refreshPanel();
-    } catch (failure) {
-      $showMessage({
-        title: "Reatribuir mesa",
-        type: "error",
-        message: getErrorMessage(failure, "Erro ao reatribuir a mesa"),
-      });
-    }
-  }
-
-  // --- Service fee
-
-  const feeOf = (percent: number) => fromCents(percentOf(toCents(sale.value.valorSubtotal), percent));
-
-  /** The percentage that the sale will still get by itself when it is paid, and that its guests are told before. */
-  const taxaDevida = computed(() => {
-    const { id, situacao, acrescimoPercentual } = sale.value;
-    const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
-    const isDue =
-      temControleConsumo.value &&
-      control.value?.number &&
-      consumptionControlConfig.value?.autoApplyServiceFee &&
-      !Number(acrescimoPercentual ?? 0);
-    return isDue && id && situacao === "PENDENTE" && !control.value?.semTaxa ? Math.max(0, percent) : 0;
-  });
-
-  async function applyFee(percent: number) {
-    const { acrescimoPercentual, acrescimoValor, consumptionControl } = service.record;
-    Object.assign(service.record, {
-      acrescimoPercentual: percent,
-      acrescimoValor: feeOf(percent),
-      consumptionControl: { ...consumptionControl, semTaxa: !percent },
+    const step = async () => {
+      const answer = await mesas.reassign(id);
+      if (answer.order) service.take(answer.order);
+      return answer;
+    };
+    const isBack = await reassigning.run(step, {
+      done: ({ message }) => message || "Mesa reocupada por este pedido.",
+      failed: "Erro ao reatribuir a mesa",
     });
-    try {
-      await pdv.salvarPedido();
-    } catch (failure) {
-      Object.assign(service.record, { acrescimoPercentual, acrescimoValor, consumptionControl });
-      fail("Taxa de serviço", failure);
-      throw failure;
-    }
-  }
-  /** Typed while the guests are paying; without any they have refused the fee. */
-  function aplicaAcrescimo(value: number) {
-    if (control.value?.number) service.record.consumptionControl = { ...control.value, semTaxa: !value };
-    return form.aplicaAcrescimo(value);
-  }
-  const applyDueFee = async () =>
-    void (taxaDevida.value && (await pdv.settled()) && (await applyFee(taxaDevida.value)));
-
-  const temTaxa = computed(() => Number(sale.value.acrescimoValor ?? 0) > 0 || taxaDevida.value > 0);
-  async function toggleTaxaServico(on = !temTaxa.value) {
-    const { id } = sale.value;
-    if (on === temTaxa.value || !id) return;
-    const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
-    await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
-  }
-
-  /** The paper that the guests get holds what they will pay. */
-  async function imprimeComanda() {
-    await applyDueFee().then(
-      () => imprimirComanda(service),
-      () => undefined,
-    );
-  }
-
-  /** The payment dialog asks for what the sale holds, so the fee is stored before it opens. */
-  async function fecharVenda() {
-    // A colleague may have brought another round a moment ago.
-    if (control.value?.number && sale.value.id && pdv.vendaAberta.value && (await pdv.settled()))
-      await service.atualizaEtapaEHistorico().catch(() => undefined);
-    try {
-      await applyDueFee();
-    } catch {
-      return;
-    }
-    await pdv.fecharVenda();
+    if (isBack) refreshPanel();
   }
 
   const toUnit = ({ number, sector, sector_name, display_name, status }: UnitCell) => ({
@@ -372,7 +302,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     control,
     tempoMesa,
     valorPorPessoa,
-    temTaxa,
+    temTaxa: fee.temTaxa,
     addProduto,
     chooseTable,
     consultaMesa,
@@ -381,10 +311,10 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     openInfoForMesa,
     liberarMesa,
     reatribuirMesa,
-    toggleTaxaServico,
-    aplicaAcrescimo,
-    imprimeComanda,
-    fecharVenda,
+    toggleTaxaServico: fee.toggleTaxaServico,
+    aplicaAcrescimo: fee.aplicaAcrescimo,
+    imprimeComanda: fee.imprimeComanda,
+    fecharVenda: fee.fecharVenda,
     toUnit,
   };
 }

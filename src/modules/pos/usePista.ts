@@ -5,6 +5,7 @@ import type { ComprovanteResponseJson } from "#schema/veiculo/veiculo_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { $showMessage, $showReport } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import { isConnected } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
@@ -84,17 +85,8 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
     }
     if (bico.postoPlaca) placaSugeridaFrota.value = bico.postoPlaca;
     if (usarDialogPista.value) state.mostraVendaDialog = true;
-    try {
-      await entry()?.vendaPorBico(bico);
-    } catch (failure) {
-      // What comes from the other nozzles enters all the same, and this one can be chosen again.
-      $showMessage({
-        title: `Bico ${bico.numero} não lançado`,
-        type: "error",
-        message: getErrorMessage(failure),
-        time: LONG,
-      });
-    }
+    // What comes from the other nozzles enters all the same, and this one can be chosen again.
+    await useWork(`Bico ${bico.numero} não lançado`, "notice").run(() => entry()?.vendaPorBico(bico));
   }
 
   /** One after the other, so that the items stand as they were chosen. */
@@ -140,37 +132,24 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
   async function alternaEncerranteNaNota(): Promise<void> {
     const order = service.record;
     order.postoSemEncerranteNota = !order.postoSemEncerranteNota;
-    if (!order.id) return;
-    try {
-      await service.save();
-    } catch (failure) {
+    if (order.id && !(await useWork("Encerrante na nota", "notice").run(() => service.save())))
       order.postoSemEncerranteNota = !order.postoSemEncerranteNota;
-      $showMessage({ title: "Encerrante na nota", type: "error", message: getErrorMessage(failure), time: LONG });
-    }
   }
 
   /** Of a sale that an agreement may pay: what becomes of its note. Nothing: nobody can tell, and the sale stays. */
   async function regraDoConvenio(order: PedidoJson): Promise<ComprovanteResponseJson | undefined> {
     if (!order.postoPlaca && !order.postoVeiculoId) return {};
-    try {
-      const rule = await (await vehicles()).comprovante(order.id!);
-      for (let copy = 0; copy < Number(rule.vias ?? 0); copy++)
-        $showReport(
-          "frota_comprovante",
-          rule.response?.data ?? "",
-          "",
-          `Comprovante${Number(rule.vias) > 1 ? `, via ${copy + 1}` : ""}`,
-        );
-      return rule;
-    } catch (failure) {
-      $showMessage({
-        title: "Venda do convênio",
-        type: "error",
-        message: `Não foi possível consultar a regra do convênio: ${getErrorMessage(failure)}`,
-        time: LONG,
-      });
-      return undefined;
+    let rule: ComprovanteResponseJson | undefined;
+    await useWork("Venda do convênio", "notice").run(
+      async () => void (rule = await (await vehicles()).comprovante(order.id!)),
+      { failed: (reason) => `Não foi possível consultar a regra do convênio: ${reason}` },
+    );
+    const copies = Number(rule?.vias ?? 0);
+    for (let copy = 1; copy <= copies; copy++) {
+      const title = copies > 1 ? `Comprovante, via ${copy}` : "Comprovante";
+      $showReport("frota_comprovante", rule?.response?.data ?? "", "", title);
     }
+    return rule;
   }
 
   const vinculaCliente = (person: PersonJson): Promise<void> => service.setPessoa(person);

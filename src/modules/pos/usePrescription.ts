@@ -1,6 +1,6 @@
-import { computed, reactive } from "vue";
-import { $alert, $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { computed, reactive, toRef } from "vue";
+import { $alert } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { isControlled, prescriptionsOf } from "@/modules/tax/shared/farmaciaOpcoes";
 
@@ -16,7 +16,8 @@ const asked = [
 
 /** Controlled medicines leave the shop with their batch and a prescription. */
 export function usePrescription(service: PedidoService) {
-  const state = reactive({ mostraReceita: false, salvandoReceita: false });
+  const saving = useWork("Receita não gravada", "notice");
+  const state = reactive({ mostraReceita: false, salvandoReceita: toRef(saving, "isBusy") });
   const itensControlados = computed(() => (service.record.produtos ?? []).filter((line) => isControlled(line)));
   const pendenciasReceita = computed(() =>
     prescriptionsOf(service.record).flatMap(({ tipo, receita }) => [
@@ -42,18 +43,8 @@ export function usePrescription(service: PedidoService) {
   async function confirmaReceita(form?: {
     validate: () => Promise<{ isValid: boolean }> | { isValid: boolean };
   }): Promise<void> {
-    if (state.salvandoReceita || !(await form?.validate())?.isValid) return;
-    if (service.record.id) {
-      state.salvandoReceita = true;
-      try {
-        await service.save();
-      } catch (failure) {
-        return $showMessage({ title: "Receita não gravada", type: "error", message: getErrorMessage(failure) });
-      } finally {
-        state.salvandoReceita = false;
-      }
-    }
-    state.mostraReceita = false;
+    if (!(await form?.validate())?.isValid) return;
+    if (!service.record.id || (await saving.run(() => service.save()))) state.mostraReceita = false;
   }
 
   return { state, itensControlados, pendenciasReceita, validaFarmacia, confirmaReceita };

@@ -1,6 +1,6 @@
 /** The tables of one sector as the server last told them. */
-import { computed, ref, shallowRef, watch } from "vue";
-import { getErrorMessage } from "@/core/services/errors";
+import { computed, ref, shallowRef, toRef, watch } from "vue";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { useConfigStore } from "@/core/stores/config";
 import { MesasService } from "./MesasService";
 import { cellsOf, sectorsOf, type UnitCell } from "./shared/tables";
@@ -14,30 +14,22 @@ export function useTables(at = "") {
   const sector = computed(() => sectors.value.find((entry) => entry.code === code.value) ?? sectors.value[0]!);
   const cells = shallowRef<UnitCell[]>([]);
   const totals = shallowRef({ free: 0, occupied: 0, reserved: 0 });
-  const isLoading = ref(false);
-  /** Why the state on screen may be old; without any state, why there is none. */
-  const fault = ref("");
-  let turn = 0;
+  const load = useLoad();
 
   async function refresh(): Promise<void> {
-    const own = ++turn;
     const at = sector.value;
-    isLoading.value = true;
-    try {
-      const { items = [], totalFree = 0, totalOccupied = 0, totalReserved = 0 } = await service.getStatus(at.code);
-      if (own !== turn) return;
-      cells.value = cellsOf(at, consumo.value?.type, items);
-      totals.value = { free: totalFree, occupied: totalOccupied, reserved: totalReserved };
-      fault.value = "";
-    } catch (failure) {
-      if (own !== turn) return;
-      console.warn("Erro ao carregar status:", failure);
-      // Taken tables must never look free: the last state stays, and says that it is old.
-      if (cells.value[0]?.sector !== at.code) cells.value = [];
-      fault.value = getErrorMessage(failure, "O estado das mesas não foi carregado.");
-    } finally {
-      if (own === turn) isLoading.value = false;
-    }
+    await load.run(
+      () => service.getStatus(at.code),
+      ({ items = [], totalFree = 0, totalOccupied = 0, totalReserved = 0 }) => {
+        cells.value = cellsOf(at, consumo.value?.type, items);
+        totals.value = { free: totalFree, occupied: totalOccupied, reserved: totalReserved };
+      },
+      {
+        failed: "O estado das mesas não foi carregado.",
+        // Taken tables must never look free: the last state stays, and says that it is old.
+        lost: () => cells.value[0]?.sector !== at.code && (cells.value = []),
+      },
+    );
   }
 
   const choose = (next: string) => void (code.value = next);
@@ -51,5 +43,17 @@ export function useTables(at = "") {
     },
   );
 
-  return { service, consumo, sectors, sector, cells, totals, isLoading, fault, refresh, choose };
+  return {
+    service,
+    consumo,
+    sectors,
+    sector,
+    cells,
+    totals,
+    isLoading: toRef(load, "isBusy"),
+    /** Why the state on screen may be old; without any state, why there is none. */
+    fault: toRef(load, "failure"),
+    refresh,
+    choose,
+  };
 }

@@ -4,10 +4,12 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import type { ErrorRecord } from "@/core/services/errors";
-import { errorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
+import { errorRecord, getErrorMessage } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
 import { noteKinds, type OwnNote, type SaleNote } from "@/modules/nfe/shared/noteKinds";
+import { orTell } from "@/modules/orders/shared/orTell";
 import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
 import { documentType } from "@/modules/orders/shared/documentTypes";
 import { noteOn } from "@/modules/orders/shared/notes";
@@ -107,25 +109,23 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
 
   async function imprimirCupomSorteio(order = service.record): Promise<void> {
     const raffles = new Set(order.cuponsSorteios?.map(({ id }) => id));
-    try {
+    const print = async () => {
       for (const raffle of raffles) {
         const { result } = await service.imprimirCupomSorteio(raffle, order);
         const content = result.dados || result.htmlContent;
         if (content) $showReport("", content, null, "Cupons de sorteio");
       }
-    } catch (failure) {
-      $showMessage({
-        title: "Impressão de cupons de sorteio",
-        type: "error",
-        message: `Cupom não impresso : ${getErrorMessage(failure)}`,
-      });
-    }
+    };
+    await useWork("Impressão de cupons de sorteio", "notice").run(print, {
+      failed: (reason) => `Cupom não impresso : ${reason}`,
+    });
   }
 
+  const linking = useWork("Link do QR code");
   async function copiarLinkDocumento(): Promise<void> {
     const title = "Link do QR code";
     const { record } = service;
-    try {
+    await linking.run(async () => {
       const { reportList = [] } = await new ReportService().listReports({
         modulo: layoutKey([record]),
         tipo: "REPORT",
@@ -151,9 +151,7 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
         type: copied ? "success" : "info",
         message: copied ? "Link copiado. O cliente abre sem login." : "Copie o link que apareceu abaixo do botão.",
       });
-    } catch (failure) {
-      void $alert({ title, text: getErrorMessage(failure), icon: "error" });
-    }
+    });
   }
 
   // --- Fiscal notes
@@ -202,55 +200,38 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     }
   }
 
+  async function imprimirDanfse(order: PedidoJson): Promise<void> {
+    const nfse = order.dfe?.nfse;
+    const id = nfse?.id || order.nfseId;
+    if (!id)
+      return $showMessage({ title: "Impressão", type: "warning", message: "NFS-e não encontrada para impressão." });
+    const data = await service.danfse([id]);
+    const name =
+      nomeArquivoPorChave(nfse?.chave || order.nfseChave, "nfse") || `NFSe ${nfse?.numero || order.nfseNumero || ""}`;
+    const title = `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`;
+    $showReport(noteKinds.nfse.report, data, null, title, null, name);
+  }
+
+  async function imprimirDanfe(kind: OwnNote, order: PedidoJson): Promise<void> {
+    if (kind === "nfce" && readReceiptPrinter())
+      return imprimeNaImpressoraBluetooth((colunas) => cupomNfceDaVenda(order, colunas));
+    if (kind === "nfce" && (await impressaoDiretaDanfe(order))) return;
+    const { data, htmlContent } = await service.danfe(order, kind);
+    const name = nomeArquivoPorChave(kind === "nfce" ? order.nfceChave : order.nfeChave, kind);
+    const title = `Impressão de DANFE para o pedido Nº ${order.numero ?? ""}`;
+    if (data) $showReport(noteKinds[kind].report, data, null, title, null, name);
+    else if (htmlContent) $showReport("", htmlContent, null, title, null, name);
+  }
+
   async function imprimirDanfeNfe(kind: SaleNote, order = service.record): Promise<void> {
-    try {
-      if (kind === "nfse") {
-        const nfse = order.dfe?.nfse;
-        const id = nfse?.id || order.nfseId;
-        if (!id)
-          return $showMessage({ title: "Impressão", type: "warning", message: "NFS-e não encontrada para impressão." });
-        const data = await service.danfse([id]);
-        const name =
-          nomeArquivoPorChave(nfse?.chave || order.nfseChave, "nfse") ||
-          `NFSe ${nfse?.numero || order.nfseNumero || ""}`;
-        return $showReport(
-          noteKinds.nfse.report,
-          data,
-          null,
-          `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`,
-          null,
-          name,
-        );
-      }
-      if (kind === "nfce" && readReceiptPrinter())
-        return await imprimeNaImpressoraBluetooth((colunas) => cupomNfceDaVenda(order, colunas));
-      if (kind === "nfce" && (await impressaoDiretaDanfe(order))) return;
-      const { data, htmlContent } = await service.danfe(order, kind);
-      const name = nomeArquivoPorChave(kind === "nfce" ? order.nfceChave : order.nfeChave, kind);
-      const relatorioTitulo = `Impressão de DANFE para o pedido Nº ${order.numero ?? ""}`;
-      if (data) $showReport(noteKinds[kind].report, data, null, relatorioTitulo, null, name);
-      else if (htmlContent) $showReport("", htmlContent, null, relatorioTitulo, null, name);
-    } catch (failure) {
-      state.processandoMensagem = "";
-      $showMessage({ type: "error", message: getErrorMessage(failure) });
-    }
+    const print = () => (kind === "nfse" ? imprimirDanfse(order) : imprimirDanfe(kind, order));
+    if (!(await useWork("", "notice").run(print))) state.processandoMensagem = "";
   }
 
   /** Tells and prints what became of a note; answers with the document as it then stands. */
   async function emiteNota(kind: OwnNote, issue: () => Promise<PedidoJson>): Promise<PedidoJson> {
     const label = noteKinds[kind].nome;
-    let order: PedidoJson;
-    try {
-      order = await issue();
-    } catch (failure) {
-      $showMessage({
-        title: `Emissão de ${label}`,
-        type: "error",
-        message: `${label} não emitida: ${getErrorMessage(failure)}`,
-        messageList: messageListOf(failure),
-      });
-      throw failure;
-    }
+    const order = await orTell(`Emissão de ${label}`, issue, (reason) => `${label} não emitida: ${reason}`);
     const { id, chave } = noteOn(order, kind);
     if (chave) {
       $showMessage({ title: `Emissão de ${label}`, type: "success", message: `${label} AUTORIZADA com sucesso!` });

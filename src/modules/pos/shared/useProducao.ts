@@ -1,23 +1,37 @@
 /** "Enviar para produção" with its messages, as the counter and the order form offer it. */
-import { ref } from "vue";
+import { toRef } from "vue";
 import { ProducaoService as calls } from "#schema/pedido/production_calls.js";
 import { $alert, $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { enviaParaProducao } from "../production";
+import { enviaParaProducao, type ProductionResult } from "../production";
 
 const TITLE = "Enviar para produção";
 type Stored = <Result>(step: () => Promise<Result>) => Promise<Result>;
 
+function tellResult({ semItens, falhas }: ProductionResult, isReprint: boolean): void {
+  if (falhas.length)
+    return void $alert({
+      title: "Falha na impressão de produção",
+      text: falhas.map(({ impressora, erro }) => `${impressora}: ${erro}`).join("\n"),
+      icon: "error",
+    });
+  const [none, done] = isReprint
+    ? ["Estes itens não vão para nenhuma impressora.", "Segunda via impressa."]
+    : ["Nenhum item novo para enviar.", "Itens enviados para produção."];
+  if (semItens) $showMessage({ title: "Produção", type: "info", message: none });
+  else $showMessage({ title: "Produção", type: "success", message: done });
+}
+
 /** `stored` is how the host takes what the server already holds. */
 export function useProducao(service: PedidoService, stored: Stored = (step) => step()) {
-  const isBusy = ref(false);
+  const work = useWork(TITLE);
   const renew = () => stored(() => service.atualizaEtapaEHistorico()).catch(() => undefined);
 
   /** True when nothing is left that somebody has to look after. */
   async function enviarProducao(reprint: string[] = []): Promise<boolean> {
     const { id } = service.record;
-    if (isBusy.value) return false;
     if (!id) {
       void $alert({
         title: TITLE,
@@ -26,38 +40,14 @@ export function useProducao(service: PedidoService, stored: Stored = (step) => s
       });
       return false;
     }
-    isBusy.value = true;
-    try {
-      const { semItens, falhas } = await enviaParaProducao(service, id, {
-        reimprimir: reprint.length > 0,
-        itemIds: reprint,
-      });
-      if (falhas.length)
-        void $alert({
-          title: "Falha na impressão de produção",
-          text: falhas.map(({ impressora, erro }) => `${impressora}: ${erro}`).join("\n"),
-          icon: "error",
-        });
-      else if (semItens)
-        $showMessage({
-          title: "Produção",
-          type: "info",
-          message: reprint.length ? "Estes itens não vão para nenhuma impressora." : "Nenhum item novo para enviar.",
-        });
-      else
-        $showMessage({
-          title: "Produção",
-          type: "success",
-          message: reprint.length ? "Segunda via impressa." : "Itens enviados para produção.",
-        });
+    const send = async () => {
+      const isReprint = reprint.length > 0;
+      const result = await enviaParaProducao(service, id, { reimprimir: isReprint, itemIds: reprint });
+      tellResult(result, isReprint);
       await renew();
-      return !falhas.length;
-    } catch (failure) {
-      void $alert({ title: TITLE, text: getErrorMessage(failure, "Erro ao enviar para produção."), icon: "error" });
-      return false;
-    } finally {
-      isBusy.value = false;
-    }
+      return !result.falhas.length;
+    };
+    return work.run(send, { failed: "Erro ao enviar para produção." });
   }
 
   /** Dishes were taken back after the kitchen had them: it must not go on cooking. */
@@ -79,17 +69,11 @@ export function useProducao(service: PedidoService, stored: Stored = (step) => s
 
   async function marcarEntregue(itemIds: string[], entregue: boolean): Promise<void> {
     const { id } = service.record;
-    if (!id || !itemIds.length || isBusy.value) return;
-    isBusy.value = true;
-    try {
-      await service.call(calls.marcarEntregue, { pedidoId: id, itemIds, entregue }, { skipDedup: true });
-      await renew();
-    } catch (failure) {
-      $showMessage({ title: "Entrega", type: "error", message: getErrorMessage(failure) });
-    } finally {
-      isBusy.value = false;
-    }
+    if (!id || !itemIds.length) return;
+    const step = () =>
+      service.call(calls.marcarEntregue, { pedidoId: id, itemIds, entregue }, { skipDedup: true }).then(renew);
+    await work.run(step, { title: "Entrega" });
   }
 
-  return { isBusy, enviarProducao, avisaRetirados, marcarEntregue };
+  return { isBusy: toRef(work, "isBusy"), enviarProducao, avisaRetirados, marcarEntregue };
 }

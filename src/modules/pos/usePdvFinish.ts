@@ -1,0 +1,179 @@
+/** What follows a sale that was paid at the counter: its drawer, its note and its paper, while the next one may begin. */
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { type CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
+import { $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
+import { useAppStore } from "@/core/stores/app";
+import type { PedidoService } from "@/modules/orders/shared/PedidoService";
+import { isEffective } from "@/modules/orders/shared/totals";
+import { printRoll } from "@/modules/pos/printRoll";
+import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
+import type { OrderPrints } from "@/modules/pos/shared/useOrderPrints";
+import type { usePista } from "./usePista";
+
+const NOTE_TIMEOUT = 60_000;
+
+interface Host {
+  service: PedidoService;
+  state: { emiteNFceAutomaticamente: boolean; caixaSemSerie: boolean; finalizando: boolean };
+  prints: OrderPrints;
+  pista: Pick<ReturnType<typeof usePista>, "regraDoConvenio">;
+  corvane: CorvaneService;
+  /** A receipt comes out by itself. */
+  printsReceipt: () => boolean;
+  lastSale: () => PedidoJson | undefined;
+  rememberSale: (order: PedidoJson) => void;
+  /** For the next sale, unless the cashier is about to cancel this one. */
+  makeRoom: (order: PedidoJson) => void;
+}
+
+export function usePdvFinish({
+  service,
+  state,
+  prints,
+  pista,
+  corvane,
+  printsReceipt,
+  lastSale,
+  rememberSale,
+  makeRoom,
+}: Host) {
+  async function abreGavetaSeRecebeuDinheiro(order: PedidoJson) {
+    const hasCash = order.pagamentos?.some(
+      ({ tipoPagamento, situacao }) => tipoPagamento === "DINHEIRO" && situacao !== "CANCELADO" && situacao !== "FALHA",
+    );
+    if (hasCash && corvane.gavetaDinheiroLigada && corvane.suportado)
+      await openDrawer("Venda concluída, mas a gaveta não abriu: ");
+  }
+
+  const abreGaveta = () => openDrawer("");
+  async function openDrawer(before: string) {
+    await corvane
+      .abreGaveta()
+      .catch((failure: unknown) =>
+        $showMessage({ title: "Gaveta", type: "warning", message: before + corvaneErrorMessage(failure) }),
+      );
+  }
+
+  const finishing = new Set<string>();
+  /** Each sale once; the next one need not wait for the note of this one. */
+  async function finalizaPedidoComNfce(methods?: Promise<PaymentMethodJson[]>): Promise<void> {
+    const order = service.record;
+    if (finishing.has(order.id!)) return;
+    finishing.add(order.id!);
+    state.finalizando = !state.caixaSemSerie && state.emiteNFceAutomaticamente;
+    await finish(order, methods).finally(() => {
+      finishing.delete(order.id!);
+      state.finalizando = finishing.size > 0;
+    });
+  }
+
+  async function methodsOf(ids: string[]): Promise<PaymentMethodJson[]> {
+    if (!ids.length) return [];
+    const { FormaPagamentoService } = await import("@/modules/pos/shared/FormaPagamentoService");
+    return new FormaPagamentoService().crudList({ ids });
+  }
+
+  /** Payment methods may say that their sales need none. `asked`: those of the last payments. */
+  async function pagamentosDispensamNfce(order: PedidoJson, asked?: Promise<PaymentMethodJson[]>): Promise<boolean> {
+    const ids = [
+      ...new Set((order.pagamentos ?? []).filter(isEffective).map(({ formaPagamentoId }) => formaPagamentoId!)),
+    ];
+    const known = (await asked) ?? [];
+    const others = await methodsOf(ids.filter((id) => !known.some((method) => method.id === id)));
+    const methods = [...known, ...others];
+    return ids.length > 0 && ids.every((id) => methods.find((method) => method.id === id)?.naoEmiteNfce);
+  }
+
+  /** Services have a note of their own, and what is lent or hired is not sold. */
+  const isNoteDue = async (order: PedidoJson, methods?: Promise<PaymentMethodJson[]>): Promise<boolean> =>
+    state.emiteNFceAutomaticamente &&
+    !state.caixaSemSerie &&
+    Boolean(order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao)) &&
+    !(await pagamentosDispensamNfce(order, methods));
+
+  /** False: it was told why there is none; the sale stays, to be sent again or left. */
+  async function issueNote(order: PedidoJson): Promise<boolean> {
+    const noted = await prints.emiteNotaDe(order).catch(() => undefined);
+    if (!noted) {
+      const message = `A venda Nº ${order.numero} ficou sem nota. Envie de novo em Pedidos.`;
+      if (service.record.id !== order.id)
+        $showMessage({ title: "Emissão de NFC-e", type: "warning", message, time: 10_000 });
+      return false;
+    }
+    // With its note, which the one on screen does not know.
+    if (service.record.id === order.id) service.setRecord(noted);
+    if (lastSale()?.id === order.id) rememberSale(noted);
+    if (!noted.nfceChave && printsReceipt()) imprimeVenda(noted);
+    void prints.imprimirCupomSorteio(noted);
+    return true;
+  }
+
+  async function finish(order: PedidoJson, methods?: Promise<PaymentMethodJson[]>) {
+    rememberSale(order);
+    const agreement = await pista.regraDoConvenio(order);
+    if (!agreement) return;
+    if (agreement.nfeNaFatura) {
+      $showMessage({
+        title: "Venda do convênio",
+        type: "success",
+        message: "Venda a prazo sem nota no caixa: ela entra na NF-e da fatura do convênio.",
+      });
+      makeRoom(order);
+      return;
+    }
+    if (agreement.emiteNfe) return emiteNfeDoConvenio(order);
+    let needsNote = false;
+    const isKnown = await useWork("Emissão de NFC-e", "notice").run(
+      async () => void (needsNote = await isNoteDue(order, methods)),
+      { failed: (reason) => `Não foi possível consultar as formas de pagamento da venda: ${reason}` },
+    );
+    if (!isKnown || (needsNote && !(await issueNote(order)))) return;
+    if (!needsNote && printsReceipt()) imprimeVenda(order);
+    makeRoom(order);
+  }
+
+  async function emiteNfeDoConvenio(order: PedidoJson): Promise<void> {
+    service.loadingMessage = "Aguarde, enviando a NF-e do convênio";
+    await useWork("NF-e do convênio não emitida", "notice").run(async () => {
+      const noted = await service.orders.issueNote(order.id!, "nfe", { timeout: NOTE_TIMEOUT });
+      if (!noted?.nfeChave) {
+        return $showMessage({
+          title: "NF-e do convênio não autorizada",
+          type: "warning",
+          message:
+            "A NF-e foi gerada, mas ainda não está autorizada. Confira a nota da venda em DF-e › NF-e antes de liberar o cliente.",
+          time: 10_000,
+        });
+      }
+      $showMessage({ title: "Emissão de NF-e", type: "success", message: "NF-e AUTORIZADA com sucesso!" });
+      await prints.imprimirDanfeNfe("nfe", noted);
+      makeRoom(order);
+    });
+    service.loadingMessage = "";
+  }
+
+  function imprimeVenda(order: PedidoJson | undefined = service.record.id ? service.record : lastSale()): void {
+    if (!order?.id)
+      return $showMessage({
+        title: "Impressão de Pedido",
+        type: "warning",
+        message: "Não há venda para imprimir.",
+        time: 2500,
+      });
+    if (order.nfceUrlDanfe) return void prints.imprimirDanfeNfe("nfce", order);
+    if (readReceiptPrinter()) {
+      const org = { ...useAppStore().currentOrg };
+      const write = async (columns: number) =>
+        (await import("@/modules/pos/shared/cupomEscPos")).geraComprovanteVenda(order, org, columns);
+      void useWork("Impressora Bluetooth", "notice").run(() => imprimeNaImpressoraBluetooth(write));
+      return;
+    }
+    printRoll(service, order, "Impressão de Pedido", "Pedido", (text) =>
+      $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` }),
+    );
+  }
+
+  return { abreGaveta, abreGavetaSeRecebeuDinheiro, methodsOf, finalizaPedidoComNfce, imprimeVenda };
+}

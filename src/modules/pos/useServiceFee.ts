@@ -1,0 +1,83 @@
+/** The service fee of tables: guests are told it before, and may refuse it. */
+import { computed } from "vue";
+import { tell } from "@/core/dialogs/useWork";
+import { fromCents, percentOf, toCents } from "@/core/money/money";
+import { imprimirComanda } from "./printRoll";
+import { hasConsumption } from "./shared/hasConsumption";
+import type { Pdv } from "./usePdv";
+
+const USUAL_FEE = 10;
+
+export function useServiceFee(pdv: Pdv) {
+  const { service, sale, sales, form } = pdv;
+  const consumptionControlConfig = computed(() => sales.value?.consumo);
+  const control = computed(() => sale.value.consumptionControl);
+
+  const feeOf = (percent: number) => fromCents(percentOf(toCents(sale.value.valorSubtotal), percent));
+
+  /** The percentage that the sale will still get by itself when it is paid, and that its guests are told before. */
+  const taxaDevida = computed(() => {
+    const { id, situacao, acrescimoPercentual } = sale.value;
+    const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
+    const isDue =
+      hasConsumption(consumptionControlConfig.value) &&
+      control.value?.number &&
+      consumptionControlConfig.value?.autoApplyServiceFee &&
+      !Number(acrescimoPercentual ?? 0);
+    return isDue && id && situacao === "PENDENTE" && !control.value?.semTaxa ? Math.max(0, percent) : 0;
+  });
+
+  async function applyFee(percent: number) {
+    const { acrescimoPercentual, acrescimoValor, consumptionControl } = service.record;
+    Object.assign(service.record, {
+      acrescimoPercentual: percent,
+      acrescimoValor: feeOf(percent),
+      consumptionControl: { ...consumptionControl, semTaxa: !percent },
+    });
+    try {
+      await pdv.salvarPedido();
+    } catch (failure) {
+      Object.assign(service.record, { acrescimoPercentual, acrescimoValor, consumptionControl });
+      tell("notice", "Taxa de serviço", failure, "Erro desconhecido");
+      throw failure;
+    }
+  }
+  /** Typed while the guests are paying; without any they have refused the fee. */
+  function aplicaAcrescimo(value: number) {
+    if (control.value?.number) service.record.consumptionControl = { ...control.value, semTaxa: !value };
+    return form.aplicaAcrescimo(value);
+  }
+  const applyDueFee = async () =>
+    void (taxaDevida.value && (await pdv.settled()) && (await applyFee(taxaDevida.value)));
+
+  const temTaxa = computed(() => Number(sale.value.acrescimoValor ?? 0) > 0 || taxaDevida.value > 0);
+  async function toggleTaxaServico(on = !temTaxa.value) {
+    const { id } = sale.value;
+    if (on === temTaxa.value || !id) return;
+    const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
+    await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
+  }
+
+  /** The paper that the guests get holds what they will pay. */
+  async function imprimeComanda() {
+    await applyDueFee().then(
+      () => imprimirComanda(service),
+      () => undefined,
+    );
+  }
+
+  /** The payment dialog asks for what the sale holds, so the fee is stored before it opens. */
+  async function fecharVenda() {
+    // A colleague may have brought another round a moment ago.
+    if (control.value?.number && sale.value.id && pdv.vendaAberta.value && (await pdv.settled()))
+      await service.atualizaEtapaEHistorico().catch(() => undefined);
+    try {
+      await applyDueFee();
+    } catch {
+      return;
+    }
+    await pdv.fecharVenda();
+  }
+
+  return { feeOf, taxaDevida, temTaxa, toggleTaxaServico, aplicaAcrescimo, imprimeComanda, fecharVenda };
+}
