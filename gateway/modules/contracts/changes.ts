@@ -175,6 +175,150 @@ interface Step {
   servicos?: PedidoServicoJson[];
 }
 
+/** What was agreed on: these services from this day on, in periods of this length. */
+interface Change {
+  servicos: PedidoServicoJson[];
+  since: Day;
+  rhythm: Required<Pick<ContractJson, "recurrenceType" | "recurrenceIncrement">>;
+}
+
+/** The lines as they are stored; those that a running cycle has already keep what they know. */
+function linesOf(context: Context, order: PedidoJson, sent: PedidoServicoJson[], cycles: readonly PedidoJson[]) {
+  const known = new Map(
+    cycles
+      .toSorted((a, b) => Number(a.id === order.id) - Number(b.id === order.id))
+      .flatMap(({ servicos = [], contract }) => [...servicos, ...(contract?.servicesChange?.services ?? [])])
+      .map((line) => [line.id, line]),
+  );
+  return numbered(
+    sent.map((line) => {
+      const stored = line.id ? known.get(line.id) : undefined;
+      const typed = withTypedCommission(context, line, stored);
+      const full = serviceLine(context, order, { ...typed, id: line.id || newId() }, stored);
+      demandPriceRight(context, full, stored);
+      return full;
+    }),
+  );
+}
+
+function rhythmOf(
+  { recurrenceType: asked, recurrenceIncrement: increment }: ChangeContractServicesRequestJson,
+  { contract = {} }: PedidoJson,
+): Change["rhythm"] {
+  const isAsked = asked && asked !== "RECURRENCE_UNSPECIFIED";
+  return {
+    recurrenceType: isAsked ? asked : (contract.recurrenceType ?? "MONTHLY"),
+    recurrenceIncrement: increment || (contract.recurrenceIncrement ?? 1),
+  };
+}
+
+const isNewRhythm = ({ rhythm }: Change, { recurrenceType, recurrenceIncrement }: ContractJson) =>
+  rhythm.recurrenceType !== (recurrenceType ?? "MONTHLY") || rhythm.recurrenceIncrement !== (recurrenceIncrement || 1);
+
+/** An open cycle has the new services at once, and pays for the days from the change on. `carried` comes from paid ones. */
+function openStep(cycle: PedidoJson, change: Change, carried: Cents): Step {
+  demandNoNote(cycle);
+  const own = cycle.contract!;
+  const period = periodOf(cycle)!;
+  const before = runningCents(cycle);
+  const settled = settledWith(cycle, change.servicos);
+  const after = toCents(settled.valorTotal);
+  const difference = costOf(after - before, daysFrom(period, change.since), period);
+  const value = before + toCents(own.proporcional) + difference + carried;
+  const contract: ContractJson = {
+    ...own,
+    proporcional: fromCents(value - after),
+    settled: fromCents(toCents(own.settled) + carried),
+    movedValue: fromCents(shiftCost(toCents(settled.valorSubtotal), period)),
+    servicesChange: undefined,
+  };
+  const renewed = {
+    ...contract,
+    ...change.rhythm,
+    startDate: startOf(period.start),
+    recurrenceDueDate: undefined,
+    dueDate: undefined,
+  };
+  const dates = isNewRhythm(change, own) ? firstCycle({ contract: renewed }) : {};
+  return {
+    id: cycle.id!,
+    servicos: numbered([...change.servicos, ...onceServices(cycle)]),
+    contract: { ...contract, ...dates, startDate: contract.startDate, previousDueDate: contract.previousDueDate },
+  };
+}
+
+/** A cycle that stays as it is says what comes after it, and what the next one has to settle. */
+function laterStep(cycle: PedidoJson, change: Change, carried: Cents): Step {
+  const own = cycle.contract!;
+  const hasNewRhythm = isNewRhythm(change, own);
+  const before = runningCents(cycle);
+  const after = fullWith(cycle, change.servicos);
+  const difference = fromCents(toCents(own.servicesChange?.difference) + carried);
+  const isBack = isSame(change.servicos, lastingServices(cycle)) && !hasNewRhythm;
+  const servicesChange: ContractServicesChangeJson = {
+    since: startOf(change.since),
+    services: isBack ? [] : change.servicos,
+    ...(hasNewRhythm ? change.rhythm : {}),
+    previousTotal: fromCents(fullCents(cycle)),
+    newTotal: fromCents(after),
+    difference,
+    runningTotal: fromCents(isOpen(cycle) || hasNewRhythm ? before : after),
+  };
+  return { id: cycle.id!, contract: { ...own, servicesChange: isBack && !difference ? undefined : servicesChange } };
+}
+
+/** What the change does to each cycle that it touches, the first one first. */
+function stepsOf(cycles: readonly PedidoJson[], change: Change): Step[] {
+  const steps: Step[] = [];
+  let carried = 0;
+  for (const cycle of cycles) {
+    const period = periodOf(cycle)!;
+    const days = daysFrom(period, change.since);
+    const isLast = cycle === cycles.at(-1);
+    const hasNewRhythm = isNewRhythm(change, cycle.contract!);
+    if (isOpen(cycle) && days && !(hasNewRhythm && (period.start < change.since || !isLast))) {
+      steps.push(openStep(cycle, change, carried));
+      carried = 0;
+      continue;
+    }
+    // With another rhythm prices are for other periods: they hold from the next cycle on.
+    if (!isOpen(cycle) && !hasNewRhythm)
+      carried += costOf(fullWith(cycle, change.servicos) - runningCents(cycle), days, period);
+    if (isLast || days) steps.push(laterStep(cycle, change, carried));
+  }
+  return steps;
+}
+
+/** What the change comes to: in this cycle, in the next one, and in those after it. */
+function summaryOf(
+  order: PedidoJson,
+  cycles: readonly PedidoJson[],
+  steps: readonly Step[],
+  { servicos, since, rhythm }: Change,
+): { change: ContractServicesChangeJson; nextId: string } {
+  const stepOf = (cycle: PedidoJson) => steps.find((step) => step.id === cycle.id);
+  const valueOf = (cycle: PedidoJson) => {
+    const step = stepOf(cycle);
+    const lines = step?.servicos && { servicos: step.servicos };
+    return settleOrder({ ...cycle, ...lines, contract: step?.contract ?? cycle.contract }).valorTotal;
+  };
+  const last = cycles.at(-1)!;
+  const { servicesChange, proporcional } = stepOf(last)?.contract ?? {};
+  const next = cycles[cycles.findIndex((cycle) => cycle.id === order.id) + 1];
+  const full = fullWith(last, servicos);
+  const change: ContractServicesChangeJson = {
+    since: startOf(since),
+    services: servicos,
+    ...rhythm,
+    previousTotal: fromCents(fullCents(order)),
+    newTotal: fromCents(full),
+    difference: servicesChange?.difference ?? proporcional ?? 0,
+    currentTotal: valueOf(order),
+    nextTotal: next ? valueOf(next) : fromCents(Math.max(0, full + toCents(servicesChange?.difference))),
+  };
+  return { change, nextId: next?.id ?? "" };
+}
+
 /**
  * From today on the contract has other services. Open cycles change at once; what a paid one has too little or too much
  * goes to the next one.
@@ -193,132 +337,17 @@ export function changeServices(
       throw invalid("O contrato precisa de ao menos um serviço.", "services");
     const since = today();
     const cycles = runningCycles(context, order, since);
-    const known = new Map(
-      cycles
-        .toSorted((a, b) => Number(a.id === id) - Number(b.id === id))
-        .flatMap(({ servicos = [], contract }) => [...servicos, ...(contract?.servicesChange?.services ?? [])])
-        .map((line) => [line.id, line]),
-    );
-    const servicos = numbered(
-      services.map((line) => {
-        const stored = line.id ? known.get(line.id) : undefined;
-        const sent = withTypedCommission(context, line, stored);
-        const full = serviceLine(context, order, { ...sent, id: line.id || newId() }, stored);
-        demandPriceRight(context, full, stored);
-        return full;
-      }),
-    );
-    const last = cycles.at(-1)!;
-    const { recurrenceType = "MONTHLY", recurrenceIncrement = 1 } = last.contract!;
-    const rhythm = {
-      recurrenceType:
-        request.recurrenceType && request.recurrenceType !== "RECURRENCE_UNSPECIFIED"
-          ? request.recurrenceType
-          : recurrenceType,
-      recurrenceIncrement: request.recurrenceIncrement || recurrenceIncrement,
-    };
-
-    const steps: Step[] = [];
-    let carried = 0;
-    for (const cycle of cycles) {
-      const period = periodOf(cycle)!;
-      const days = daysFrom(period, since);
-      const own = cycle.contract!;
-      const hasNewRhythm =
-        rhythm.recurrenceType !== (own.recurrenceType ?? "MONTHLY") ||
-        rhythm.recurrenceIncrement !== (own.recurrenceIncrement || 1);
-      const pending = own.servicesChange;
-      const before = runningCents(cycle);
-      const settled = settledWith(cycle, servicos);
-      const after = toCents(settled.valorTotal);
-      const isLast = cycle === last;
-      const hasBegun = period.start < since;
-      if (isOpen(cycle) && days && !(hasNewRhythm && (hasBegun || !isLast))) {
-        demandNoNote(cycle);
-        const value = before + toCents(own.proporcional) + costOf(after - before, days, period) + carried;
-        const contract: ContractJson = {
-          ...own,
-          proporcional: fromCents(value - after),
-          settled: fromCents(toCents(own.settled) + carried),
-          movedValue: fromCents(shiftCost(toCents(settled.valorSubtotal), period)),
-          servicesChange: undefined,
-        };
-        carried = 0;
-        const dates = hasNewRhythm
-          ? firstCycle({
-              contract: {
-                ...contract,
-                ...rhythm,
-                startDate: startOf(period.start),
-                recurrenceDueDate: undefined,
-                dueDate: undefined,
-              },
-            })
-          : {};
-        steps.push({
-          id: cycle.id!,
-          servicos: numbered([...servicos, ...onceServices(cycle)]),
-          contract: { ...contract, ...dates, startDate: contract.startDate, previousDueDate: contract.previousDueDate },
-        });
-        continue;
-      }
-      // With another rhythm prices are for other periods: they hold from the next cycle on.
-      if (!isOpen(cycle) && !hasNewRhythm) carried += costOf(after - before, days, period);
-      if (!isLast && !days) continue;
-      const difference = fromCents(toCents(pending?.difference) + carried);
-      const isBack = isSame(servicos, lastingServices(cycle)) && !hasNewRhythm;
-      const change: ContractServicesChangeJson = {
-        since: startOf(since),
-        services: isBack ? [] : servicos,
-        ...(hasNewRhythm ? rhythm : {}),
-        previousTotal: fromCents(fullCents(cycle)),
-        newTotal: fromCents(after),
-        difference,
-        runningTotal: fromCents(isOpen(cycle) || hasNewRhythm ? before : after),
-      };
-      steps.push({
-        id: cycle.id!,
-        contract: { ...own, servicesChange: isBack && !difference ? undefined : change },
+    const servicos = linesOf(context, order, services, cycles);
+    const change: Change = { servicos, since, rhythm: rhythmOf(request, cycles.at(-1)!) };
+    const steps = stepsOf(cycles, change);
+    const summary = summaryOf(order, cycles, steps, change);
+    const text = "Serviços do contrato alterados";
+    for (const { id: changedId, contract, servicos: lines } of preview ? [] : steps) {
+      changeOrder(context, changedId, (stored) => {
+        const changed = lines && { servicos: lines.map((line) => ({ ...line, pedidoId: changedId })) };
+        return withEvent(context, { ...stored, contract, ...changed }, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", text);
       });
     }
-
-    const valueOf = (step: Step | undefined, cycle: PedidoJson) =>
-      settleOrder({
-        ...cycle,
-        ...(step?.servicos && { servicos: step.servicos }),
-        contract: step?.contract ?? cycle.contract,
-      }).valorTotal;
-    const stepOf = (cycle: PedidoJson) => steps.find((step) => step.id === cycle.id);
-    const next = cycles[cycles.findIndex((cycle) => cycle.id === id) + 1];
-    const full = fullWith(last, servicos);
-    const change: ContractServicesChangeJson = {
-      since: startOf(since),
-      services: servicos,
-      ...rhythm,
-      previousTotal: fromCents(fullCents(order)),
-      newTotal: fromCents(full),
-      difference: stepOf(last)?.contract.servicesChange?.difference ?? stepOf(last)?.contract.proporcional ?? 0,
-      currentTotal: valueOf(stepOf(order), order),
-      nextTotal: next
-        ? valueOf(stepOf(next), next)
-        : fromCents(Math.max(0, full + toCents(stepOf(last)?.contract.servicesChange?.difference))),
-    };
-    if (!preview) {
-      for (const { id: changedId, contract, servicos: lines } of steps) {
-        changeOrder(context, changedId, (stored) =>
-          withEvent(
-            context,
-            {
-              ...stored,
-              contract,
-              ...(lines && { servicos: lines.map((line) => ({ ...line, pedidoId: changedId })) }),
-            },
-            "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED",
-            "Serviços do contrato alterados",
-          ),
-        );
-      }
-    }
-    return { change, nextId: next?.id ?? "" };
+    return summary;
   });
 }

@@ -1,0 +1,135 @@
+/** What contracts bring in a month: each contract is one run over all of its cycles. */
+import type { MrrMonthJson } from "#schema/pedido/contract_dashboard_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { fromCents, type Cents } from "../../../src/core/money/money.ts";
+import { fullCents, type Period } from "../../../src/modules/contracts/shared/cycles.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { firstIdOf } from "./shared/cycles.ts";
+
+/** Of a contract that comes back so often, the part of a month. */
+const perMonth: Record<string, number> = { DAILY: 365 / 12, WEEKLY: 52 / 12, MONTHLY: 1, YEARLY: 1 / 12 };
+const monthly = (cycle: PedidoJson): Cents => {
+  const { recurrenceType = "MONTHLY", recurrenceIncrement = 1, courtesy } = cycle.contract ?? {};
+  return courtesy
+    ? 0
+    : Math.round((fullCents(cycle) * (perMonth[recurrenceType] ?? 1)) / Math.max(1, recurrenceIncrement));
+};
+
+export interface Run {
+  person: string;
+  start: Day;
+  /** Nobody renews it any more. */
+  end?: Day;
+  /** Suspended, it brings nothing in until it is taken up again. */
+  pausedAt?: Day;
+  last: PedidoJson;
+  status: string;
+  /** Another contract took it over. */
+  isMerged: boolean;
+  cycles: { start: Day; value: Cents }[];
+}
+
+export const paidDay = ({ pagamentos = [], dataHoraFechamento }: PedidoJson): Day => {
+  const last = pagamentos
+    .filter(isEffective)
+    .map(({ createdAt = "" }) => createdAt)
+    .sort()
+    .at(-1);
+  return dayOf(last || dataHoraFechamento!);
+};
+
+/** The end of the cycle before, and never before the cycle's own due date: who pays afterwards is not late. */
+export const deadline = ({ contract = {} }: PedidoJson): Day => {
+  const [due, start] = [contract.dueDate, contract.previousDueDate].map((moment) => (moment ? dayOf(moment) : ""));
+  return due! > start! ? due! : start!;
+};
+
+const valueOn = ({ cycles, start, end, pausedAt }: Run, day: Day): Cents =>
+  start > day || (end && end <= day) || (pausedAt && pausedAt <= day)
+    ? 0
+    : (cycles.findLast((cycle) => cycle.start <= day)?.value ?? 0);
+
+const isLatest = ({ contract }: PedidoJson) => !contract?.recurrenceCreatedId;
+/** What was merged counts in the contract that took it over. */
+const isMergedAway = ({ situacao }: PedidoJson) => situacao === "USADO EM MESCLAGEM";
+
+/** As the latest cycle says; those before it only stand for themselves. */
+function statusOf(cycle: PedidoJson, known?: Run): string {
+  if (isMergedAway(cycle)) return "CONTRACT_STATUS_INACTIVE";
+  if (!isLatest(cycle)) return known?.status ?? "CONTRACT_STATUS_ACTIVE";
+  const own = cycle.situacao === "CANCELADO" ? "CONTRACT_STATUS_CANCELED" : "CONTRACT_STATUS_ACTIVE";
+  return cycle.contract?.status ?? own;
+}
+
+function endOf(cycle: PedidoJson, status: string, period: Period): Day | undefined {
+  if (isMergedAway(cycle)) return period.start;
+  const isOver = isLatest(cycle) && ["CONTRACT_STATUS_CANCELED", "CONTRACT_STATUS_INACTIVE"].includes(status);
+  const { statusChangedAt } = cycle.contract ?? {};
+  return isOver ? (statusChangedAt ? dayOf(statusChangedAt) : period.end) : undefined;
+}
+
+/** The run with one more cycle, which comes after those that it has. */
+export function withCycle(known: Run | undefined, cycle: PedidoJson, period: Period): Run {
+  const { contract = {}, situacao, pessoa, createdAt = "" } = cycle;
+  const status = statusOf(cycle, known);
+  const isPaused = isLatest(cycle) && status === "CONTRACT_STATUS_SUSPENDED";
+  const value = situacao === "CANCELADO" && isLatest(cycle) ? 0 : monthly(cycle);
+  return {
+    pausedAt: isPaused ? dayOf(contract.statusChangedAt ?? createdAt) : undefined,
+    person: pessoa?.id || pessoa?.nome || firstIdOf(cycle),
+    start: known?.start ?? dayOf(contract.startDate ?? createdAt),
+    end: endOf(cycle, status, period),
+    last: cycle,
+    status,
+    isMerged: isMergedAway(cycle),
+    cycles: [...(known?.cycles ?? []), { start: period.start, value }],
+  };
+}
+
+export const valueOf = ({ cycles }: Run): Cents => cycles.at(-1)?.value ?? 0;
+export const sumOf = (runs: readonly Run[]): Cents => runs.reduce((sum, run) => sum + valueOf(run), 0);
+
+/** What came, grew, shrank and went between two days. */
+export function movementOf(runs: readonly Run[], from: Day, to: Day) {
+  const movement = { before: 0, gained: 0, expansion: 0, contraction: 0, lost: 0, after: 0 };
+  for (const run of runs) {
+    const [before, after] = [valueOn(run, addDays(from, -1)), valueOn(run, to)];
+    movement.before += before;
+    movement.after += after;
+    const difference = after - before;
+    if (!before) movement.gained += after;
+    else if (!after && !run.pausedAt) movement.lost += before;
+    else if (difference > 0) movement.expansion += difference;
+    else movement.contraction -= difference;
+  }
+  return movement;
+}
+
+/** At the end of this month and of the twelve before it. */
+export const trendOf = (runs: readonly Run[], now: Day): MrrMonthJson[] =>
+  Array.from({ length: 13 }, (_, index) => {
+    const month = addMonths(`${now.slice(0, 7)}-01`, index - 12);
+    const end = addDays(addMonths(month, 1), -1);
+    const values = runs.map((run) => valueOn(run, end < now ? end : now)).filter(Boolean);
+    return {
+      month: month.slice(0, 7),
+      value: fromCents(values.reduce((sum, value) => sum + value, 0)),
+      contracts: values.length,
+    };
+  });
+
+/** How long customers stay. One is lost with his last contract. */
+export function livesOf(runs: readonly Run[], customers: ReadonlySet<string>, now: Day) {
+  const lives = [...Map.groupBy(runs, ({ person }) => person)].map(([person, own]) => {
+    const start = own.reduce((earliest, run) => (run.start < earliest ? run.start : earliest), now);
+    const isLost = !customers.has(person) && own.every(({ end }) => end);
+    const end = isLost ? own.reduce((latest, run) => (run.end! > latest ? run.end! : latest), "") : now;
+    return { start, end, isLost };
+  });
+  return {
+    lost: lives.filter(({ isLost }) => isLost),
+    months: lives.reduce((sum, { start, end }) => sum + Math.max(0, daysBetween(start, end)) / (365.25 / 12), 0),
+  };
+}
