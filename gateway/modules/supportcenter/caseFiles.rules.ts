@@ -171,6 +171,36 @@ function isHere(context: Context, key: string): boolean {
 
 const VISITOR = "supportcenter.ImportedVisitor";
 
+/** What a file may say of a contact. Whoever merged or verified him elsewhere did not do it here. */
+const facts = [
+  "name",
+  "email",
+  "phone",
+  "company",
+  "description",
+  "tags",
+  "city",
+  "region",
+  "country",
+  "language",
+  "blocked",
+  "skipTriageAndCsat",
+  "customFields",
+  "customData",
+  "avatarUrl",
+] as const satisfies (keyof VisitorJson)[];
+
+function factsOf(given: VisitorJson, item: CaseJson): VisitorJson {
+  const { avatarUrl = "" } = given;
+  const own: VisitorJson = {
+    ...Object.fromEntries(facts.map((name) => [name, given[name]])),
+    name: given.name ?? item.visitorName,
+    avatarUrl: avatarUrl.startsWith("https://") ? avatarUrl : "",
+    lastActivity: item.lastActivityAt ?? item.createdAt,
+  };
+  return Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined && value !== ""));
+}
+
 /** The contact as he is known here, by one of his addresses or by an earlier case of his; else a new one. */
 function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): VisitorJson {
   const { store, orgId } = context;
@@ -183,49 +213,14 @@ function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): V
     identities.map(({ channel, externalId }) => findVisitor(context, channel!, externalId!)).find(Boolean) ??
     visitorsOf(context).find(String(earlier ?? source));
   if (known) return known.mergedIntoId ? visitorsOf(context).get(known.mergedIntoId) : known;
-  const {
-    name = item.visitorName,
-    email,
-    phone,
-    company,
-    description,
-    tags,
-    city,
-    region,
-    country,
-    language,
-    blocked,
-    skipTriageAndCsat,
-    customFields,
-    customData,
-    avatarUrl = "",
-  } = given;
-  const own: VisitorJson = {
-    name,
-    email,
-    phone,
-    company,
-    description,
-    tags,
-    city,
-    region,
-    country,
-    language,
-    blocked,
-    skipTriageAndCsat,
-    customFields,
-    customData,
-    avatarUrl: avatarUrl.startsWith("https://") ? avatarUrl : "",
-    lastActivity: item.lastActivityAt ?? item.createdAt,
-  };
   const [first, ...others] = identities;
+  const name = given.name ?? item.visitorName;
   const made = first
     ? visitorFor(context, { channel: first.channel!, address: first.externalId!, name })
     : visitorsOf(context).create({ channel: kindOf(item.channelOrigin), externalId: given.externalId });
-  const filled = Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined && value !== ""));
   const visitor = visitorsOf(context).update(
     made.id!,
-    { ...made, ...filled, channelIdentities: [...(made.channelIdentities ?? []), ...others] },
+    { ...made, ...factsOf(given, item), channelIdentities: [...(made.channelIdentities ?? []), ...others] },
     { version: false },
   );
   for (const identity of others) knowAs(context, visitor.id!, identity);

@@ -159,74 +159,92 @@ interface Count {
   peakOnlineAt?: string;
 }
 
+const empty = (): Count => ({ visits: 0, visitors: new Set(), newVisitors: 0, peakOnline: 0 });
+
+/** Visits under one heading, such as a day. */
+class Groups {
+  private readonly found = new Map<string, Count>();
+
+  of(key: string): Count {
+    return this.found.get(key) ?? this.found.set(key, empty()).get(key)!;
+  }
+
+  get busiest(): [key: string, count: Count] {
+    return [...this.found].reduce((top, one) => (one[1].visits > top[1].visits ? one : top), ["", empty()]);
+  }
+
+  sorted(labelOf: (key: string) => string): VisitorStatsGroupJson[] {
+    const keys = [...this.found.keys()].sort((a, b) => a.localeCompare(b));
+    return keys.map((key) => groupOf(key, labelOf(key), this.of(key)));
+  }
+}
+const groupOf = (key: string, label: string, { visitors, ...count }: Count): VisitorStatsGroupJson => ({
+  key,
+  label,
+  ...count,
+  visitors: visitors.size,
+});
+
+/** "2026-12-22" and "14" */
+function clockOf(context: Context): (time: string) => { day: string; hour: string } {
+  const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
+  const format = new Intl.DateTimeFormat("sv-SE", { timeZone, dateStyle: "short", timeStyle: "short" });
+  return (time) => {
+    const [day, clock] = format.format(new Date(time)).split(" ");
+    return { day, hour: clock.slice(0, 2) };
+  };
+}
+
 export function visitorStats(context: Context, from: string, to: string): VisitorStatsResponseJson {
   const [begin, end] = [Date.parse(from), Date.parse(to)];
   if (!(end > begin)) throw invalid("Escolha um período.", "from");
   if (end - begin > LONGEST) throw invalid("O período tem até um ano.", "to");
-  const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
-  const format = new Intl.DateTimeFormat("sv-SE", { timeZone, dateStyle: "short", timeStyle: "short" });
-  /** "2026-12-22" and "14" */
-  const placeOf = (time: string) => {
-    const [day, clock] = format.format(new Date(time)).split(" ");
-    return { day, hour: clock.slice(0, 2) };
-  };
-  const empty = (): Count => ({ visits: 0, visitors: new Set(), newVisitors: 0, peakOnline: 0 });
+  const placeOf = clockOf(context);
   const totals = empty();
-  const [days, hours, widgets] = [new Map<string, Count>(), new Map<string, Count>(), new Map<string, Count>()];
-  const countIn = (map: Map<string, Count>, key: string) => map.get(key) ?? map.set(key, empty()).get(key)!;
-  const records = { byDay: new Map<string, Count>(), since: undefined as string | undefined };
+  const [days, hours, widgets, allDays] = [new Groups(), new Groups(), new Groups(), new Groups()];
+
+  let since: string | undefined;
   for (const { startedAt = "", visitorId = "", isNew, widgetConfigId = "" } of context
     .records(SiteVisitSchema)
     .iterate({ orderBy: [{ fieldName: "startedAt" }] })) {
     const { day, hour } = placeOf(startedAt);
-    records.since ??= startedAt;
+    since ??= startedAt;
     const time = Date.parse(startedAt);
-    const counts = [
-      countIn(records.byDay, day),
-      ...(time >= begin && time < end
-        ? [totals, countIn(days, day), countIn(hours, hour), countIn(widgets, widgetConfigId)]
-        : []),
-    ];
-    for (const count of counts) {
+    const isAsked = time >= begin && time < end;
+    for (const count of [
+      allDays.of(day),
+      ...(isAsked ? [totals, days.of(day), hours.of(hour), widgets.of(widgetConfigId)] : []),
+    ]) {
       count.visits++;
       count.visitors.add(visitorId);
       if (isNew) count.newVisitors++;
     }
   }
+
   let peak = { count: 0, at: undefined as string | undefined };
   for (const { id, data } of context.store.list(PEAK, context.orgId)) {
     const [count, at] = [Number(data.count), String(data.at)];
     if (count > peak.count) peak = { count, at };
     if (Date.parse(id) < begin - HOUR || Date.parse(at) >= end || Date.parse(at) < begin) continue;
     const { day, hour } = placeOf(at);
-    for (const group of [totals, countIn(days, day), countIn(hours, hour)])
+    for (const group of [totals, days.of(day), hours.of(hour)])
       if (count > group.peakOnline) Object.assign(group, { peakOnline: count, peakOnlineAt: at });
   }
-  const group = (key: string, label: string, { visitors, ...count }: Count): VisitorStatsGroupJson => ({
-    key,
-    label,
-    ...count,
-    visitors: visitors.size,
-  });
-  const sorted = (map: Map<string, Count>, labelOf: (key: string) => string) =>
-    [...map].sort(([a], [b]) => a.localeCompare(b)).map(([key, count]) => group(key, labelOf(key), count));
+
   const names = new Map(widgetsOf(context).map(({ id = "", name = "" }) => [id, name]));
-  const [bestDay, best] = [...records.byDay].reduce((top, one) => (one[1].visits > top[1].visits ? one : top), [
-    "",
-    empty(),
-  ] as [string, Count]);
+  const [bestDay, best] = allDays.busiest;
   return {
-    totals: group("", "", totals),
-    days: sorted(days, (day) => day.split("-").reverse().join("/")),
-    hours: sorted(hours, (hour) => `${Number(hour)}h`),
-    connections: sorted(widgets, (id) => names.get(id) ?? "Chat excluído"),
+    totals: groupOf("", "", totals),
+    days: days.sorted((day) => day.split("-").reverse().join("/")),
+    hours: hours.sorted((hour) => `${Number(hour)}h`),
+    connections: widgets.sorted((id) => names.get(id) ?? "Chat excluído"),
     records: {
       bestDay,
       bestDayVisitors: best.visitors.size,
       bestDayVisits: best.visits,
       peakOnline: peak.count,
       peakOnlineAt: peak.at,
-      since: records.since,
+      since,
     },
   };
 }
