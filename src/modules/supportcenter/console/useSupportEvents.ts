@@ -2,26 +2,21 @@
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import { useLoad } from "@/core/dialogs/useLoad";
-import { useWorks } from "@/core/dialogs/useWork";
 import { subscribeRealtime } from "@/core/realtime";
-import { serverNow } from "@/core/services/serverClock";
 import { useAppStore } from "@/core/stores/app";
-import { closeDesktopNotice, notifyDesktop, prepareNotices } from "@/modules/notifications/shared/desktopNotification";
+import { notifyDesktop, prepareNotices } from "@/modules/notifications/shared/desktopNotification";
 import { type CaseRow, toRow } from "../shared/caseRow";
 import { channelNumber } from "../shared/channelKinds";
 import { fromEvent, fromInteraction } from "../shared/chatMessage";
-import { ChatService } from "../shared/ChatService";
 import { listPreview, previewText } from "../shared/preview";
-import { playTone } from "../shared/tones";
 import { usaPresencaOperadores } from "../shared/visitorPresence";
-import { logged } from "../shared/logged";
-import { addRing, rescueOf, type Ring, ringFromEvent, takesPart } from "./rings";
+import { makeBell } from "./bell";
+import { takesPart } from "./rings";
 import { shouldSound } from "./soundRule";
 import type { CaseActions } from "./useCaseActions";
-import { noticeTag } from "./useCaseOpening";
 import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";
+import { useRings } from "./useRings";
 import type { Console } from "./state";
 
 /** Whoever stops without a word has stopped all the same. */
@@ -36,16 +31,11 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
   const ignored = new Set<string>();
   const org = useAppStore().currentOrg.id;
   const operators = usaPresencaOperadores();
-  let lastSound = 0;
-
-  function sound(tone: string) {
-    lastSound = Date.now();
-    if (!state.preferences.muteSound) playTone(tone, state.preferences.soundVolume);
-  }
+  const bell = makeBell(desk);
+  const { dropRings, onRing, loadRescues, accept, reject } = useRings(desk, list, actions, bell);
 
   const rowOf = (caseId: string) =>
     cases.value.find(({ id }) => id === caseId) ?? (selected.value?.id === caseId ? selected.value : undefined);
-  const notice = (caseId: string) => ({ tag: noticeTag(caseId), data: { scope: "supportcenter", org, caseId } });
 
   function noticeMessage(caseId: string, message: ReturnType<typeof fromEvent>, data: Data) {
     if (!state.preferences.desktopNotifications || rings.value.some((ring) => ring.caseId === caseId)) return;
@@ -55,7 +45,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     if (isFree && ignored.has(caseId)) return;
     const text = previewText(message).slice(0, 120);
     void notifyDesktop(data.visitor_name || row?.visitorName || row?.title || "Nova mensagem no atendimento", {
-      ...notice(caseId),
+      ...bell.notice(caseId),
       body: message.isNote ? `Nota de ${message.senderName}: ${text}` : text,
       actions: isFree
         ? [
@@ -109,11 +99,11 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       openCaseId: state.isActive ? state.selectedId : "",
       inView: desk.isInView(),
       seen,
-      lastSound,
+      lastSound: bell.lastSound(),
       now: Date.now(),
     });
     if (!isHeard) return;
-    sound(data.operator_id ? state.preferences.messageTone : state.preferences.ringTone);
+    bell.sound(data.operator_id ? state.preferences.messageTone : state.preferences.ringTone);
     noticeMessage(caseId, message, data);
   }
 
@@ -164,76 +154,6 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       dropRings(({ caseId, rescue }) => caseId === item.id && !rescue && !(row.ringOperatorId === user.id));
     if (!row.rescuing || takesPart(row, user.id)) dropRings(({ caseId, rescue }) => caseId === item.id && rescue);
     list.reloadSoon();
-  }
-
-  function dropRings(isOver: (ring: Ring) => boolean) {
-    const over = rings.value.filter(isOver);
-    if (!over.length) return;
-    rings.value = rings.value.filter((ring) => !isOver(ring));
-    for (const { caseId } of over) void closeDesktopNotice(noticeTag(caseId));
-  }
-
-  function onRing(data: Data) {
-    const ring = ringFromEvent(data, serverNow());
-    if (!ring) return;
-    rings.value = addRing(rings.value, ring);
-    sound(state.preferences.ringTone);
-    list.reloadSoon();
-    if (!state.preferences.desktopNotifications || desk.isInView()) return;
-    const name = ring.visitorName || ring.title || "Novo atendimento";
-    void notifyDesktop(ring.rescue ? "Cliente sem resposta" : "Atendimento chamando você", {
-      ...notice(ring.caseId),
-      body: ring.preview ? `${name}: ${ring.preview}` : name,
-      actions: ring.rescue
-        ? [{ action: "join", title: "Entrar na conversa" }]
-        : [
-            { action: "accept-ring", title: "Aceitar" },
-            { action: "reject-ring", title: "Recusar" },
-          ],
-      backgroundActions: ["reject-ring"],
-      requireInteraction: true,
-    });
-  }
-
-  const asking = useLoad();
-  /** Whoever opens the console later hears of the customers, too, who still wait for anybody. */
-  async function loadRescues() {
-    const isWaiting = { fieldName: "rescuing", fieldType: "BOOLEAN", value: "true" };
-    await asking.run(
-      () => new ChatService().crudList({ queue: "all", advanced: { conditions: [isWaiting] }, limit: 50 }),
-      (rows) => {
-        for (const row of rows)
-          if (row.status <= 2 && !takesPart(row, user.id) && !rings.value.some(({ caseId }) => caseId === row.id))
-            rings.value = addRing(rings.value, rescueOf(row));
-      },
-      { lost: logged("ler quem está sem resposta") },
-    );
-  }
-
-  const accepting = useWorks("Atender", "warning");
-  async function accept(caseId: string) {
-    const ring = rings.value.find((one) => one.caseId === caseId);
-    dropRings((one) => one.caseId === caseId);
-    const before = state.selectedId;
-    const { text } = desk.draftOf(before);
-    const take = async () => {
-      const answer = ring?.rescue ? await desk.service.join(caseId) : await desk.service.acceptRing(caseId);
-      if (answer?.id) actions.apply(answer.id, answer);
-      if (state.tab === "inbox") list.setTab("mine");
-      // Whoever went on writing meanwhile would end his sentence in front of another customer.
-      if (state.selectedId === before && desk.draftOf(before).text === text) await list.openById(caseId);
-      else
-        $showMessage({ type: "success", message: `${ring?.visitorName || "O cliente"} está entre as suas conversas` });
-    };
-    await accepting(caseId).run(take, {
-      failed: "Não foi possível aceitar o atendimento.",
-      lost: () => void list.reload(),
-    });
-  }
-
-  async function reject(caseId: string) {
-    dropRings((one) => one.caseId === caseId);
-    await desk.service.rejectRing(caseId).catch(logged("recusar o atendimento"));
   }
 
   /** A click on a notice, or on one of its buttons. */
@@ -302,8 +222,6 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
   operators.begin((event, data) => run(own)(data, event));
 
   const clock = setInterval(() => {
-    const now = serverNow();
-    dropRings(({ expiresAt }) => expiresAt <= now);
     for (const [id, { until }] of typing) if (until <= Date.now()) typing.delete(id);
   }, 1000);
 
