@@ -95,83 +95,112 @@ function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
   };
 }
 
-function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
-  const { origem: orig = "0", cst = isSimples ? "102" : "00" } = icms;
-  const fcp = icms.fcpValor
-    ? { vBCFCP: money(icms.baseValor), pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) }
-    : {};
-  const own = {
-    modBC: icms.modalidadeCalculo || "3",
-    pRedBC: optional(icms.reducaoBase, rate),
-    vBC: money(icms.baseValor),
-    pICMS: rate(icms.aliquota),
-    vICMS: money(icms.valor),
+type Icms = NonNullable<ImpostosJson["icms"]>;
+
+/** What the tax of an item may consist of; each code takes its part of it. */
+function icmsParts(icms: Icms) {
+  return {
+    own: {
+      modBC: icms.modalidadeCalculo || "3",
+      pRedBC: optional(icms.reducaoBase, rate),
+      vBC: money(icms.baseValor),
+      pICMS: rate(icms.aliquota),
+      vICMS: money(icms.valor),
+    },
+    fcp: icms.fcpValor
+      ? { vBCFCP: money(icms.baseValor), pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) }
+      : {},
+    st: {
+      modBCST: icms.stModalidadeCalculo || "4",
+      pMVAST: optional(icms.stMva, rate),
+      pRedBCST: optional(icms.stReducaoBase, rate),
+      vBCST: money(icms.stBaseValor),
+      pICMSST: rate(icms.stAliquota),
+      vICMSST: money(icms.stValor),
+      ...(icms.stFcpValor && {
+        vBCFCPST: money(icms.stBaseValor),
+        pFCPST: rate(icms.stFcpAliquota),
+        vFCPST: money(icms.stFcpValor),
+      }),
+    },
+    withheld: icms.stRetidoBaseValor
+      ? { vBCSTRet: money(icms.stRetidoBaseValor), pST: rate(icms.stAliquota), vICMSSTRet: money(icms.stRetidoValor) }
+      : {},
   };
-  const st = {
-    modBCST: icms.stModalidadeCalculo || "4",
-    pMVAST: optional(icms.stMva, rate),
-    pRedBCST: optional(icms.stReducaoBase, rate),
-    vBCST: money(icms.stBaseValor),
-    pICMSST: rate(icms.stAliquota),
-    vICMSST: money(icms.stValor),
-    ...(icms.stFcpValor && {
-      vBCFCPST: money(icms.stBaseValor),
-      pFCPST: rate(icms.stFcpAliquota),
-      vFCPST: money(icms.stFcpValor),
-    }),
-  };
-  const relief = icms.desoneracaoValor
-    ? { vICMSDeson: money(icms.desoneracaoValor), motDesICMS: icms.desoneracaoMotivo || "9" }
-    : {};
+}
+
+/** Of a company of the Simples. */
+function simplesIcms(icms: Icms, orig: string, cst: string): XmlObject {
+  const { own, st, withheld } = icmsParts(icms);
   const credit = { pCredSN: rate(icms.creditoAliquota), vCredICMSSN: money(icms.creditoValor) };
-  const withheld = icms.stRetidoBaseValor
-    ? { vBCSTRet: money(icms.stRetidoBaseValor), pST: rate(icms.stAliquota), vICMSSTRet: money(icms.stRetidoValor) }
-    : {};
+  const head = { orig, CSOSN: cst };
+  if (cst === "101") return { ICMSSN101: { ...head, ...credit } };
+  if (["102", "103", "300", "400"].includes(cst)) return { ICMSSN102: head };
+  if (cst === "201") return { ICMSSN201: { ...head, ...st, ...credit } };
+  if (cst === "202" || cst === "203") return { ICMSSN202: { ...head, ...st } };
+  if (cst === "500") return { ICMSSN500: { ...head, ...withheld } };
+  return {
+    ICMSSN900: { ...head, ...(icms.baseValor && own), ...(icms.stBaseValor && st), ...(icms.creditoValor && credit) },
+  };
+}
+
+/** Of fuels that are charged once, in reais for each unit. Nothing is withheld for others. */
+function fuelIcms(icms: Icms, orig: string, cst: string): XmlObject {
+  const head = { orig, CST: cst };
   const fuel = (suffix: string) => ({
     [`qBCMono${suffix}`]: upTo(icms.monofasicoQuantidade, 4),
     [`adRemICMS${suffix}`]: rate(icms.monofasicoAliquota),
     [`vICMSMono${suffix}`]: money(icms.monofasicoValor),
   });
-
-  if (cst.length === 3) {
-    const head = { orig, CSOSN: cst };
-    if (cst === "101") return { ICMSSN101: { ...head, ...credit } };
-    if (["102", "103", "300", "400"].includes(cst)) return { ICMSSN102: head };
-    if (cst === "201") return { ICMSSN201: { ...head, ...st, ...credit } };
-    if (cst === "202" || cst === "203") return { ICMSSN202: { ...head, ...st } };
-    if (cst === "500") return { ICMSSN500: { ...head, ...withheld } };
-    return {
-      ICMSSN900: { ...head, ...(icms.baseValor && own), ...(icms.stBaseValor && st), ...(icms.creditoValor && credit) },
+  if (cst === "02") return { ICMS02: { ...head, ...fuel("") } };
+  if (cst === "61") return { ICMS61: { ...head, ...fuel("Ret") } };
+  if (cst === "15") {
+    const none = {
+      qBCMonoReten: upTo(icms.monofasicoQuantidade, 4),
+      adRemICMSReten: rate(0),
+      vICMSMonoReten: money(0),
     };
+    return { ICMS15: { ...head, ...fuel(""), ...none } };
   }
+  const { vICMSMono: due, ...amounts } = fuel("");
+  return {
+    ICMS53: { ...head, ...amounts, vICMSMonoOp: due, pDif: rate(100), vICMSMonoDif: due, vICMSMono: money(0) },
+  };
+}
+
+/** Part of it is paid later. */
+function deferredIcms(icms: Icms) {
+  const { modBC, pRedBC, vBC, pICMS, vICMS } = icmsParts(icms).own;
+  return {
+    modBC,
+    pRedBC,
+    vBC,
+    pICMS,
+    vICMSOp: money(sum([icms.valor, icms.diferimentoValor])),
+    pDif: rate(icms.diferimentoPercentual),
+    vICMSDif: money(icms.diferimentoValor),
+    vICMS,
+  };
+}
+
+function icms({ icms: tax = {} }: ImpostosJson, isSimples: boolean): XmlObject {
+  const { origem: orig = "0", cst = isSimples ? "102" : "00" } = tax;
+  if (cst.length === 3) return simplesIcms(tax, orig, cst);
+  if (["02", "15", "53", "61"].includes(cst)) return fuelIcms(tax, orig, cst);
+  const { own, fcp, st, withheld } = icmsParts(tax);
+  const relief = tax.desoneracaoValor
+    ? { vICMSDeson: money(tax.desoneracaoValor), motDesICMS: tax.desoneracaoMotivo || "9" }
+    : {};
   const head = { orig, CST: cst };
+  const whole = { ...own, pRedBC: undefined };
+  const reduced = { ...own, pRedBC: rate(tax.reducaoBase) };
   switch (cst) {
     case "00":
-      return {
-        ICMS00: {
-          ...head,
-          ...own,
-          pRedBC: undefined,
-          ...(icms.fcpValor && { pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) }),
-        },
-      };
-    case "02":
-      return { ICMS02: { ...head, ...fuel("") } };
+      return { ICMS00: { ...head, ...whole, ...fcp, vBCFCP: undefined } };
     case "10":
-      return { ICMS10: { ...head, ...own, pRedBC: undefined, ...fcp, ...st } };
-    case "15":
-      // Nothing is withheld for others.
-      return {
-        ICMS15: {
-          ...head,
-          ...fuel(""),
-          qBCMonoReten: upTo(icms.monofasicoQuantidade, 4),
-          adRemICMSReten: rate(0),
-          vICMSMonoReten: money(0),
-        },
-      };
+      return { ICMS10: { ...head, ...whole, ...fcp, ...st } };
     case "20":
-      return { ICMS20: { ...head, ...own, pRedBC: rate(icms.reducaoBase), ...fcp, ...relief } };
+      return { ICMS20: { ...head, ...reduced, ...fcp, ...relief } };
     case "30":
       return { ICMS30: { ...head, ...st, ...relief } };
     case "40":
@@ -179,34 +208,13 @@ function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
     case "50":
       return { ICMS40: { ...head, ...relief } };
     case "51":
-      return {
-        ICMS51: {
-          ...head,
-          modBC: own.modBC,
-          pRedBC: own.pRedBC,
-          vBC: own.vBC,
-          pICMS: own.pICMS,
-          vICMSOp: money(sum([icms.valor, icms.diferimentoValor])),
-          pDif: rate(icms.diferimentoPercentual),
-          vICMSDif: money(icms.diferimentoValor),
-          vICMS: own.vICMS,
-          ...fcp,
-        },
-      };
-    case "53": {
-      const { vICMSMono: due, ...amounts } = fuel("");
-      return {
-        ICMS53: { ...head, ...amounts, vICMSMonoOp: due, pDif: rate(100), vICMSMonoDif: due, vICMSMono: money(0) },
-      };
-    }
+      return { ICMS51: { ...head, ...deferredIcms(tax), ...fcp } };
     case "60":
       return { ICMS60: { ...head, ...withheld } };
-    case "61":
-      return { ICMS61: { ...head, ...fuel("Ret") } };
     case "70":
-      return { ICMS70: { ...head, ...own, pRedBC: rate(icms.reducaoBase), ...fcp, ...st, ...relief } };
+      return { ICMS70: { ...head, ...reduced, ...fcp, ...st, ...relief } };
     default:
-      return { ICMS90: { ...head, ...(icms.baseValor && { ...own, ...fcp }), ...(icms.stBaseValor && st), ...relief } };
+      return { ICMS90: { ...head, ...(tax.baseValor && { ...own, ...fcp }), ...(tax.stBaseValor && st), ...relief } };
   }
 }
 

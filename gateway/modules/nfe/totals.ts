@@ -86,34 +86,73 @@ export function withAmounts(note: NfeJson): NfeJson {
   };
 }
 
+/** What a tax comes to over all items. */
+const overAll = (taxes: readonly ImpostosJson[]) => (read: (taxes: ImpostosJson) => Decimal) => sum(taxes.map(read));
+
+/** The sums of the taxes that take the place of ICMS, ISS, PIS and COFINS, in the groups of the layout. */
+function reformTotals(taxes: readonly ImpostosJson[]): NonNullable<NfeJson["totais"]> {
+  const of = overAll(taxes);
+  const partOf = (name: "ibsUf" | "ibsMunicipio" | "cbs", part: "diferimento" | "devolucaoTributos") =>
+    of(({ ibsCbs }) => ibsCbs?.[name]?.[part]?.valor);
+  const ibsPart = (part: "diferimento" | "devolucaoTributos") => ({
+    valorIbs: sum([partOf("ibsUf", part), partOf("ibsMunicipio", part)]),
+  });
+  return {
+    is: { valor: of(({ is }) => is?.valor) },
+    ibsCbsTotal: {
+      valorBase: of(({ ibsCbs }) => ibsCbs?.baseValor),
+      ibs: {
+        valor: of(({ ibsCbs }) => ibsCbs?.valorIbs),
+        valorUf: of(({ ibsCbs }) => ibsCbs?.ibsUf?.valor),
+        valorMunicipio: of(({ ibsCbs }) => ibsCbs?.ibsMunicipio?.valor),
+        creditoPresumido: { valorIbs: of(({ ibsCbs }) => ibsCbs?.credPresIbs?.valor) },
+        diferimento: ibsPart("diferimento"),
+        devolucaoTributos: ibsPart("devolucaoTributos"),
+      },
+      cbs: {
+        valor: of(({ ibsCbs }) => ibsCbs?.cbs?.valor),
+        creditoPresumido: { valorCbs: of(({ ibsCbs }) => ibsCbs?.credPresCbs?.valor) },
+        diferimento: { valorCbs: partOf("cbs", "diferimento") },
+        devolucaoTributos: { valorCbs: partOf("cbs", "devolucaoTributos") },
+      },
+      monofasia: {
+        ibs: {
+          valor: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaPadrao?.valorIbs),
+          valorRet: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaRet?.valorIbs),
+        },
+        cbs: {
+          valor: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaPadrao?.valorCbs),
+          valorRet: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaRet?.valorCbs),
+        },
+      },
+      estornoCredito: {
+        valorIbs: of(({ ibsCbs }) => ibsCbs?.estornoCredito?.valorIbs),
+        valorCbs: of(({ ibsCbs }) => ibsCbs?.estornoCredito?.valorCbs),
+      },
+    },
+  };
+}
+
 /** The sums of all taxes, and what is to be paid. */
 export function withTotals(note: NfeJson): NfeJson {
   const taxes = (note.produtos ?? []).map(({ impostos = {} }) => impostos);
-  const of = (read: (taxes: ImpostosJson) => Decimal) => sum(taxes.map(read));
+  const of = overAll(taxes);
+  const totais = reformTotals(taxes);
+  const { valorBase: valorIbsBc, ibs, cbs } = totais.ibsCbsTotal!;
   const valorIcmsSt = of(({ icms }) => icms?.stValor);
-  const stFcp = of(({ icms }) => icms?.stFcpValor);
   const valorIpi = of(({ ipi }) => ipi?.valor);
   const valorIcmsDesoneracao = of(({ icms }) => icms?.desoneracaoValor);
-  const { subtotal, totalDesconto, totalFrete, totalSeguro, totalOutrasDespesas } = note;
-  const reform = (name: "ibsUf" | "ibsMunicipio" | "cbs", part: "diferimento" | "devolucaoTributos") =>
-    of(({ ibsCbs }) => ibsCbs?.[name]?.[part]?.valor);
-  const negative = (value: Decimal) => -Number(value ?? 0);
-  const total = sum([
-    subtotal,
-    negative(totalDesconto),
+  const { subtotal, totalFrete, totalSeguro, totalOutrasDespesas } = note;
+  const added = [
     totalFrete,
     totalSeguro,
     totalOutrasDespesas,
     valorIcmsSt,
-    stFcp,
+    of(({ icms }) => icms?.stFcpValor),
     valorIpi,
-    negative(valorIcmsDesoneracao),
-  ]);
+  ];
+  const total = sum([subtotal, -Number(note.totalDesconto ?? 0), ...added, -valorIcmsDesoneracao]);
   const totalPago = sum((note.pagamentos ?? []).map(({ valor }) => valor));
-  const valorIbs = of(({ ibsCbs }) => ibsCbs?.valorIbs);
-  const valorCbs = of(({ ibsCbs }) => ibsCbs?.cbs?.valor);
-  const valorIbsBc = of(({ ibsCbs }) => ibsCbs?.baseValor);
-  const valorIs = of(({ is }) => is?.valor);
   return {
     ...note,
     valorIcms: of(({ icms }) => icms?.valor),
@@ -127,52 +166,16 @@ export function withTotals(note: NfeJson): NfeJson {
     valorIpi,
     valorPis: of(({ pis }) => pis?.valor),
     valorCofins: of(({ cofins }) => cofins?.valor),
-    valorIbs,
+    valorIbs: ibs?.valor,
     valorIbsBc,
-    valorCbs,
+    valorCbs: cbs?.valor,
     valorCbsBc: valorIbsBc,
-    valorIs,
+    valorIs: totais.is?.valor,
     valorIsBc: of(({ is }) => is?.baseValor),
     totalTributos: sum(taxes.map(taxBurden)),
     total,
     totalPago,
     troco: round(Math.max(0, totalPago - total)),
-    totais: {
-      is: { valor: valorIs },
-      ibsCbsTotal: {
-        valorBase: valorIbsBc,
-        ibs: {
-          valor: valorIbs,
-          valorUf: of(({ ibsCbs }) => ibsCbs?.ibsUf?.valor),
-          valorMunicipio: of(({ ibsCbs }) => ibsCbs?.ibsMunicipio?.valor),
-          creditoPresumido: { valorIbs: of(({ ibsCbs }) => ibsCbs?.credPresIbs?.valor) },
-          diferimento: { valorIbs: sum([reform("ibsUf", "diferimento"), reform("ibsMunicipio", "diferimento")]) },
-          devolucaoTributos: {
-            valorIbs: sum([reform("ibsUf", "devolucaoTributos"), reform("ibsMunicipio", "devolucaoTributos")]),
-          },
-        },
-        cbs: {
-          valor: valorCbs,
-          creditoPresumido: { valorCbs: of(({ ibsCbs }) => ibsCbs?.credPresCbs?.valor) },
-          diferimento: { valorCbs: reform("cbs", "diferimento") },
-          devolucaoTributos: { valorCbs: reform("cbs", "devolucaoTributos") },
-        },
-        monofasia: {
-          ibs: {
-            valor: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaPadrao?.valorIbs),
-            valorRet: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaRet?.valorIbs),
-          },
-          cbs: {
-            valor: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaPadrao?.valorCbs),
-            valorRet: of(({ ibsCbs }) => ibsCbs?.monofasia?.monofasiaRet?.valorCbs),
-          },
-        },
-        estornoCredito: {
-          valorIbs: of(({ ibsCbs }) => ibsCbs?.estornoCredito?.valorIbs),
-          valorCbs: of(({ ibsCbs }) => ibsCbs?.estornoCredito?.valorCbs),
-        },
-      },
-      valorNfTot: total,
-    },
+    totais: { ...totais, valorNfTot: total },
   };
 }

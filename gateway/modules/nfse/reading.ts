@@ -1,5 +1,11 @@
 /** A note of services as its XML says it. Amounts are the document's own: nothing is worked out anew. */
-import type { EnderecoObraJson, Nfse_IBSCBSJson as IbsCbsJson, NfseJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
+import type {
+  EnderecoObraJson,
+  Nfse_IBSCBSJson as IbsCbsJson,
+  NfseJson,
+  ServicoItemJson,
+  TomadorJson,
+} from "#schema/nfse/nfse_pb.js";
 import { sum } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
@@ -229,22 +235,11 @@ function reformIn(context: Context, declaration: XmlRead): NfseJson {
   };
 }
 
-export function readNote(context: Context, note: XmlRead): NfseJson {
-  const declaration = at(note, "DPS.infDPS");
-  const value = (path: string) => numberAt(declaration, `valores.${path}`);
+/** Which note it is, and when it was made. */
+function identityIn(note: XmlRead, declaration: XmlRead): NfseJson {
   const text = (path: string) => textAt(declaration, path);
-  const subtotal = value("vServPrest.vServ");
-  const discount = value("vDescCondIncond.vDescIncond");
-  const total = sum([subtotal, -discount]);
-  const code = text("serv.cServ.cTribNac");
-  const issued = moment(textAt(note, "dhProc") || text("dhEmi"));
-  const iss = numberAt(note, "valores.vISSQN");
-  const base = numberAt(note, "valores.vBC");
-  const rate = numberAt(note, "valores.pAliqAplic");
-  const tomador = customerIn(context, at(declaration, "toma"));
   const chaveAcesso = textAt(note, "@Id").replace(/^NFS/, "");
-  const federal = (name: string) => value(`trib.tribFed.${name}`);
-  const burden = (name: string) => value(`trib.totTrib.${name}`);
+  const issued = moment(textAt(note, "dhProc") || text("dhEmi"));
   return {
     numero: textAt(note, "nNFSe"),
     chaveAcesso,
@@ -260,12 +255,6 @@ export function readNote(context: Context, note: XmlRead): NfseJson {
     },
     dataHoraEmissao: issued,
     dataCompetencia: dayMoment(text("dCompet")),
-    optanteSimplesNacional: text("prest.regTrib.opSimpNac") === "3",
-    regApTribSn: named(assessments, text("prest.regTrib.regApTribSN")),
-    regimeEspecial:
-      text("prest.regTrib.opSimpNac") === "2"
-        ? "REGIME_ESPECIAL_MEI"
-        : named(regimes, text("prest.regTrib.regEspTrib")),
     ...(text("subst.chSubstda") && {
       notaSubstituta: {
         eSubstituidora: true,
@@ -274,66 +263,87 @@ export function readNote(context: Context, note: XmlRead): NfseJson {
         motivoSubstituicao: text("subst.xMotivo"),
       },
     }),
-    tomador,
-    semTomador: !tomador,
-    ...serviceIn(context, declaration),
-    ...municipalIn(declaration),
-    subtotal,
-    descontoIncondicional: discount,
-    descontoCondicional: value("vDescCondIncond.vDescCond"),
-    total,
-    servicos: [
-      {
-        id: newId(),
-        servicoNome: text("serv.cServ.xDescServ").slice(0, 300),
-        quantidade: 1,
-        un: "UN",
-        valorUnitario: subtotal,
-        total: subtotal,
-        descontoIncondicional: discount,
-        codigoTributacaoNacional: code,
-        codigoServico: code.slice(0, 4),
-        codigoTributacaoMunicipal: text("serv.cServ.cTribMun"),
-        codigoNbs: text("serv.cServ.cNBS"),
-        descricaoServico: textAt(note, "xTribNac"),
-        impostos: {
-          baseCalculo: base,
-          aliquotaIss: rate,
-          aliquotaIssAplicada: rate,
-          valorIss: iss,
-          valorDeducoes: value("vDedRed.vDR"),
-        },
-      },
-    ],
-    deducoes: {
-      percentual: value("vDedRed.pDR"),
-      documentos: allAt(declaration, "valores.vDedRed.documentos.docDedRed").map((document) => ({
-        chave: textAt(document, "chNFSe"),
-        numero: textAt(document, "nDoc"),
-        dataEmissao: dayMoment(textAt(document, "dtEmiDoc")),
-        valorDedutivel: numberAt(document, "vDedutivelRedutivel"),
-        valorDeducao: numberAt(document, "vDeducaoReducao"),
-      })),
-    },
+  };
+}
+
+/** How the one who issued it is taxed. */
+function regimeIn(declaration: XmlRead): NfseJson {
+  const regime = at(declaration, "prest.regTrib");
+  const simples = textAt(regime, "opSimpNac");
+  return {
+    optanteSimplesNacional: simples === "3",
+    regApTribSn: named(assessments, textAt(regime, "regApTribSN")),
+    regimeEspecial: simples === "2" ? "REGIME_ESPECIAL_MEI" : named(regimes, textAt(regime, "regEspTrib")),
+  };
+}
+
+/** The document knows one service, whatever it was written from. */
+function itemIn(note: XmlRead, declaration: XmlRead): ServicoItemJson {
+  const codes = at(declaration, "serv.cServ");
+  const amount = numberAt(declaration, "valores.vServPrest.vServ");
+  const nationalCode = textAt(codes, "cTribNac");
+  const rate = numberAt(note, "valores.pAliqAplic");
+  return {
+    id: newId(),
+    servicoNome: textAt(codes, "xDescServ").slice(0, 300),
+    quantidade: 1,
+    un: "UN",
+    valorUnitario: amount,
+    total: amount,
+    descontoIncondicional: numberAt(declaration, "valores.vDescCondIncond.vDescIncond"),
+    codigoTributacaoNacional: nationalCode,
+    codigoServico: nationalCode.slice(0, 4),
+    codigoTributacaoMunicipal: textAt(codes, "cTribMun"),
+    codigoNbs: textAt(codes, "cNBS"),
+    descricaoServico: textAt(note, "xTribNac"),
     impostos: {
-      issValor: iss,
-      issBase: base,
-      issAliquota: rate,
-      issReter: text("valores.trib.tribMun.tpRetISSQN") === "2",
-      valorPis: federal("piscofins.vPis"),
-      valorCofins: federal("piscofins.vCofins"),
-      valorInss: federal("vRetCP"),
-      valorIr: federal("vRetIRRF"),
-      valorCsll: federal("vRetCSLL"),
+      baseCalculo: numberAt(note, "valores.vBC"),
+      aliquotaIss: rate,
+      aliquotaIssAplicada: rate,
+      valorIss: numberAt(note, "valores.vISSQN"),
+      valorDeducoes: numberAt(declaration, "valores.vDedRed.vDR"),
+    },
+  };
+}
+
+function deductionsIn(declaration: XmlRead): NfseJson["deducoes"] {
+  const deductions = at(declaration, "valores.vDedRed");
+  return {
+    percentual: numberAt(deductions, "pDR"),
+    documentos: allAt(deductions, "documentos.docDedRed").map((document) => ({
+      chave: textAt(document, "chNFSe"),
+      numero: textAt(document, "nDoc"),
+      dataEmissao: dayMoment(textAt(document, "dtEmiDoc")),
+      valorDedutivel: numberAt(document, "vDedutivelRedutivel"),
+      valorDeducao: numberAt(document, "vDeducaoReducao"),
+    })),
+  };
+}
+
+function taxesIn(note: XmlRead, declaration: XmlRead, total: number): NfseJson {
+  const taxes = at(declaration, "valores.trib");
+  const contributions = at(taxes, "tribFed.piscofins");
+  const burden = (name: string) => numberAt(taxes, `totTrib.${name}`);
+  return {
+    impostos: {
+      issValor: numberAt(note, "valores.vISSQN"),
+      issBase: numberAt(note, "valores.vBC"),
+      issAliquota: numberAt(note, "valores.pAliqAplic"),
+      issReter: textAt(taxes, "tribMun.tpRetISSQN") === "2",
+      valorPis: numberAt(contributions, "vPis"),
+      valorCofins: numberAt(contributions, "vCofins"),
+      valorInss: numberAt(taxes, "tribFed.vRetCP"),
+      valorIr: numberAt(taxes, "tribFed.vRetIRRF"),
+      valorCsll: numberAt(taxes, "tribFed.vRetCSLL"),
       valorRetido: numberAt(note, "valores.vTotalRet"),
       valorLiquido: numberAt(note, "valores.vLiq") || total,
     },
     pisCofins: {
-      cst: text("valores.trib.tribFed.piscofins.CST"),
-      baseCalculo: federal("piscofins.vBCPisCofins"),
-      aliquotaPis: federal("piscofins.pAliqPis"),
-      aliquotaCofins: federal("piscofins.pAliqCofins"),
-      tipoRetencao: text("valores.trib.tribFed.piscofins.tpRetPisCofins"),
+      cst: textAt(contributions, "CST"),
+      baseCalculo: numberAt(contributions, "vBCPisCofins"),
+      aliquotaPis: numberAt(contributions, "pAliqPis"),
+      aliquotaCofins: numberAt(contributions, "pAliqCofins"),
+      tipoRetencao: textAt(contributions, "tpRetPisCofins"),
     },
     totalTributos: {
       valorFederal: burden("vTotTrib.vTotTribFed"),
@@ -343,6 +353,28 @@ export function readNote(context: Context, note: XmlRead): NfseJson {
       percentualEstadual: burden("pTotTrib.pTotTribEst"),
       percentualMunicipal: burden("pTotTrib.pTotTribMun"),
     },
+  };
+}
+
+export function readNote(context: Context, note: XmlRead): NfseJson {
+  const declaration = at(note, "DPS.infDPS");
+  const tomador = customerIn(context, at(declaration, "toma"));
+  const item = itemIn(note, declaration);
+  const total = sum([item.total, -item.descontoIncondicional!]);
+  return {
+    ...identityIn(note, declaration),
+    ...regimeIn(declaration),
+    tomador,
+    semTomador: !tomador,
+    ...serviceIn(context, declaration),
+    ...municipalIn(declaration),
+    subtotal: item.total,
+    descontoIncondicional: item.descontoIncondicional,
+    descontoCondicional: numberAt(declaration, "valores.vDescCondIncond.vDescCond"),
+    total,
+    servicos: [item],
+    deducoes: deductionsIn(declaration),
+    ...taxesIn(note, declaration, total),
     ...reformIn(context, declaration),
   };
 }
