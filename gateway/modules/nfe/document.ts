@@ -452,15 +452,61 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
   };
 }
 
+type Totals = NonNullable<NonNullable<NfeJson["totais"]>["ibsCbsTotal"]>;
+
+/** IBS and CBS of the whole note. Fuels have sums of their own. */
+function reformTotals({ valorBase, ibs, cbs, monofasia: fuel, estornoCredito: credit }: Totals, taxes: ImpostosJson[]) {
+  const has = (part: object = {}) => Object.values(part).some((value) => Number(value));
+  const of = (name: "ibsUf" | "ibsMunicipio" | "cbs", part?: "diferimento" | "devolucaoTributos") =>
+    money(
+      sum(
+        taxes.map(({ ibsCbs }) =>
+          ibsCbs?.monofasia ? 0 : part ? ibsCbs?.[name]?.[part]?.valor : ibsCbs?.[name]?.valor,
+        ),
+      ),
+    );
+  const state = { vDif: of("ibsUf", "diferimento"), vDevTrib: of("ibsUf", "devolucaoTributos"), vIBSUF: of("ibsUf") };
+  const city = {
+    vDif: of("ibsMunicipio", "diferimento"),
+    vDevTrib: of("ibsMunicipio", "devolucaoTributos"),
+    vIBSMun: of("ibsMunicipio"),
+  };
+  return {
+    vBCIBSCBS: money(valorBase),
+    gIBS: {
+      gIBSUF: state,
+      gIBSMun: city,
+      vIBS: money(sum(taxes.map(({ ibsCbs }) => (ibsCbs?.monofasia ? 0 : ibsCbs?.valorIbs)))),
+      vCredPres: money(ibs?.creditoPresumido?.valorIbs),
+      vCredPresCondSus: "0.00",
+    },
+    gCBS: {
+      vDif: of("cbs", "diferimento"),
+      vDevTrib: of("cbs", "devolucaoTributos"),
+      vCBS: of("cbs"),
+      vCredPres: money(cbs?.creditoPresumido?.valorCbs),
+      vCredPresCondSus: "0.00",
+    },
+    gMono:
+      has(fuel?.ibs) || has(fuel?.cbs)
+        ? {
+            vIBSMono: money(fuel?.ibs?.valor),
+            vCBSMono: money(fuel?.cbs?.valor),
+            vIBSMonoReten: "0.00",
+            vCBSMonoReten: "0.00",
+            vIBSMonoRet: money(fuel?.ibs?.valorRet),
+            vCBSMonoRet: money(fuel?.cbs?.valorRet),
+          }
+        : undefined,
+    gEstornoCred: has(credit)
+      ? { vIBSEstCred: money(credit?.valorIbs), vCBSEstCred: money(credit?.valorCbs) }
+      : undefined,
+  };
+}
+
 function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
   const of = (read: (taxes: ImpostosJson) => Decimal) => money(sum(taxes.map(read)));
   const { totais } = note;
-  const { ibs, cbs, monofasia: fuel, estornoCredito: credit } = totais?.ibsCbsTotal ?? {};
-  const has = (part: object = {}) => Object.values(part).some((value) => Number(value));
-  const ofTax = (name: "ibsUf" | "ibsMunicipio" | "cbs", part?: "diferimento" | "devolucaoTributos") =>
-    // Fuels have sums of their own.
-    of(({ ibsCbs }) => (ibsCbs?.monofasia ? 0 : part ? ibsCbs?.[name]?.[part]?.valor : ibsCbs?.[name]?.valor));
-  const hasReform = taxes.some(({ ibsCbs }) => ibsCbs?.cst);
   return {
     ICMSTot: {
       vBC: money(note.valorIcmsBc),
@@ -489,47 +535,7 @@ function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
       vTotTrib: optional(note.totalTributos),
     },
     ISTot: totais?.is?.valor ? { vIS: money(totais.is.valor) } : undefined,
-    IBSCBSTot: hasReform
-      ? {
-          vBCIBSCBS: money(totais?.ibsCbsTotal?.valorBase),
-          gIBS: {
-            gIBSUF: {
-              vDif: ofTax("ibsUf", "diferimento"),
-              vDevTrib: ofTax("ibsUf", "devolucaoTributos"),
-              vIBSUF: ofTax("ibsUf"),
-            },
-            gIBSMun: {
-              vDif: ofTax("ibsMunicipio", "diferimento"),
-              vDevTrib: ofTax("ibsMunicipio", "devolucaoTributos"),
-              vIBSMun: ofTax("ibsMunicipio"),
-            },
-            vIBS: of(({ ibsCbs }) => (ibsCbs?.monofasia ? 0 : ibsCbs?.valorIbs)),
-            vCredPres: money(ibs?.creditoPresumido?.valorIbs),
-            vCredPresCondSus: "0.00",
-          },
-          gCBS: {
-            vDif: ofTax("cbs", "diferimento"),
-            vDevTrib: ofTax("cbs", "devolucaoTributos"),
-            vCBS: ofTax("cbs"),
-            vCredPres: money(cbs?.creditoPresumido?.valorCbs),
-            vCredPresCondSus: "0.00",
-          },
-          gMono:
-            has(fuel?.ibs) || has(fuel?.cbs)
-              ? {
-                  vIBSMono: money(fuel?.ibs?.valor),
-                  vCBSMono: money(fuel?.cbs?.valor),
-                  vIBSMonoReten: "0.00",
-                  vCBSMonoReten: "0.00",
-                  vIBSMonoRet: money(fuel?.ibs?.valorRet),
-                  vCBSMonoRet: money(fuel?.cbs?.valorRet),
-                }
-              : undefined,
-          gEstornoCred: has(credit)
-            ? { vIBSEstCred: money(credit?.valorIbs), vCBSEstCred: money(credit?.valorCbs) }
-            : undefined,
-        }
-      : undefined,
+    IBSCBSTot: taxes.some(({ ibsCbs }) => ibsCbs?.cst) ? reformTotals(totais?.ibsCbsTotal ?? {}, taxes) : undefined,
   };
 }
 
@@ -592,56 +598,92 @@ const reachOf = (note: NfeJson, issuer: Issuer) => {
 };
 
 /** The element that is signed, in canonical form. Number, series, key and time of issue stand in the note by now. */
+const codeOf = (list: readonly { value: string; code: string }[], value?: string) =>
+  list.find((entry) => entry.value === value)?.code ?? list[0].code;
+
+/** Which note it is, what it is for and where it was issued. */
+function identification(note: NfeJson, issuer: Issuer): XmlObject {
+  const { chave = "", pessoa = {} } = note;
+  const { isConsumerNote, model } = noteKind(note.tipo);
+  const isOffline = note.formaEmissao === "6" || note.formaEmissao === "9";
+  return {
+    cUF: chave.slice(0, 2),
+    cNF: chave.slice(35, 43),
+    natOp: text(note.naturezaOperacao) ?? "VENDA",
+    mod: model,
+    serie: note.serie ?? 0,
+    nNF: note.numero,
+    dhEmi: localTime(note.dataHoraEmissao!),
+    dhSaiEnt: !isConsumerNote && note.dataHoraSaida ? localTime(note.dataHoraSaida) : undefined,
+    tpNF: note.tipoOperacao === "e" ? "0" : "1",
+    idDest: isConsumerNote ? "1" : reachOf(note, issuer),
+    cMunFG: issuer.cidadeCodigo,
+    tpImp: isConsumerNote ? "4" : "1",
+    tpEmis: note.formaEmissao || "1",
+    cDV: chave.slice(43),
+    tpAmb: "2",
+    finNFe: codeOf(purposes, note.finalidadeEmissao),
+    tpNFDebito: note.finalidadeEmissao === "deb" ? note.tipoNotaDebito : undefined,
+    tpNFCredito: note.finalidadeEmissao === "cred" ? note.tipoNotaCredito : undefined,
+    indFinal: isConsumerNote || !pessoa.revenda ? "1" : "0",
+    indPres: isConsumerNote ? "1" : "9",
+    indIntermed: isConsumerNote ? undefined : "0",
+    procEmi: "0",
+    verProc: PROGRAM,
+    dhCont: isOffline && note.contingenciaDataHora ? localTime(note.contingenciaDataHora) : undefined,
+    xJust: isOffline ? text(note.contingenciaMotivo, 256) : undefined,
+    NFref: (note.referencias ?? []).map((reference) => ({ refNFe: reference.chave })),
+    gPagAntecipado: note.pagAntecipadoRefs?.length ? { refNFe: note.pagAntecipadoRefs } : undefined,
+  };
+}
+
+const issuerOf = (issuer: Issuer): XmlObject => ({
+  ...documentOf(issuer.cnpj),
+  xNome: text(issuer.nome),
+  xFant: text(issuer.fantasia),
+  enderEmit: address(issuer, issuer.telefone),
+  IE: issuer.ie,
+  IM: issuer.im && issuer.cnae ? issuer.im : undefined,
+  CNAE: issuer.im && issuer.cnae ? digits(issuer.cnae) : undefined,
+  CRT: crtOf(issuer.regime),
+});
+
+/** Who carries the goods, in what, and how they are packed. */
+const carriage = (note: NfeJson): XmlObject => ({
+  modFrete: noteKind(note.tipo).isConsumerNote ? "9" : codeOf(modFreteOpcoes, note.transpModFrete),
+  transporta: note.transpNome
+    ? {
+        ...documentOf(note.transpCpfCnpj),
+        xNome: text(note.transpNome),
+        IE: onlyCpfCnpj(note.transpIe) || undefined,
+        xEnder: text(note.transpEndereco),
+        xMun: text(note.transpMunicipio),
+        UF: note.transpUf,
+      }
+    : undefined,
+  veicTransp: note.transpVeicPlaca
+    ? { placa: onlyCpfCnpj(note.transpVeicPlaca), UF: note.transpVeicUf, RNTC: text(note.transpVeicRntc, 20) }
+    : undefined,
+  vol: (note.volumes ?? []).map((volume) => ({
+    qVol: volume.quantidade || undefined,
+    esp: text(volume.especie),
+    marca: text(volume.marca),
+    nVol: text(volume.numeracaoVolumes),
+    pesoL: optional(volume.pesoLiquido, weight),
+    pesoB: optional(volume.pesoBruto, weight),
+  })),
+});
+
 export function noteElement(note: NfeJson, issuer: Issuer): string {
   const { chave = "", produtos = [], pessoa = {}, compra } = note;
-  const { isConsumerNote, model } = noteKind(note.tipo);
+  const { isConsumerNote } = noteKind(note.tipo);
   const taxes = produtos.map(({ impostos = {} }) => impostos);
-  const isOffline = note.formaEmissao === "6" || note.formaEmissao === "9";
-  const codeOf = (list: { value: string; code: string }[], value?: string) =>
-    list.find((entry) => entry.value === value)?.code ?? list[0].code;
   return writeXml("infNFe", {
     "@xmlns": NAMESPACE,
     "@Id": `NFe${chave}`,
     "@versao": VERSION,
-    ide: {
-      cUF: chave.slice(0, 2),
-      cNF: chave.slice(35, 43),
-      natOp: text(note.naturezaOperacao) ?? "VENDA",
-      mod: model,
-      serie: note.serie ?? 0,
-      nNF: note.numero,
-      dhEmi: localTime(note.dataHoraEmissao!),
-      dhSaiEnt: !isConsumerNote && note.dataHoraSaida ? localTime(note.dataHoraSaida) : undefined,
-      tpNF: note.tipoOperacao === "e" ? "0" : "1",
-      idDest: isConsumerNote ? "1" : reachOf(note, issuer),
-      cMunFG: issuer.cidadeCodigo,
-      tpImp: isConsumerNote ? "4" : "1",
-      tpEmis: note.formaEmissao || "1",
-      cDV: chave.slice(43),
-      tpAmb: "2",
-      finNFe: codeOf(purposes, note.finalidadeEmissao),
-      tpNFDebito: note.finalidadeEmissao === "deb" ? note.tipoNotaDebito : undefined,
-      tpNFCredito: note.finalidadeEmissao === "cred" ? note.tipoNotaCredito : undefined,
-      indFinal: isConsumerNote || !pessoa.revenda ? "1" : "0",
-      indPres: isConsumerNote ? "1" : "9",
-      indIntermed: isConsumerNote ? undefined : "0",
-      procEmi: "0",
-      verProc: PROGRAM,
-      dhCont: isOffline && note.contingenciaDataHora ? localTime(note.contingenciaDataHora) : undefined,
-      xJust: isOffline ? text(note.contingenciaMotivo, 256) : undefined,
-      NFref: (note.referencias ?? []).map((reference) => ({ refNFe: reference.chave })),
-      gPagAntecipado: note.pagAntecipadoRefs?.length ? { refNFe: note.pagAntecipadoRefs } : undefined,
-    },
-    emit: {
-      ...documentOf(issuer.cnpj),
-      xNome: text(issuer.nome),
-      xFant: text(issuer.fantasia),
-      enderEmit: address(issuer, issuer.telefone),
-      IE: issuer.ie,
-      IM: issuer.im && issuer.cnae ? issuer.im : undefined,
-      CNAE: issuer.im && issuer.cnae ? digits(issuer.cnae) : undefined,
-      CRT: crtOf(issuer.regime),
-    },
+    ide: identification(note, issuer),
+    emit: issuerOf(issuer),
     dest: recipient(pessoa, isConsumerNote),
     retirada: place(note.localRetirada),
     entrega: place(note.localEntrega),
@@ -654,30 +696,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
       }),
     ),
     total: totals(note, taxes),
-    transp: {
-      modFrete: isConsumerNote ? "9" : codeOf(modFreteOpcoes, note.transpModFrete),
-      transporta: note.transpNome
-        ? {
-            ...documentOf(note.transpCpfCnpj),
-            xNome: text(note.transpNome),
-            IE: onlyCpfCnpj(note.transpIe) || undefined,
-            xEnder: text(note.transpEndereco),
-            xMun: text(note.transpMunicipio),
-            UF: note.transpUf,
-          }
-        : undefined,
-      veicTransp: note.transpVeicPlaca
-        ? { placa: onlyCpfCnpj(note.transpVeicPlaca), UF: note.transpVeicUf, RNTC: text(note.transpVeicRntc, 20) }
-        : undefined,
-      vol: (note.volumes ?? []).map((volume) => ({
-        qVol: volume.quantidade || undefined,
-        esp: text(volume.especie),
-        marca: text(volume.marca),
-        nVol: text(volume.numeracaoVolumes),
-        pesoL: optional(volume.pesoLiquido, weight),
-        pesoB: optional(volume.pesoBruto, weight),
-      })),
-    },
+    transp: carriage(note),
     cobr: isConsumerNote ? undefined : billing(note),
     pag: payments(note),
     infAdic: { infCpl: text([...(note.informacoesFiscais ?? []), note.obs].join(" "), 5000) },

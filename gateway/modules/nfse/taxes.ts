@@ -48,9 +48,54 @@ export function missingRates(note: NfseJson, issuer: Issuer): string | undefined
   return regimeOf(issuer.regime) === "NORMAL" && rates && rates.cbs === undefined ? missingCbs(day) : undefined;
 }
 
+/** ISS of each service, on what deductions and the city's benefit leave of it. */
+function issOf(note: NfseJson, values: readonly Cents[], issuer: Issuer) {
+  const { servicos = [], deducoes = {}, tributacaoMunicipal } = note;
+  const value = total(values);
+  const proven = total((deducoes.documentos ?? []).map(({ valorDeducao }) => toCents(valorDeducao)));
+  const deduction = proven || toCents(deducoes.valor) || percentOf(value, deducoes.percentual);
+  const benefit = tributacaoMunicipal?.beneficioMunicipal;
+  const reduction = toCents(benefit?.valorReducao) || percentOf(value - deduction, benefit?.percentualReducao);
+  const shared = share(deduction + reduction, values.map(fromCents));
+  const bases = values.map((cents, place) =>
+    Math.max(0, cents - toCents(servicos[place].impostos?.valorDeducoes) - shared[place]),
+  );
+  const rates = servicos.map((item) => issRate(note, item, issuer.config.dfe?.nfseConfig?.iss));
+  return { bases, rates, amounts: onGroups(bases, rates) };
+}
+
+/** PIS and COFINS: a note has one code and one rate for each. */
+function contributionsOf(note: NfseJson, value: Cents, profile: TributacaoJson | undefined, issuer: Issuer) {
+  const isOutsideSimples = note.regApTribSn === "REGIME_APURACAO_SN_TODOS_FORA" && note.optanteSimplesNacional;
+  const ofRegime = profile?.pisCofinsPorRegime?.[isOutsideSimples ? "NORMAL" : regimeOf(issuer.regime)];
+  const codes = ofRegime
+    ? { cst: ofRegime.cst, aliquotaPis: ofRegime.pisAliquota ?? 0, aliquotaCofins: ofRegime.cofinsAliquota ?? 0 }
+    : note.pisCofins;
+  const isCharged = dayOfNote(note) < PIS_COFINS_END;
+  return {
+    codes,
+    pis: isCharged ? percentOf(value, codes?.aliquotaPis) : 0,
+    cofins: isCharged ? percentOf(value, codes?.aliquotaCofins) : 0,
+    isWithheld: withholdsPisCofins(note.pisCofins?.tipoRetencao) && isCharged,
+  };
+}
+
+/** The rates of IBS and CBS for a service of this profile, as its classification reduces them. */
+function reformRatesOf(note: NfseJson, profile: TributacaoJson | undefined, published: ReturnType<typeof ratesOn>) {
+  const code = note.ibscbs?.valores?.trib?.cClassTrib || profile?.classificacaoTributaria || FULLY_TAXED;
+  const found = classificationOf(code);
+  // Of one that is not in the table, the first digit tells whether it is taxed.
+  const isTaxed = found ? found.exigeTributacao : /^[02]/.test(code);
+  const effective = (rate = 0, reduced: unknown = 0) => (isTaxed ? round(rate * (1 - Number(reduced) / 100), 4) : 0);
+  return {
+    state: effective(published?.ibsUf, found?.reducaoIbs),
+    city: effective(published?.ibsMunicipio, found?.reducaoIbs),
+    cbs: effective(published?.cbs, found?.reducaoCbs),
+  };
+}
+
 export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): NfseJson {
-  const { servicos = [], impostos = {}, deducoes = {}, tributacaoMunicipal } = note;
-  const day = dayOfNote(note);
+  const { servicos = [], impostos = {}, tributacaoMunicipal } = note;
   const gross = servicos.map(({ valorUnitario, quantidade }) => lineTotal(valorUnitario, quantidade));
   const own = servicos.map(({ descontoIncondicional }) => toCents(descontoIncondicional));
   const before = gross.map((cents, place) => cents - own[place]);
@@ -58,71 +103,33 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
   const values = before.map((cents, place) => cents - general[place]);
   const value = total(values);
 
-  // --- ISS
-  const proven = total((deducoes.documentos ?? []).map(({ valorDeducao }) => toCents(valorDeducao)));
-  const noteDeduction = proven || toCents(deducoes.valor) || percentOf(value, deducoes.percentual);
-  const benefit = tributacaoMunicipal?.beneficioMunicipal;
-  const reduction = toCents(benefit?.valorReducao) || percentOf(value - noteDeduction, benefit?.percentualReducao);
-  const shared = share(noteDeduction + reduction, values.map(fromCents));
-  const bases = values.map((cents, place) =>
-    Math.max(0, cents - toCents(servicos[place].impostos?.valorDeducoes) - shared[place]),
-  );
-  const isOwed = owesIss(note);
-  const rates = servicos.map((item) => issRate(note, item, issuer.config.dfe?.nfseConfig?.iss));
-  const iss = onGroups(bases, rates);
-
-  // --- PIS and COFINS: a note has one code and one rate for each
+  const iss = issOf(note, values, issuer);
   const profiles = servicos.map((item) => serviceProfile(context, item));
-  const regime =
-    note.regApTribSn === "REGIME_APURACAO_SN_TODOS_FORA" && note.optanteSimplesNacional
-      ? "NORMAL"
-      : regimeOf(issuer.regime);
-  const ofRegime = profiles[0]?.pisCofinsPorRegime?.[regime];
-  const contributions = ofRegime
-    ? { cst: ofRegime.cst, aliquotaPis: ofRegime.pisAliquota ?? 0, aliquotaCofins: ofRegime.cofinsAliquota ?? 0 }
-    : note.pisCofins;
-  const isCharged = day < PIS_COFINS_END;
-  const pis = isCharged ? percentOf(value, contributions?.aliquotaPis) : 0;
-  const cofins = isCharged ? percentOf(value, contributions?.aliquotaCofins) : 0;
+  const { codes, pis, cofins, isWithheld } = contributionsOf(note, value, profiles[0], issuer);
 
-  // --- IBS and CBS: on what is left
+  // IBS and CBS are on what the others leave.
   const isShown = showsReform(note, issuer);
-  const published = isShown ? ratesOn(day) : undefined;
+  const published = isShown ? ratesOn(dayOfNote(note)) : undefined;
   const contributed = share(pis + cofins, values.map(fromCents));
   const untaxed = share(untaxedByReform(note), values.map(fromCents));
-  const left = values.map((cents, place) => Math.max(0, cents - iss[place] - contributed[place] - untaxed[place]));
-  const reform = profiles.map((profile) => {
-    const code = note.ibscbs?.valores?.trib?.cClassTrib || profile?.classificacaoTributaria || FULLY_TAXED;
-    const found = classificationOf(code);
-    // Of one that is not in the table, the first digit tells whether it is taxed.
-    const isTaxed = found ? found.exigeTributacao : /^[02]/.test(code);
-    const effective = (rate = 0, reduced: unknown = 0) => (isTaxed ? round(rate * (1 - Number(reduced) / 100), 4) : 0);
-    return {
-      state: effective(published?.ibsUf, found?.reducaoIbs),
-      city: effective(published?.ibsMunicipio, found?.reducaoIbs),
-      cbs: effective(published?.cbs, found?.reducaoCbs),
-    };
-  });
-  const states = onGroups(
-    left,
-    reform.map(({ state }) => state),
+  const left = values.map((cents, place) =>
+    Math.max(0, cents - iss.amounts[place] - contributed[place] - untaxed[place]),
   );
-  const cities = onGroups(
-    left,
-    reform.map(({ city }) => city),
-  );
-  const cbs = onGroups(
-    left,
-    reform.map((rate) => rate.cbs),
+  const reform = profiles.map((profile) => reformRatesOf(note, profile, published));
+  const [states, cities, cbs] = (["state", "city", "cbs"] as const).map((name) =>
+    onGroups(
+      left,
+      reform.map((rates) => rates[name]),
+    ),
   );
 
   const rows = servicos.map((item, place): ServicoItemJson => {
     const taxes: ImpostosServicoJson = {
       valorDeducoes: item.impostos?.valorDeducoes ?? 0,
-      baseCalculo: fromCents(bases[place]),
+      baseCalculo: fromCents(iss.bases[place]),
       aliquotaIss: item.impostos?.aliquotaIss ?? 0,
-      aliquotaIssAplicada: rates[place],
-      valorIss: fromCents(iss[place]),
+      aliquotaIssAplicada: iss.rates[place],
+      valorIss: fromCents(iss.amounts[place]),
       aliquotaIbs: round(reform[place].state + reform[place].city, 4),
       valorIbs: fromCents(states[place] + cities[place]),
       aliquotaCbs: reform[place].cbs,
@@ -132,9 +139,9 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
   });
 
   const [csll, ir, inss] = [impostos.valorCsll, impostos.valorIr, impostos.valorInss].map(toCents);
-  const isWithheld = withholdsPisCofins(note.pisCofins?.tipoRetencao) && isCharged;
-  const withheldIss = isOwed && (impostos.issReter || tributacaoMunicipal?.issRetidoPeloIntermediario) ? total(iss) : 0;
-  const withheld = withheldIss + (isWithheld ? pis + cofins : 0) + csll + ir + inss;
+  const isOwed = owesIss(note);
+  const isIssWithheld = isOwed && (impostos.issReter || tributacaoMunicipal?.issRetidoPeloIntermediario);
+  const withheld = (isIssWithheld ? total(iss.amounts) : 0) + (isWithheld ? pis + cofins : 0) + csll + ir + inss;
   return {
     ...note,
     servicos: rows,
@@ -144,15 +151,15 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
     ibsCbsHabilitado: isShown,
     pisCofins: {
       ...note.pisCofins,
-      ...contributions,
+      ...codes,
       baseCalculo: pis + cofins ? fromCents(value) : 0,
       tipoRetencao: withholdingCode(isWithheld, csll > 0),
     },
     impostos: {
       ...impostos,
-      issValor: fromCents(total(iss)),
-      issBase: isOwed ? fromCents(total(bases)) : 0,
-      issAliquota: rates[0] ?? 0,
+      issValor: fromCents(total(iss.amounts)),
+      issBase: isOwed ? fromCents(total(iss.bases)) : 0,
+      issAliquota: iss.rates[0] ?? 0,
       valorPis: fromCents(pis),
       valorCofins: fromCents(cofins),
       valorIbs: fromCents(total(states) + total(cities)),

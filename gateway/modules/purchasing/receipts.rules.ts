@@ -141,28 +141,31 @@ function noteOfReceipts(context: Context, order: PurchaseOrderJson, receipts: re
   return note.id!;
 }
 
+/** Two people may count the same delivery: the second sees first what the other has entered. */
+function demandNothingNew({ receipts = [] }: PurchaseOrderJson, known = receipts.length): void {
+  const latest = receipts.at(-1);
+  if (!latest || known >= receipts.length) return;
+  const what = latest.items!.map(({ productName, quantity }) => `${productName}: ${amount(quantity)}`).join(", ");
+  const text = `${latest.userName} registrou um recebimento deste pedido agora há pouco (${what}). Confira o que ainda falta.`;
+  throw new Refusal(409, "RECEIPT_MEANWHILE", text);
+}
+
+function demandAwaited(order: PurchaseOrderJson): void {
+  if (AWAITED.includes(order.status!)) return;
+  const isDraft = order.status === "PURCHASE_ORDER_STATUS_DRAFT";
+  throw invalid(
+    isDraft ? "Emita o pedido antes de registrar recebimentos." : `${orderLabel(order)} não espera mais mercadorias.`,
+  );
+}
+
 rule(
   PurchaseOrderService.method.registerReceipt,
   ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts }, context) => {
     const avisos: string[] = [];
     const purchaseOrder = changePurchaseOrder(context, purchaseOrderId, (order) => {
       const earlier = order.receipts ?? [];
-      const latest = earlier.at(-1);
-      if (latest && knownReceipts !== undefined && knownReceipts < earlier.length) {
-        const what = latest.items!.map(({ productName, quantity }) => `${productName}: ${amount(quantity)}`).join(", ");
-        throw new Refusal(
-          409,
-          "RECEIPT_MEANWHILE",
-          `${latest.userName} registrou um recebimento deste pedido agora há pouco (${what}). Confira o que ainda falta.`,
-        );
-      }
-      if (!AWAITED.includes(order.status!)) {
-        throw invalid(
-          order.status === "PURCHASE_ORDER_STATUS_DRAFT"
-            ? "Emita o pedido antes de registrar recebimentos."
-            : `${orderLabel(order)} não espera mais mercadorias.`,
-        );
-      }
+      demandNothingNew(order, knownReceipts);
+      demandAwaited(order);
       const lines = countedLines(order, receipt.items);
       const invoice = demandInvoice(receipt);
       const items = order.items!.map((item) => {

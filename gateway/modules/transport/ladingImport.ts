@@ -53,6 +53,68 @@ export function authorisationAt(file: XmlRead, path: string): { protocolo: strin
     : { protocolo: "" };
 }
 
+/** The freight as the document tells it: for whom, from where to where, at what price and with which notes. */
+function freightAt(lading: XmlRead): CteJson {
+  const role = textAt(lading, "ide.toma4.toma") || textAt(lading, "ide.toma3.toma");
+  const tax = Object.values((at(lading, "imp.ICMS") ?? {}) as Record<string, XmlRead>)[0];
+  const taker = at(lading, "ide.toma4");
+  return {
+    ambiente: numberAt(lading, "ide.tpAmb"),
+    serie: numberAt(lading, "ide.serie"),
+    numero: numberAt(lading, "ide.nCT"),
+    dataEmissao: momentAt(lading, "ide.dhEmi"),
+    cfop: textAt(lading, "ide.CFOP"),
+    naturezaOperacao: textAt(lading, "ide.natOp"),
+    tipoCte: valueOf(optionsTipoCte, textAt(lading, "ide.tpCTe")),
+    tipoServico: valueOf(optionsTipoServico, textAt(lading, "ide.tpServ")),
+    modal: numberAt(lading, "ide.modal") || 1,
+    cteGlobalizado: textAt(lading, "ide.indGlobalizado") === "1",
+    municipioInicioCodigo: numberAt(lading, "ide.cMunIni"),
+    municipioInicioNome: textAt(lading, "ide.xMunIni"),
+    ufInicio: textAt(lading, "ide.UFIni"),
+    municipioFimCodigo: numberAt(lading, "ide.cMunFim"),
+    municipioFimNome: textAt(lading, "ide.xMunFim"),
+    ufFim: textAt(lading, "ide.UFFim"),
+    valorPrestacao: numberAt(lading, "vPrest.vTPrest"),
+    valorReceber: numberAt(lading, "vPrest.vRec"),
+    valorTributos: numberAt(lading, "imp.vTotTrib"),
+    produtoPredominante: textAt(lading, "infCTeNorm.infCarga.proPred"),
+    valorCarga: numberAt(lading, "infCTeNorm.infCarga.vCarga"),
+    pesoTotal: numberAt(
+      allAt(lading, "infCTeNorm.infCarga.infQ").find((row) => textAt(row, "cUnid") === "01"),
+      "qCarga",
+    ),
+    observacao: textAt(lading, "compl.xObs"),
+    rntrc: textAt(lading, "infCTeNorm.infModal.rodo.RNTRC"),
+    icmsCst: textAt(tax, "CST"),
+    icmsVBc: numberAt(tax, "vBC"),
+    icmsPIcms: numberAt(tax, "pICMS"),
+    icmsVIcms: numberAt(tax, "vICMS"),
+    icmsPRedBc: numberAt(tax, "pRedBC"),
+    tomador: {
+      servico: optionsTomadorServico.find(({ code }) => code === role)?.name ?? "TOMADOR_SERVICO_REMETENTE",
+      nome: textAt(taker, "xNome"),
+      documento: textAt(taker, "CNPJ") || textAt(taker, "CPF"),
+      ie: textAt(taker, "IE"),
+    },
+    remetente: partyAt(lading, "rem", "enderReme"),
+    destinatario: partyAt(lading, "dest", "enderDest"),
+    expedidor: partyAt(lading, "exped", "enderExped"),
+    recebedor: partyAt(lading, "receb", "enderReceb"),
+    componentesPrestacao: allAt(lading, "vPrest.Comp").map((row) => ({
+      id: newId(),
+      tipo: "TIPO_COMPONENTE_VPREST_OUTROS",
+      nome: textAt(row, "xNome"),
+      valor: numberAt(row, "vComp"),
+    })),
+    documentosReferenciados: allAt(lading, "infCTeNorm.infDoc.infNFe").map((row) => ({
+      id: newId(),
+      chave: textAt(row, "chave"),
+      modelo: textAt(row, "chave").slice(20, 22),
+    })),
+  };
+}
+
 export function importLading(context: Context, xml: string): CteJson {
   const file = readXml(xml);
   const lading = at(file, "cteProc.CTe.infCte") ?? at(file, "CTe.infCte");
@@ -69,68 +131,7 @@ export function importLading(context: Context, xml: string): CteJson {
   return context.transaction(() => {
     const known = ladings(context).first({ match: { chave } });
     if (known) throw invalid(`O ${labelOf(known)} já está no sistema.`, "xml");
-    const role = textAt(lading, "ide.toma4.toma") || textAt(lading, "ide.toma3.toma");
-    const tax = Object.values((at(lading, "imp.ICMS") ?? {}) as Record<string, XmlRead>)[0];
-    const taker = at(lading, "ide.toma4");
-    const cte: CteJson = {
-      chave,
-      protocolo,
-      situacao: STATE.authorised,
-      importado: true,
-      ambiente: numberAt(lading, "ide.tpAmb"),
-      serie: numberAt(lading, "ide.serie"),
-      numero: numberAt(lading, "ide.nCT"),
-      dataEmissao: momentAt(lading, "ide.dhEmi"),
-      cfop: textAt(lading, "ide.CFOP"),
-      naturezaOperacao: textAt(lading, "ide.natOp"),
-      tipoCte: valueOf(optionsTipoCte, textAt(lading, "ide.tpCTe")),
-      tipoServico: valueOf(optionsTipoServico, textAt(lading, "ide.tpServ")),
-      modal: numberAt(lading, "ide.modal") || 1,
-      cteGlobalizado: textAt(lading, "ide.indGlobalizado") === "1",
-      municipioInicioCodigo: numberAt(lading, "ide.cMunIni"),
-      municipioInicioNome: textAt(lading, "ide.xMunIni"),
-      ufInicio: textAt(lading, "ide.UFIni"),
-      municipioFimCodigo: numberAt(lading, "ide.cMunFim"),
-      municipioFimNome: textAt(lading, "ide.xMunFim"),
-      ufFim: textAt(lading, "ide.UFFim"),
-      valorPrestacao: numberAt(lading, "vPrest.vTPrest"),
-      valorReceber: numberAt(lading, "vPrest.vRec"),
-      valorTributos: numberAt(lading, "imp.vTotTrib"),
-      produtoPredominante: textAt(lading, "infCTeNorm.infCarga.proPred"),
-      valorCarga: numberAt(lading, "infCTeNorm.infCarga.vCarga"),
-      pesoTotal: numberAt(
-        allAt(lading, "infCTeNorm.infCarga.infQ").find((row) => textAt(row, "cUnid") === "01"),
-        "qCarga",
-      ),
-      observacao: textAt(lading, "compl.xObs"),
-      rntrc: textAt(lading, "infCTeNorm.infModal.rodo.RNTRC"),
-      icmsCst: textAt(tax, "CST"),
-      icmsVBc: numberAt(tax, "vBC"),
-      icmsPIcms: numberAt(tax, "pICMS"),
-      icmsVIcms: numberAt(tax, "vICMS"),
-      icmsPRedBc: numberAt(tax, "pRedBC"),
-      tomador: {
-        servico: optionsTomadorServico.find(({ code }) => code === role)?.name ?? "TOMADOR_SERVICO_REMETENTE",
-        nome: textAt(taker, "xNome"),
-        documento: textAt(taker, "CNPJ") || textAt(taker, "CPF"),
-        ie: textAt(taker, "IE"),
-      },
-      remetente: partyAt(lading, "rem", "enderReme"),
-      destinatario: partyAt(lading, "dest", "enderDest"),
-      expedidor: partyAt(lading, "exped", "enderExped"),
-      recebedor: partyAt(lading, "receb", "enderReceb"),
-      componentesPrestacao: allAt(lading, "vPrest.Comp").map((row) => ({
-        id: newId(),
-        tipo: "TIPO_COMPONENTE_VPREST_OUTROS",
-        nome: textAt(row, "xNome"),
-        valor: numberAt(row, "vComp"),
-      })),
-      documentosReferenciados: allAt(lading, "infCTeNorm.infDoc.infNFe").map((row) => ({
-        id: newId(),
-        chave: textAt(row, "chave"),
-        modelo: textAt(row, "chave").slice(20, 22),
-      })),
-    };
+    const cte: CteJson = { chave, protocolo, situacao: STATE.authorised, importado: true, ...freightAt(lading) };
     keepXml(context.store, context.orgId, "received", chave, xml);
     // The authority has it from the system that issued it.
     rememberLading(context.store, chave, authorisedAt ?? cte.dataEmissao ?? new Date().toISOString());

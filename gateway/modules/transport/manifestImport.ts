@@ -50,6 +50,82 @@ const unitsAt = (document: XmlRead): UnidadeTransporteJson[] =>
 const stateOf = (context: Context, code: string): string =>
   code ? (context.records(CidadeSchema, "").first({ match: { codigoIbge: code } })?.uf ?? "") : "";
 
+/** The trip as the document tells it: vehicle, crew, places, goods and insurance. */
+function tripAt(context: Context, manifest: XmlRead): MdfeJson {
+  const traction = at(manifest, "infModal.rodo.veicTracao");
+  const owner = ownerAt(traction);
+  const [ufCarregamento, ufDescarregamento] = [textAt(manifest, "ide.UFIni"), textAt(manifest, "ide.UFFim")];
+  const keysAt = (place: XmlRead, element: string, name: string) =>
+    allAt(place, element).map((row) => ({ id: newId(), chave: textAt(row, name), unidadesTransporte: unitsAt(row) }));
+  return {
+    tipoAmbiente: textAt(manifest, "ide.tpAmb"),
+    formaEmissao: textAt(manifest, "ide.tpEmis"),
+    numero: numberAt(manifest, "ide.nMDF"),
+    serie: numberAt(manifest, "ide.serie"),
+    tipoEmitente: numberAt(manifest, "ide.tpEmit"),
+    tipoTransportador: numberAt(manifest, "ide.tpTransp"),
+    modalidade: numberAt(manifest, "ide.modal"),
+    ufCarregamento,
+    ufDescarregamento,
+    rodoviario: {
+      ...vehicleAt(traction),
+      rntrc: textAt(manifest, "infModal.rodo.infANTT.RNTRC"),
+      ciot: textAt(manifest, "infModal.rodo.infANTT.infCIOT.CIOT"),
+      tracaoTipoRodado: textAt(traction, "tpRod"),
+      tracaoProprietarioNome: owner.nome,
+      tracaoProprietarioCpfCnpj: owner.cnpj,
+      tracaoProprietarioIe: owner.ie,
+      tracaoProprietarioUf: owner.uf,
+      tracaoProprietarioRntrc: owner.rntrc,
+      tracaoProprietarioTipo: owner.tracaoProprietarioTipo,
+    },
+    rodoviarioReboques: allAt(manifest, "infModal.rodo.veicReboque").map((trailer) => ({
+      ...vehicleAt(trailer),
+      id: newId(),
+      proprietario: ownerAt(trailer),
+    })),
+    condutores: allAt(traction, "condutor").map((driver) => ({
+      id: newId(),
+      nome: textAt(driver, "xNome"),
+      cpf: textAt(driver, "CPF"),
+    })),
+    carregamentos: allAt(manifest, "ide.infMunCarrega").map((place) => ({
+      id: newId(),
+      uf: ufCarregamento,
+      municipio: textAt(place, "xMunCarrega"),
+      municipioCodigo: textAt(place, "cMunCarrega"),
+    })),
+    percursos: allAt(manifest, "ide.infPercurso").map((place) => ({ id: newId(), uf: textAt(place, "UFPer") })),
+    descarregamentos: allAt(manifest, "infDoc.infMunDescarga").map((place) => ({
+      id: newId(),
+      uf: stateOf(context, textAt(place, "cMunDescarga")) || ufDescarregamento,
+      municipio: textAt(place, "xMunDescarga"),
+      municipioCodigo: textAt(place, "cMunDescarga"),
+      nfes: keysAt(place, "infNFe", "chNFe"),
+      ctes: keysAt(place, "infCTe", "chCTe"),
+    })),
+    seguro: {
+      responsavelTipo: textAt(manifest, "seg.infResp.respSeg"),
+      responsavelCnpj: textAt(manifest, "seg.infResp.CNPJ") || textAt(manifest, "seg.infResp.CPF"),
+      seguradora: textAt(manifest, "seg.infSeg.xSeg"),
+      seguradoraCnpj: textAt(manifest, "seg.infSeg.CNPJ"),
+      numApolice: textAt(manifest, "seg.nApol"),
+      averbacoes: allAt(manifest, "seg.nAver").map(String).join(", "),
+    },
+    produtoPredominante: {
+      tipoCarga: textAt(manifest, "prodPred.tpCarga"),
+      nome: textAt(manifest, "prodPred.xProd"),
+      ncm: textAt(manifest, "prodPred.NCM"),
+      cean: textAt(manifest, "prodPred.cEAN"),
+    },
+    valorCarga: numberAt(manifest, "tot.vCarga"),
+    codigoUnidade: textAt(manifest, "tot.cUnid"),
+    pesoBrutoTotal: numberAt(manifest, "tot.qCarga"),
+    infAdicionalFisco: textAt(manifest, "infAdic.infAdFisco"),
+    infAdicionalContibuinte: textAt(manifest, "infAdic.infCpl"),
+  };
+}
+
 export function importManifest(context: Context, arquivoBase64: string): MdfeJson {
   const xml = Buffer.from(arquivoBase64.replace(/^data:[^,]*,/, ""), "base64").toString("utf8");
   const file = readXml(xml);
@@ -67,11 +143,6 @@ export function importManifest(context: Context, arquivoBase64: string): MdfeJso
   return context.transaction(() => {
     const known = manifests(context).first({ match: { chave } });
     if (known) throw invalid(`O ${labelOf(known)} já está no sistema.`, "arquivoBase64");
-    const traction = at(manifest, "infModal.rodo.veicTracao");
-    const owner = ownerAt(traction);
-    const [ufCarregamento, ufDescarregamento] = [textAt(manifest, "ide.UFIni"), textAt(manifest, "ide.UFFim")];
-    const keysAt = (place: XmlRead, element: string, name: string) =>
-      allAt(place, element).map((row) => ({ id: newId(), chave: textAt(row, name), unidadesTransporte: unitsAt(row) }));
     const dataHoraEmissao = new Date(textAt(manifest, "ide.dhEmi") || authorisedAt || Date.now()).toISOString();
     const mdfe: MdfeJson = {
       chave,
@@ -80,71 +151,7 @@ export function importManifest(context: Context, arquivoBase64: string): MdfeJso
       informadoExternamente: true,
       dataHoraEmissao,
       dataHoraAutorizacao: authorisedAt,
-      tipoAmbiente: textAt(manifest, "ide.tpAmb"),
-      formaEmissao: textAt(manifest, "ide.tpEmis"),
-      numero: numberAt(manifest, "ide.nMDF"),
-      serie: numberAt(manifest, "ide.serie"),
-      tipoEmitente: numberAt(manifest, "ide.tpEmit"),
-      tipoTransportador: numberAt(manifest, "ide.tpTransp"),
-      modalidade: numberAt(manifest, "ide.modal"),
-      ufCarregamento,
-      ufDescarregamento,
-      rodoviario: {
-        ...vehicleAt(traction),
-        rntrc: textAt(manifest, "infModal.rodo.infANTT.RNTRC"),
-        ciot: textAt(manifest, "infModal.rodo.infANTT.infCIOT.CIOT"),
-        tracaoTipoRodado: textAt(traction, "tpRod"),
-        tracaoProprietarioNome: owner.nome,
-        tracaoProprietarioCpfCnpj: owner.cnpj,
-        tracaoProprietarioIe: owner.ie,
-        tracaoProprietarioUf: owner.uf,
-        tracaoProprietarioRntrc: owner.rntrc,
-        tracaoProprietarioTipo: owner.tracaoProprietarioTipo,
-      },
-      rodoviarioReboques: allAt(manifest, "infModal.rodo.veicReboque").map((trailer) => ({
-        ...vehicleAt(trailer),
-        id: newId(),
-        proprietario: ownerAt(trailer),
-      })),
-      condutores: allAt(traction, "condutor").map((driver) => ({
-        id: newId(),
-        nome: textAt(driver, "xNome"),
-        cpf: textAt(driver, "CPF"),
-      })),
-      carregamentos: allAt(manifest, "ide.infMunCarrega").map((place) => ({
-        id: newId(),
-        uf: ufCarregamento,
-        municipio: textAt(place, "xMunCarrega"),
-        municipioCodigo: textAt(place, "cMunCarrega"),
-      })),
-      percursos: allAt(manifest, "ide.infPercurso").map((place) => ({ id: newId(), uf: textAt(place, "UFPer") })),
-      descarregamentos: allAt(manifest, "infDoc.infMunDescarga").map((place) => ({
-        id: newId(),
-        uf: stateOf(context, textAt(place, "cMunDescarga")) || ufDescarregamento,
-        municipio: textAt(place, "xMunDescarga"),
-        municipioCodigo: textAt(place, "cMunDescarga"),
-        nfes: keysAt(place, "infNFe", "chNFe"),
-        ctes: keysAt(place, "infCTe", "chCTe"),
-      })),
-      seguro: {
-        responsavelTipo: textAt(manifest, "seg.infResp.respSeg"),
-        responsavelCnpj: textAt(manifest, "seg.infResp.CNPJ") || textAt(manifest, "seg.infResp.CPF"),
-        seguradora: textAt(manifest, "seg.infSeg.xSeg"),
-        seguradoraCnpj: textAt(manifest, "seg.infSeg.CNPJ"),
-        numApolice: textAt(manifest, "seg.nApol"),
-        averbacoes: allAt(manifest, "seg.nAver").map(String).join(", "),
-      },
-      produtoPredominante: {
-        tipoCarga: textAt(manifest, "prodPred.tpCarga"),
-        nome: textAt(manifest, "prodPred.xProd"),
-        ncm: textAt(manifest, "prodPred.NCM"),
-        cean: textAt(manifest, "prodPred.cEAN"),
-      },
-      valorCarga: numberAt(manifest, "tot.vCarga"),
-      codigoUnidade: textAt(manifest, "tot.cUnid"),
-      pesoBrutoTotal: numberAt(manifest, "tot.qCarga"),
-      infAdicionalFisco: textAt(manifest, "infAdic.infAdFisco"),
-      infAdicionalContibuinte: textAt(manifest, "infAdic.infCpl"),
+      ...tripAt(context, manifest),
     };
     keepXml(context.store, context.orgId, "received", chave, xml);
     // The authority has it from the system that issued it, and knows better by now how it stands.
@@ -153,7 +160,7 @@ export function importManifest(context: Context, arquivoBase64: string): MdfeJso
         key: chave,
         protocol: protocolo,
         at: authorisedAt ?? dataHoraEmissao,
-        trip: tripOf(mdfe.rodoviario!.tracaoPlaca!, mdfe.tipoEmitente, ufDescarregamento),
+        trip: tripOf(mdfe.rodoviario!.tracaoPlaca!, mdfe.tipoEmitente, mdfe.ufDescarregamento!),
         state: "open",
       });
     return manifests(context).create(mdfe);

@@ -179,75 +179,87 @@ export interface Step {
   dica: string;
 }
 
-export function checklist(note: NfeJson, margins: Margins, options: WizardOptions, confirma: boolean): Step[] {
-  const items = note.produtos ?? [];
-  const rows = items.map((item, index) => costRow(item, index, margins, options));
-  const { naturezaOperacao } = options;
-  const dispensed = Boolean(motivoSemEstoque(naturezaOperacao));
-  const pending = items.filter((item) => !item.produtoId && !itemEhSemEstoque(item, naturezaOperacao));
+const identificationStep = (naturezaOperacao: string, confirma: boolean): Step => ({
+  titulo: "Identificação e natureza",
+  ok: Boolean(naturezaOperacao),
+  detalhe: naturezaOperacao
+    ? `Natureza: ${naturezaOperacao}${confirma ? " · Confirmação da operação na SEFAZ" : " · Sem confirmação SEFAZ"}`
+    : "Natureza da operação não selecionada",
+  dica: naturezaOperacao ? "" : "Selecione a natureza da operação para avançar.",
+});
+
+function linksStep(items: readonly NfeProdutoJson[], margins: Margins, options: WizardOptions): Step {
+  const { naturezaOperacao, cadastrarProdutoNaoVinculado } = options;
+  const stocked = items.filter((item) => !itemEhSemEstoque(item, naturezaOperacao));
+  const pending = stocked.filter(({ produtoId }) => !produtoId).length;
   const linked = items.filter(({ produtoId }) => produtoId).length;
-  const toRegister = options.cadastrarProdutoNaoVinculado ? pending.length : 0;
-  const unlinked = pending.length - toRegister;
-  const untold = items.filter(
-    (item) => faltaVariacao(item, margins) && !itemEhSemEstoque(item, naturezaOperacao),
-  ).length;
+  const toRegister = cadastrarProdutoNaoVinculado ? pending : 0;
+  const unlinked = pending - toRegister;
+  const untold = stocked.filter((item) => faltaVariacao(item, margins)).length;
+  return {
+    titulo: "Vínculo de produtos",
+    ok: unlinked + untold === 0,
+    detalhe: motivoSemEstoque(naturezaOperacao)
+      ? `${naturezaOperacao}: vínculo dispensado`
+      : !pending
+        ? `${linked} de ${items.length} itens vinculados ao estoque`
+        : unlinked === 0
+          ? `${linked} vinculados · ${toRegister} serão cadastrados`
+          : `${unlinked} itens ainda sem vínculo`,
+    dica: unlinked
+      ? `${unlinked} produtos sem vínculo — vincule, marque para cadastrar ou mude a natureza.`
+      : untold
+        ? `Escolha a variação de ${countText(untold, "item", "itens")}.`
+        : "",
+  };
+}
+
+function costsStep({ produtos: items = [], total }: NfeJson, margins: Margins, options: WizardOptions): Step {
+  const rows = items.map((item, index) => costRow(item, index, margins, options));
   const alerts = rows.filter(({ alerta }) => alerta).length;
-  const sold = rows.filter((_, index) => !itemEhSemEstoque(items[index]!, naturezaOperacao));
+  const sold = rows.filter((_, index) => !itemEhSemEstoque(items[index]!, options.naturezaOperacao));
   const average = sold.length ? sold.reduce((sum, { lucro }) => sum + lucro, 0) / sold.length : 0;
+  const profit = average.toLocaleString("pt-BR", { maximumFractionDigits: 1 });
+  const warning = alerts ? ` · ${countText(alerts, "alerta", "alertas")}` : "";
+  return {
+    titulo: "Custos e preços de venda",
+    ok: true,
+    detalhe: options.atualizaPreco
+      ? `Lucro médio ${profit}% · valor total ${formataDinheiro(total)}${warning}`
+      : "Cálculo de custo e preços desativado",
+    dica: alerts ? `${alerts} itens com alerta — você ainda pode avançar.` : "",
+  };
+}
+
+function instalmentsStep(note: NfeJson, { naturezaOperacao, ignorarDivergenciaDuplicatas }: WizardOptions): Step {
   const { sum, difference, hasEmpty, hasUndated } = instalmentsState(note);
-  const count = note.duplicatas?.length ?? 0;
-  const isIgnored = difference !== 0 && options.ignorarDivergenciaDuplicatas;
+  const isIgnored = difference !== 0 && ignorarDivergenciaDuplicatas;
   const away = formataDinheiro(Math.abs(difference));
   const isReturn = naturezaOperacao === SALE_RETURN;
   const inOrder = isReturn || (!hasEmpty && !hasUndated && (difference === 0 || isIgnored));
-  return [
-    {
-      titulo: "Identificação e natureza",
-      ok: Boolean(naturezaOperacao),
-      detalhe: naturezaOperacao
-        ? `Natureza: ${naturezaOperacao}${confirma ? " · Confirmação da operação na SEFAZ" : " · Sem confirmação SEFAZ"}`
-        : "Natureza da operação não selecionada",
-      dica: naturezaOperacao ? "" : "Selecione a natureza da operação para avançar.",
-    },
-    {
-      titulo: "Vínculo de produtos",
-      ok: unlinked + untold === 0,
-      detalhe: dispensed
-        ? `${naturezaOperacao}: vínculo dispensado`
-        : !pending.length
-          ? `${linked} de ${items.length} itens vinculados ao estoque`
-          : unlinked === 0
-            ? `${linked} vinculados · ${toRegister} serão cadastrados`
-            : `${unlinked} itens ainda sem vínculo`,
-      dica: unlinked
-        ? `${unlinked} produtos sem vínculo — vincule, marque para cadastrar ou mude a natureza.`
-        : untold
-          ? `Escolha a variação de ${countText(untold, "item", "itens")}.`
-          : "",
-    },
-    {
-      titulo: "Custos e preços de venda",
-      ok: true,
-      detalhe: options.atualizaPreco
-        ? `Lucro médio ${average.toLocaleString("pt-BR", { maximumFractionDigits: 1 })}% · valor total ${formataDinheiro(note.total)}${alerts ? ` · ${countText(alerts, "alerta", "alertas")}` : ""}`
-        : "Cálculo de custo e preços desativado",
-      dica: alerts ? `${alerts} itens com alerta — você ainda pode avançar.` : "",
-    },
-    {
-      titulo: "Duplicatas no contas a pagar",
-      ok: inOrder,
-      atencao: isIgnored,
-      detalhe: isReturn
-        ? `${SALE_RETURN}: nada a pagar`
-        : `${countText(count, "parcela", "parcelas")} · soma ${formataDinheiro(sum)}${difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}${isIgnored ? ", divergência ignorada" : ""}`}`,
-      dica:
-        hasEmpty && !isReturn
-          ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."
-          : inOrder
-            ? ""
-            : difference === 0 || isIgnored
-              ? "Há parcela sem vencimento. Informe quando ela vence."
-              : `Ajuste as duplicatas: diferença de ${away}.`,
-    },
-  ];
+  const match = difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}`;
+  const parcels = countText(note.duplicatas?.length ?? 0, "parcela", "parcelas");
+  return {
+    titulo: "Duplicatas no contas a pagar",
+    ok: inOrder,
+    atencao: isIgnored,
+    detalhe: isReturn
+      ? `${SALE_RETURN}: nada a pagar`
+      : `${parcels} · soma ${formataDinheiro(sum)}${match}${isIgnored ? ", divergência ignorada" : ""}`,
+    dica:
+      hasEmpty && !isReturn
+        ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."
+        : inOrder
+          ? ""
+          : difference === 0 || isIgnored
+            ? "Há parcela sem vencimento. Informe quando ela vence."
+            : `Ajuste as duplicatas: diferença de ${away}.`,
+  };
 }
+
+export const checklist = (note: NfeJson, margins: Margins, options: WizardOptions, confirma: boolean): Step[] => [
+  identificationStep(options.naturezaOperacao, confirma),
+  linksStep(note.produtos ?? [], margins, options),
+  costsStep(note, margins, options),
+  instalmentsStep(note, options),
+];

@@ -47,17 +47,13 @@ function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): I
   });
 }
 
-/** A composed product as the company's settings want it on notes. */
-function itemsOf(
-  line: PedidoProdutoJson,
-  mode: number,
-  rastro: ItemRastroJson[],
-  hidesReadings: boolean,
-): NfeProdutoJson[] {
-  const discount = sum([line.descontoValor, line.descontoRateado]);
+const discountOf = ({ descontoValor, descontoRateado }: PedidoProdutoJson) => sum([descontoValor, descontoRateado]);
+
+/** A sold line as one item. */
+function itemOf(line: PedidoProdutoJson, rastro: ItemRastroJson[], hidesReadings: boolean): NfeProdutoJson {
   // As the register had them when the goods were sold.
   const codes = { ncm: line.ncm?.replace(/\D/g, "").slice(0, 8) ?? "", codigoAnp: line.codigoAnp ?? "" };
-  const own: NfeProdutoJson = {
+  return {
     id: newId(),
     vendaItemId: line.id,
     produtoId: line.produtoId,
@@ -70,7 +66,7 @@ function itemsOf(
     cadastro: codes,
     quantidade: line.quantidade,
     valorUnitario: line.valorUnitario,
-    descontoValor: discount,
+    descontoValor: discountOf(line),
     // The buyer proves by it which unit is under warranty.
     obs: [
       !hidesReadings && descricaoDoBico({ ...line, postoFrentistaNome: "" }),
@@ -96,23 +92,17 @@ function itemsOf(
       }),
     ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
   };
-  const parts = line.composto ? (line.composicao ?? []).filter((part) => part.produtoId || part.itemId) : [];
-  if (!parts.length || mode === PRODUCT_ONLY) return [own];
-  if (mode !== PARTS_ONLY) {
-    const names = parts.map((part) =>
-      `${Number(part.quantidade).toLocaleString("pt-BR")} ${part.un ?? ""} ${part.nome ?? ""}`
-        .replace(/ +/g, " ")
-        .trim(),
-    );
-    return [{ ...own, obs: [own.obs, `Composição: ${names.join(", ")}`].filter(Boolean).join(". ").slice(0, 500) }];
-  }
-  // The parts share what the customer pays for the whole.
-  const total = toCents(line.valorSubtotal);
+}
+
+type SoldPart = NonNullable<PedidoProdutoJson["composicao"]>[number];
+
+/** The parts of a composed product share what the customer pays for the whole. */
+function partsOf(line: PedidoProdutoJson, parts: readonly SoldPart[]): NfeProdutoJson[] {
   const values = share(
-    total,
+    toCents(line.valorSubtotal),
     parts.map((part) => part.valorTotal || part.total || Number(part.valorUnitario) * Number(part.quantidade)),
   );
-  const discounts = share(toCents(discount), values.map(fromCents));
+  const discounts = share(toCents(discountOf(line)), values.map(fromCents));
   return parts.map((part, index) => {
     const quantidade = round(Number(part.quantidade) * Number(line.quantidade), 4);
     return {
@@ -127,6 +117,23 @@ function itemsOf(
       descontoValor: fromCents(discounts[index]),
     };
   });
+}
+
+/** A composed product as the company's settings want it on notes. */
+function itemsOf(
+  line: PedidoProdutoJson,
+  mode: number,
+  rastro: ItemRastroJson[],
+  hidesReadings: boolean,
+): NfeProdutoJson[] {
+  const own = itemOf(line, rastro, hidesReadings);
+  const parts = line.composto ? (line.composicao ?? []).filter((part) => part.produtoId || part.itemId) : [];
+  if (!parts.length || mode === PRODUCT_ONLY) return [own];
+  if (mode === PARTS_ONLY) return partsOf(line, parts);
+  const names = parts.map((part) =>
+    `${Number(part.quantidade).toLocaleString("pt-BR")} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ").trim(),
+  );
+  return [{ ...own, obs: [own.obs, `Composição: ${names.join(", ")}`].filter(Boolean).join(". ").slice(0, 500) }];
 }
 
 /** The buyer as the order names him, completed from his record. */

@@ -244,81 +244,88 @@ const icmsResults = [
   "interestadualValorOrigem",
 ] satisfies (keyof ImpostoIcmsJson)[];
 
-/** ICMS of the issuer, of the buyer's state, and of those who sell the goods on. */
-function icmsOf(
-  given: ImpostoIcmsJson,
-  value: Cents,
-  ipi: Cents,
-  { issuer, buyer, item, fuelIcms }: TaxCase,
+/** Fuels are charged once, in reais for each unit. */
+function fuelTaxOf(
+  rules: ImpostoIcmsJson,
+  perfilMonofasico: PerfilMonofasicoJson,
+  { item, fuelIcms }: TaxCase,
 ): ImpostoIcmsJson {
-  const rules = { ...given };
-  for (const result of icmsResults) delete rules[result];
-  const { cst = "", aliquota = 0, reducaoBase = 0 } = rules;
-  const profile = fuelCodes[cst];
-  if (profile) {
-    const monofasicoAliquota = Number(rules.monofasicoAliquota || fuelIcms || 0);
-    const monofasicoQuantidade = Number(rules.monofasicoQuantidade || item.quantidade || 0);
-    const valor = multiply(monofasicoAliquota, monofasicoQuantidade);
-    return {
-      ...rules,
-      aliquota: 0,
-      reducaoBase: 0,
-      perfilMonofasico: profile,
-      monofasicoAliquota,
-      monofasicoQuantidade,
-      monofasicoValor: valor,
-    };
-  }
-  // What the consumer pays for IPI is part of what ICMS is charged on.
-  const base = reduced(value + (buyer.revenda ? 0 : ipi), reducaoBase);
-  const whole = percentOf(base, aliquota);
-  const isCharging = charging.has(cst) && Number(aliquota) > 0;
-  const taxes: ImpostoIcmsJson = { ...rules, baseValor: 0, valor: 0 };
-  let own = whole;
-  if (isCharging) {
-    if (cst === "51") {
-      const diferimentoPercentual = above0(rules.diferimentoPercentual, 100);
-      const later = percentOf(whole, diferimentoPercentual);
-      own = whole - later;
-      Object.assign(taxes, { diferimentoPercentual, diferimentoValor: fromCents(later) });
-    }
-    Object.assign(taxes, {
-      modalidadeCalculo: rules.modalidadeCalculo || "3",
-      baseValor: fromCents(base),
-      valor: fromCents(own),
-    });
+  const monofasicoAliquota = Number(rules.monofasicoAliquota || fuelIcms || 0);
+  const monofasicoQuantidade = Number(rules.monofasicoQuantidade || item.quantidade || 0);
+  return {
+    ...rules,
+    aliquota: 0,
+    reducaoBase: 0,
+    perfilMonofasico,
+    monofasicoAliquota,
+    monofasicoQuantidade,
+    monofasicoValor: multiply(monofasicoAliquota, monofasicoQuantidade),
+  };
+}
+
+/** What the issuer owes for his own sale; a part of it may be paid later. */
+function ownTaxOf(rules: ImpostoIcmsJson, base: Cents, whole: Cents): ImpostoIcmsJson {
+  const { cst, diferimentoPercentual, modalidadeCalculo, fcpAliquota } = rules;
+  const isDeferred = cst === "51";
+  const percent = above0(diferimentoPercentual, 100);
+  const later = isDeferred ? percentOf(whole, percent) : 0;
+  return {
+    ...(isDeferred && { diferimentoPercentual: percent, diferimentoValor: fromCents(later) }),
+    modalidadeCalculo: modalidadeCalculo || "3",
+    baseValor: fromCents(base),
+    valor: fromCents(whole - later),
     // The note's layout has no such part for companies of the Simples.
-    if (Number(rules.fcpAliquota) && cst !== "900") taxes.fcpValor = fromCents(percentOf(base, rules.fcpAliquota));
-  }
-  if (Number(rules.creditoAliquota)) taxes.creditoValor = fromCents(percentOf(value, rules.creditoAliquota));
+    ...(Number(fcpAliquota) && cst !== "900" && { fcpValor: fromCents(percentOf(base, fcpAliquota)) }),
+  };
+}
 
-  if (substituting.has(cst) || (others.has(cst) && Number(rules.stAliquota))) {
-    const atTheEnd = value + ipi;
-    const stBase = reduced(atTheEnd + percentOf(atTheEnd, rules.stMva), rules.stReducaoBase);
+/** What is charged in advance for the sales to come. */
+function substitutionOf(rules: ImpostoIcmsJson, atTheEnd: Cents, whole: Cents): ImpostoIcmsJson {
+  const base = reduced(atTheEnd + percentOf(atTheEnd, rules.stMva), rules.stReducaoBase);
+  return {
+    stModalidadeCalculo: rules.stModalidadeCalculo || "4",
+    stBaseValor: fromCents(base),
     // Companies of the Simples do not charge their own part, but it is taken off all the same.
-    const stValor = Math.max(0, percentOf(stBase, rules.stAliquota) - whole);
-    Object.assign(taxes, {
-      stModalidadeCalculo: rules.stModalidadeCalculo || "4",
-      stBaseValor: fromCents(stBase),
-      stValor: fromCents(stValor),
-    });
-    if (Number(rules.stFcpAliquota)) taxes.stFcpValor = fromCents(percentOf(stBase, rules.stFcpAliquota));
-  }
+    stValor: fromCents(Math.max(0, percentOf(base, rules.stAliquota) - whole)),
+    ...(Number(rules.stFcpAliquota) && { stFcpValor: fromCents(percentOf(base, rules.stFcpAliquota)) }),
+  };
+}
 
+/** A consumer's own state gets what its rate is above that of the sale. */
+function destinationShareOf(base: Cents, aliquota: Decimal, { issuer, buyer }: TaxCase): ImpostoIcmsJson {
   const uf = buyer.uf || issuer.uf;
   const destination = internalRate(uf);
-  const isConsumerElsewhere = destination > 0 && isConsumerIn(uf, issuer.uf, buyer);
-  if (isConsumerElsewhere && isCharging && regimeOf(issuer.regime) === "NORMAL") {
-    const rest = round(Math.max(0, destination - Number(aliquota)), 4);
-    Object.assign(taxes, {
-      interestadualBaseValor: fromCents(base),
-      interestadualAliquota: aliquota,
-      interestadualAliquotaDestino: destination,
-      interestadualValorDestino: fromCents(percentOf(base, rest)),
-      interestadualValorOrigem: 0,
-    });
-  }
-  return taxes;
+  if (!(destination > 0 && isConsumerIn(uf, issuer.uf, buyer)) || regimeOf(issuer.regime) !== "NORMAL") return {};
+  const rest = round(Math.max(0, destination - Number(aliquota)), 4);
+  return {
+    interestadualBaseValor: fromCents(base),
+    interestadualAliquota: aliquota as number,
+    interestadualAliquotaDestino: destination,
+    interestadualValorDestino: fromCents(percentOf(base, rest)),
+    interestadualValorOrigem: 0,
+  };
+}
+
+/** ICMS of the issuer, of the buyer's state, and of those who sell the goods on. */
+function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, taxCase: TaxCase): ImpostoIcmsJson {
+  const rules = { ...given };
+  for (const result of icmsResults) delete rules[result];
+  const { cst = "", aliquota = 0, reducaoBase = 0, creditoAliquota } = rules;
+  if (fuelCodes[cst]) return fuelTaxOf(rules, fuelCodes[cst], taxCase);
+  // What the consumer pays for IPI is part of what ICMS is charged on.
+  const base = reduced(value + (taxCase.buyer.revenda ? 0 : ipi), reducaoBase);
+  const whole = percentOf(base, aliquota);
+  const isCharging = charging.has(cst) && Number(aliquota) > 0;
+  const isSubstituting = substituting.has(cst) || (others.has(cst) && Number(rules.stAliquota));
+  return {
+    ...rules,
+    baseValor: 0,
+    valor: 0,
+    ...(isCharging && ownTaxOf(rules, base, whole)),
+    ...(Number(creditoAliquota) && { creditoValor: fromCents(percentOf(value, creditoAliquota)) }),
+    ...(isSubstituting && substitutionOf(rules, value + ipi, whole)),
+    ...(isCharging && destinationShareOf(base, aliquota, taxCase)),
+  };
 }
 
 function contribution(rules: ImpostoPisJson = {}, base: Cents): ImpostoPisJson {
