@@ -1,5 +1,5 @@
 import type { AvailabilityExceptionJson } from "#schema/agenda/common/common_pb.js";
-import type { EventJson } from "#schema/agenda/event/event_pb.js";
+import type { EventJson, CancelEventRequestJson } from "#schema/agenda/event/event_pb.js";
 import type { ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
@@ -46,3 +46,8 @@ export const availabilityExceptionFields = {
   [OF]: "agenda.common.AvailabilityException",
   reason: { caption: "Motivo" },
 } satisfies Fields<AvailabilityExceptionJson>;
+
+export const cancelEventFields = {
+  [OF]: "agenda.event.CancelEventRequest",
+  reason: { caption: "Motivo" },
+} satisfies Fields<CancelEventRequestJson>;

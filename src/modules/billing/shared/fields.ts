@@ -1,3 +1,4 @@
+import type { GerarAvulsoRequestJson } from "#schema/boleto/boleto_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import { OF, type Fields } from "../../../core/fields/fields.ts";
@@ -17,3 +18,8 @@ export const carteiraFields = {
   convenio: { caption: "Convênio" },
   instrucoes: { caption: "Instruções ao pagador" },
 } satisfies Fields<CarteiraJson>;
+
+export const singleBoletoFields = {
+  [OF]: "boleto.GerarAvulsoRequest",
+  descricao: { caption: "Referente a" },
+} satisfies Fields<GerarAvulsoRequestJson>;

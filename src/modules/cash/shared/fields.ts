@@ -1,3 +1,8 @@
+import type {
+  RejeitaFechamentoRequestJson,
+  OperacaoCaixaRequestJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { LancarRequestJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import type { CentroCustoJson } from "#schema/centrocusto/centro_custo_pb.js";
 import type { BankAccountJson, CardJson } from "#schema/caixa/caixa_pb.js";
@@ -27,3 +32,18 @@ export const planoContaFields = {
   codigo: { caption: "Código" },
   nome: { caption: "Nome" },
 } satisfies Fields<PlanoContaJson>;
+
+export const launchFields = {
+  [OF]: "conciliacao.LancarRequest",
+  descricao: { caption: "Descrição" },
+} satisfies Fields<LancarRequestJson>;
+
+export const rejectClosingFields = {
+  [OF]: "fechamentocaixa.RejeitaFechamentoRequest",
+  motivo: { caption: "Motivo" },
+} satisfies Fields<RejeitaFechamentoRequestJson>;
+
+export const tillOperationFields = {
+  [OF]: "fechamentocaixa.OperacaoCaixaRequest",
+  motivo: { caption: "Motivo" },
+} satisfies Fields<OperacaoCaixaRequestJson>;

@@ -1,3 +1,5 @@
+import type { ConnectSourceRequestJson } from "#schema/crm_prospect/crm_prospect_pb.js";
+import type { CloseDealRequestJson } from "#schema/crm_deal/crm_deal_pb.js";
 import type { LeadWebhookJson } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
 import type { PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import type { InactivityRuleJson } from "#schema/inactivityrule/inactivityrule_pb.js";
@@ -32,3 +34,14 @@ export const leadWebhookFields = {
   name: { caption: "Nome" },
   secret: { caption: "Segredo da assinatura" },
 } satisfies Fields<LeadWebhookJson>;
+
+export const closeDealFields = {
+  [OF]: "crm_deal.CloseDealRequest",
+  closeNotes: { caption: "Anotação" },
+} satisfies Fields<CloseDealRequestJson>;
+
+export const connectSourceFields = {
+  [OF]: "crm_prospect.ConnectSourceRequest",
+  account: { caption: "Nome da conta" },
+  key: { caption: "Chave de acesso" },
+} satisfies Fields<ConnectSourceRequestJson>;

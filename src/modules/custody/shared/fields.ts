@@ -1,4 +1,8 @@
-import type { CustodiaJson } from "#schema/custodia/custodia_pb.js";
+import type {
+  CustodiaJson,
+  DevolverRequestJson,
+  SubstituirEquipamentoRequestJson,
+} from "#schema/custodia/custodia_pb.js";
 import { OF, type Fields } from "../../../core/fields/fields.ts";
 
 export const custodiaFields = {
@@ -6,3 +10,14 @@ export const custodiaFields = {
   serialNumber: { caption: "Número de série" },
   obs: { caption: "Observações" },
 } satisfies Fields<CustodiaJson>;
+
+export const returnFields = {
+  [OF]: "custodia.DevolverRequest",
+  condicaoDevolucao: { caption: "Condição do equipamento" },
+  obs: { caption: "Observações" },
+} satisfies Fields<DevolverRequestJson>;
+
+export const replaceFields = {
+  [OF]: "custodia.SubstituirEquipamentoRequest",
+  motivo: { caption: "Motivo" },
+} satisfies Fields<SubstituirEquipamentoRequestJson>;

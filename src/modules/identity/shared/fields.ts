@@ -1,3 +1,5 @@
+import type { RequestSupportAccessRequestJson } from "#schema/org/support_access_pb.js";
+import type { OrgGroupJson } from "#schema/org/org_group_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import type { UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
@@ -24,3 +26,13 @@ export const userFields = {
   [OF]: "user.User",
   name: { caption: "Nome" },
 } satisfies Fields<UserJson>;
+
+export const orgGroupFields = {
+  [OF]: "org.OrgGroup",
+  name: { caption: "Nome do grupo" },
+} satisfies Fields<OrgGroupJson>;
+
+export const requestSupportAccessFields = {
+  [OF]: "org.RequestSupportAccessRequest",
+  reason: { caption: "Motivo" },
+} satisfies Fields<RequestSupportAccessRequestJson>;

@@ -1,4 +1,8 @@
-import type { ShipmentJson, ShipmentConfigJson } from "#schema/shipment/shipment_pb.js";
+import type {
+  ShipmentJson,
+  ShipmentConfigJson,
+  UpdateOrderDeliveryStatusRequestJson,
+} from "#schema/shipment/shipment_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const shipmentFields = {
@@ -27,3 +31,10 @@ export const shipmentConfigFields = {
   [OF]: "shipment.ShipmentConfig",
   publicTrackingUrl: { caption: "Página de rastreio própria" },
 } satisfies Fields<ShipmentConfigJson>;
+
+export const deliveryFields = {
+  [OF]: "shipment.UpdateOrderDeliveryStatusRequest",
+  recipientName: { caption: "Quem recebeu?" },
+  recipientDocument: { caption: "Documento de quem recebeu" },
+  failureReason: { caption: "Por que não foi entregue?" },
+} satisfies Fields<UpdateOrderDeliveryStatusRequestJson>;
