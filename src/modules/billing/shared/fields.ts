@@ -1,4 +1,4 @@
-import type { GerarAvulsoRequestJson } from "#schema/boleto/boleto_pb.js";
+import type { CancelarBoletoRequestJson, GerarAvulsoRequestJson } from "#schema/boleto/boleto_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import { OF, type Fields } from "../../../core/fields/fields.ts";
@@ -23,3 +23,8 @@ export const singleBoletoFields = {
   [OF]: "boleto.GerarAvulsoRequest",
   descricao: { caption: "Referente a" },
 } satisfies Fields<GerarAvulsoRequestJson>;
+
+export const cancelBoletoFields = {
+  [OF]: "boleto.CancelarBoletoRequest",
+  motivo: { caption: "Motivo" },
+} satisfies Fields<CancelarBoletoRequestJson>;

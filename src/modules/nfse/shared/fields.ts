@@ -1,3 +1,4 @@
+import type { SubstituirNfseRequestJson } from "#schema/nfse/service_pb.js";
 /** Fields of notes of services, and how people call them. */
 import type {
   NfseJson,
@@ -187,3 +188,8 @@ export const enderecoObraFields = {
   complemento: { caption: "Complemento" },
   bairro: { caption: "Bairro" },
 } satisfies Fields<EnderecoObraJson>;
+
+export const substituirNfseFields = {
+  [OF]: "nfse.SubstituirNfseRequest",
+  descricaoMotivo: { caption: "Motivo" },
+} satisfies Fields<SubstituirNfseRequestJson>;

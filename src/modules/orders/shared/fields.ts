@@ -1,3 +1,7 @@
+import type {
+  ConfirmPublicOrderReceiptRequestJson,
+  RespondPublicDocumentoRequestJson,
+} from "#schema/pedido/public_pb.js";
 import type { AcompanhamentoJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
@@ -103,3 +107,14 @@ export const acompanhamentoFields = {
   [OF]: "acompanhamento.Acompanhamento",
   name: { caption: "Nome do pipeline" },
 } satisfies Fields<AcompanhamentoJson>;
+
+export const confirmReceiptFields = {
+  [OF]: "pedido.ConfirmPublicOrderReceiptRequest",
+  confirmerName: { caption: "Seu nome" },
+} satisfies Fields<ConfirmPublicOrderReceiptRequestJson>;
+
+export const quoteAnswerFields = {
+  [OF]: "pedido.RespondPublicDocumentoRequest",
+  nome: { caption: "Seu nome" },
+  mensagem: { caption: "Mensagem" },
+} satisfies Fields<RespondPublicDocumentoRequestJson>;

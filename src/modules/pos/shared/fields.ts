@@ -1,3 +1,5 @@
+import type { ApproveManualReviewRequestJson } from "#schema/checkout/checkout_pb.js";
+import type { ReserveRequestJson, TransferRequestJson } from "#schema/mesas/mesas_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { TerminalJson } from "#schema/terminal/terminal_pb.js";
 import type { ImpressoraJson } from "#schema/impressora/impressora_pb.js";
@@ -30,3 +32,19 @@ export const pedidoProdutoFields = {
   [OF]: "pedido.PedidoProduto",
   obs: { caption: "O que está sendo vendido" },
 } satisfies Fields<PedidoProdutoJson>;
+
+export const reserveTableFields = {
+  [OF]: "mesas.ReserveRequest",
+  reservedBy: { caption: "Reservada para" },
+  notes: { caption: "Observações" },
+} satisfies Fields<ReserveRequestJson>;
+
+export const transferTableFields = {
+  [OF]: "mesas.TransferRequest",
+  reason: { caption: "Motivo" },
+} satisfies Fields<TransferRequestJson>;
+
+export const manualReviewFields = {
+  [OF]: "checkout.ApproveManualReviewRequest",
+  reason: { caption: "Motivo" },
+} satisfies Fields<ApproveManualReviewRequestJson>;

@@ -154,3 +154,10 @@ export const variationVariationFields = {
   [OF]: "variation.Variation",
   name: { caption: "Nome" },
 } satisfies Fields<VariationJson>;
+
+export const variationEntryFields = {
+  [OF]: "produto.VariationEntry",
+  sku: { caption: "SKU" },
+  code: { caption: "Código" },
+  barcode: { caption: "Código de barras" },
+} satisfies Fields<VariationEntryJson>;

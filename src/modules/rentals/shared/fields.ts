@@ -1,3 +1,4 @@
+import type { CompleteReservationRequestJson } from "#schema/rentcar/rentcar_pb.js";
 import type { ChargeJson, ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import type { VehicleJson } from "#schema/produto/produto_pb.js";
@@ -42,3 +43,8 @@ export const extraFields = {
   name: { caption: "Adicional" },
   description: { caption: "Descrição" },
 } satisfies Fields<ExtraJson>;
+
+export const carReturnFields = {
+  [OF]: "rentcar.CompleteReservationRequest",
+  notes: { caption: "Observações" },
+} satisfies Fields<CompleteReservationRequestJson>;

@@ -1,3 +1,4 @@
+import type { ReportJson, EditLayoutWithAiRequestJson } from "#schema/report/report_pb.js";
 import type { ReportViewJson } from "#schema/reportview/reportview_pb.js";
 import type { ReportPlanJson } from "#schema/reportplan/reportplan_pb.js";
 import { OF, type Fields } from "../../../core/fields/fields.ts";
@@ -12,3 +13,14 @@ export const reportViewFields = {
   name: { caption: "Nome" },
   description: { caption: "Descrição" },
 } satisfies Fields<ReportViewJson>;
+
+export const reportFields = {
+  [OF]: "report.Report",
+  descricao: { caption: "Descrição" },
+  nome: { caption: "Nome" },
+} satisfies Fields<ReportJson>;
+
+export const layoutWishFields = {
+  [OF]: "report.EditLayoutWithAiRequest",
+  instruction: { caption: "O que deve mudar" },
+} satisfies Fields<EditLayoutWithAiRequestJson>;

@@ -1,4 +1,4 @@
-import type { SignerJson } from "#schema/esign/esign_pb.js";
+import type { SignerJson, ResendRequestJson, SendRequestJson, SignRequestJson } from "#schema/esign/esign_pb.js";
 import type { LegalDocumentJson, LegalTemplateJson } from "#schema/legaldocs/documents_pb.js";
 import type { LegalClauseJson, LegalBlockJson, PartyJson } from "#schema/legaldocs/text_pb.js";
 import { OF, type Fields } from "../../../core/fields/fields.ts";
@@ -38,4 +38,21 @@ export const signerFields = {
   name: { caption: "Mais quem assina" },
   email: { caption: "E-mail" },
   phone: { caption: "Telefone" },
+  cpf: { caption: "CPF" },
 } satisfies Fields<SignerJson>;
+
+export const resendFields = {
+  [OF]: "esign.ResendRequest",
+  email: { caption: "E-mail" },
+  phone: { caption: "Telefone" },
+} satisfies Fields<ResendRequestJson>;
+
+export const sendForSignatureFields = {
+  [OF]: "esign.SendRequest",
+  message: { caption: "Mensagem" },
+} satisfies Fields<SendRequestJson>;
+
+export const signFields = {
+  [OF]: "esign.SignRequest",
+  typedName: { caption: "Seu nome completo" },
+} satisfies Fields<SignRequestJson>;

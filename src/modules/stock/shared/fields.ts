@@ -1,3 +1,5 @@
+import type { GenerateExpiredBatchOutputRequestJson } from "#schema/batch/batch_pb.js";
+import type { AjustarEstoqueRequestJson } from "#schema/produto/service_pb.js";
 import type { ComponentJson, SerialJson } from "#schema/serial/serial_pb.js";
 import type { InventarioJson } from "#schema/inventario/inventario_pb.js";
 import type { EstoqueJson } from "#schema/estoque/estoque_pb.js";
@@ -24,3 +26,14 @@ export const serialFields = {
   [OF]: "serial.Serial",
   serialNumber: { caption: "Nº de série" },
 } satisfies Fields<SerialJson>;
+
+export const adjustStockFields = {
+  [OF]: "produto.AjustarEstoqueRequest",
+  motivo: { caption: "Motivo" },
+} satisfies Fields<AjustarEstoqueRequestJson>;
+
+export const expiredOutputFields = {
+  [OF]: "batch.GenerateExpiredBatchOutputRequest",
+  reason: { caption: "Motivo" },
+  obs: { caption: "Observação" },
+} satisfies Fields<GenerateExpiredBatchOutputRequestJson>;

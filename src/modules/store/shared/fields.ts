@@ -11,7 +11,7 @@ import type {
   SectionConfigJson,
 } from "#schema/ecommerce/ecommerce_pb.js";
 import type { FavoriteJson } from "#schema/favorite/favorite_pb.js";
-import type { ReviewJson } from "#schema/review/review_pb.js";
+import type { ReviewJson, ReplyToReviewRequestJson } from "#schema/review/review_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const displayModes = [
@@ -129,3 +129,8 @@ export const sectionConfigFields = {
   [OF]: "ecommerce.SectionConfig",
   subtitle: { caption: "Frase abaixo do título" },
 } satisfies Fields<SectionConfigJson>;
+
+export const replyToReviewFields = {
+  [OF]: "review.ReplyToReviewRequest",
+  message: { caption: "O que a loja responde, abaixo da avaliação" },
+} satisfies Fields<ReplyToReviewRequestJson>;

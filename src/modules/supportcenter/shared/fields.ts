@@ -1,9 +1,18 @@
+import type {
+  CreateCrmTaskRequestJson,
+  CreateCrmContactRequestJson,
+  CreateCrmDealRequestJson,
+  CrmConfigJson,
+  LogCrmActivityRequestJson,
+} from "#schema/supportcenter/crm/crm_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import type { SugereRespostaIaRequestJson } from "#schema/supportcenter/case/assistance_pb.js";
 import type { WidgetConfigJson, WidgetInvitationJson } from "#schema/supportcenter/widget/widget_pb.js";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type { AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import type { AutoReplyJson } from "#schema/supportcenter/autoreply/autoreply_pb.js";
-import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { CaseJson, TransferCaseRequestJson, CreateCaseRequestJson } from "#schema/supportcenter/case/case_pb.js";
 import type { DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
 import type { QuickReplyJson } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import { CHANNEL_KINDS, channelName } from "./channelKinds.ts";
@@ -14,6 +23,7 @@ const options = (table: readonly { name: string; text: string }[]) =>
 const channels = CHANNEL_KINDS.map(({ value, label }) => ({ value: channelName(value)!, label }));
 
 export const caseFields = {
+  [OF]: "supportcenter.case.Case",
   number: { caption: "Número" },
   title: { caption: "Título" },
   visitorName: { caption: "Contato" },
@@ -77,3 +87,56 @@ export const widgetInvitationFields = {
   text: { caption: "Convite" },
   page: { caption: "Só em páginas com este texto no endereço" },
 } satisfies Fields<WidgetInvitationJson>;
+
+export const suggestAnswerFields = {
+  [OF]: "supportcenter.case.SugereRespostaIaRequest",
+  instrucao: { caption: "Como deve ser a resposta?" },
+} satisfies Fields<SugereRespostaIaRequestJson>;
+
+export const visitorFields = {
+  [OF]: "supportcenter.visitor.Visitor",
+  name: { caption: "Nome" },
+  phone: { caption: "Telefone" },
+  email: { caption: "E-mail" },
+  company: { caption: "Empresa" },
+  description: { caption: "Observações" },
+} satisfies Fields<VisitorJson>;
+
+export const transferCaseFields = {
+  [OF]: "supportcenter.case.TransferCaseRequest",
+  reason: { caption: "Motivo" },
+} satisfies Fields<TransferCaseRequestJson>;
+
+export const createCrmTaskFields = {
+  [OF]: "supportcenter.crm.CreateCrmTaskRequest",
+  title: { caption: "Tarefa" },
+} satisfies Fields<CreateCrmTaskRequestJson>;
+
+export const createCrmContactFields = {
+  [OF]: "supportcenter.crm.CreateCrmContactRequest",
+  name: { caption: "Nome do contato" },
+  email: { caption: "E-mail" },
+  phone: { caption: "Telefone" },
+} satisfies Fields<CreateCrmContactRequestJson>;
+
+export const createCrmDealFields = {
+  [OF]: "supportcenter.crm.CreateCrmDealRequest",
+  title: { caption: "Título do negócio" },
+} satisfies Fields<CreateCrmDealRequestJson>;
+
+export const crmConfigFields = {
+  [OF]: "supportcenter.crm.CrmConfig",
+  webhookUrl: { caption: "Endereço" },
+  webhookSecret: { caption: "Segredo da assinatura" },
+} satisfies Fields<CrmConfigJson>;
+
+export const logCrmActivityFields = {
+  [OF]: "supportcenter.crm.LogCrmActivityRequest",
+  result: { caption: "Resultado" },
+  text: { caption: "Texto" },
+} satisfies Fields<LogCrmActivityRequestJson>;
+
+export const createCaseFields = {
+  [OF]: "supportcenter.case.CreateCaseRequest",
+  name: { caption: "Nome" },
+} satisfies Fields<CreateCaseRequestJson>;

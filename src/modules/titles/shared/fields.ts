@@ -1,4 +1,5 @@
-import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { CancelarRequestJson } from "#schema/contas/operations_pb.js";
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { formatDocument } from "../../../core/format/text.ts";
 import { paymentTypeOptions } from "./paymentTypes.ts";
@@ -89,3 +90,13 @@ export const titleFields = {
   "pagamentos[*].valor": { caption: "Valor pago" },
   "pagamentos[*].obs": { caption: "Observação" },
 } satisfies Fields<ContasJson>;
+
+export const pagamentoFields = {
+  [OF]: "contas.Pagamento",
+  obs: { caption: "Observação" },
+} satisfies Fields<PagamentoJson>;
+
+export const cancelTitleFields = {
+  [OF]: "contas.CancelarRequest",
+  motivo: { caption: "Motivo" },
+} satisfies Fields<CancelarRequestJson>;

@@ -1,0 +1,8 @@
+import type { GroupFormJson } from "#schema/teamchat/teamchat_pb.js";
+import { type Fields, OF } from "../../../core/fields/fields.ts";
+
+export const teamGroupFields = {
+  [OF]: "teamchat.GroupForm",
+  name: { caption: "Nome do grupo" },
+  description: { caption: "Sobre o que é" },
+} satisfies Fields<GroupFormJson>;
