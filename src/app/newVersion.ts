@@ -1,4 +1,5 @@
 import { $confirm, $notify } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 
 let isAsking = false;
 
@@ -16,8 +17,7 @@ async function explain() {
   if (isOnline) {
     const question = "O sistema foi atualizado. Salve o que estiver aberto e recarregue a página para usar esta tela.";
     const options = { title: "Nova versão", confirmButtonText: "Recarregar", cancelButtonText: "Agora não" };
-    const answer = await $confirm(question, options).catch(() => "cancel");
-    if (answer === "confirm") location.reload();
+    if (await agrees($confirm(question, options))) location.reload();
   } else {
     $notify("Esta tela não carregou. Confira a conexão e tente de novo.", "error");
   }

@@ -1,4 +1,4 @@
-import { computed, reactive, ref, watch } from "vue";
+import { computed, reactive, watch } from "vue";
 import type { DomainJson } from "#schema/domain/domain_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
@@ -17,8 +17,7 @@ const calls: Record<DomainAction, (service: DomainService) => Promise<DomainAnsw
 /** Runs the actions of the open domain, one at a time, and tells how the last one went. */
 export function useDomainActions(service: DomainService, onChanged: (domain: DomainJson) => unknown = () => {}) {
   const work = useWork("", "inPlace");
-  const chosen = ref<DomainAction>();
-  const running = computed(() => (work.isBusy && chosen.value) || "");
+  const running = computed(() => work.doing);
   const banner = reactive({ type: "" as "" | "success" | "error", message: "" });
   const show = (type: "" | "success" | "error", message: string) => Object.assign(banner, { type, message });
 
@@ -42,7 +41,6 @@ export function useDomainActions(service: DomainService, onChanged: (domain: Dom
     const { id } = service.record;
     if (!id) return $showMessage({ message: "Salve o domínio antes de executar esta ação.", type: "warning" });
     if (work.isBusy) return;
-    chosen.value = action;
     show("", "");
     // Another record may be open by the time of the answer.
     const isOpen = () => service.record.id === id;
@@ -58,7 +56,7 @@ export function useDomainActions(service: DomainService, onChanged: (domain: Dom
     const fail = (failure: unknown) => {
       if (isOpen()) show("error", getErrorMessage(failure, "Erro ao executar ação no domínio."));
     };
-    await work.run(run, { lost: fail });
+    await work.run(run, { as: action, lost: fail });
   }
 
   return { running, banner, runDomainAction };

@@ -2,6 +2,7 @@ import { reactive } from "vue";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork, useWorks, type Work } from "@/core/dialogs/useWork";
 import { useAppStore } from "@/core/stores/app";
 import type { OrgService } from "@/modules/identity/shared/OrgService";
@@ -138,7 +139,7 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
       confirmButtonText: "Desbloquear",
       cancelButtonText: "Voltar",
     } as const;
-    if ((await $confirm(question, options).catch(() => "")) !== "confirm") return;
+    if (!(await agrees($confirm(question, options)))) return;
     const send = async () => {
       await service.desbloqueia(id);
       succeed("Desbloquear empresa", "Empresa desbloqueada.");

@@ -1,4 +1,5 @@
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useAppStore } from "@/core/stores/app";
 import { AuthService } from "../AuthService";
 import {
@@ -18,10 +19,8 @@ export async function offerPasskey(): Promise<void> {
   if (getStoredPasskey() || isPasskeyOfferDeclined() || !(await isPasskeyAvailable())) return;
   const question = "Quer usar a digital deste aparelho para entrar, sem digitar e-mail e senha?";
   const buttons = { confirmButtonText: "Ativar", cancelButtonText: "Agora não" };
-  const answer = await $confirm(question, { title: "Entrar com a digital", type: "question", ...buttons }).catch(
-    () => "cancel",
-  );
-  if (answer !== "confirm") return declinePasskeyOffer();
+  if (!(await agrees($confirm(question, { title: "Entrar com a digital", type: "question", ...buttons }))))
+    return declinePasskeyOffer();
   const { email, userId, name } = useAppStore().infoLogin;
   try {
     const { UserService } = await import("./UserService");

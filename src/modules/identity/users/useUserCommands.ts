@@ -1,6 +1,7 @@
 import { computed, reactive, ref } from "vue";
 import type { UserJson, UserStatusJson } from "#schema/user/user_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWorks } from "@/core/dialogs/useWork";
 import type { UserService } from "@/modules/identity/shared/UserService";
 import { statusChange, userStatusInfo } from "@/modules/identity/userStatus";
@@ -79,8 +80,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       cancelButtonText: "Não",
       type: "warning",
     } as const;
-    const answer = await $confirm(question, options).catch(() => "cancel");
-    if (answer !== "confirm") return;
+    if (!(await agrees($confirm(question, options)))) return;
     const send = async () => {
       await service.changeUserStatus(id, status);
       return `Status do usuário alterado para ${userStatusInfo(status).label} com sucesso`;
@@ -133,8 +133,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       cancelButtonText: "Cancelar",
       type: "warning",
     } as const;
-    const answer = await $confirm(question, options).catch(() => "cancel");
-    if (answer !== "confirm") return;
+    if (!(await agrees($confirm(question, options)))) return;
     const remove = async () => {
       await service.removeAccessCode(user.id!);
       return "Código de acesso removido";

@@ -1,14 +1,14 @@
 import { computed, ref, shallowRef } from "vue";
 import type { DeviceJson } from "#schema/user/user_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { type DeviceRow, toDeviceRow } from "@/modules/identity/users/DeviceService";
 import type { UserService } from "@/modules/identity/shared/UserService";
 import { getErrorMessage } from "@/core/services/errors";
 
-const ask = async (question: string, title: string) =>
-  (await $confirm(question, { title, type: "warning" }).catch(() => "cancel")) === "confirm";
+const ask = async (question: string, title: string) => await agrees($confirm(question, { title, type: "warning" }));
 
 /** The devices that are spared the second code, and their removal. */
 export function useOwnDevices(service: UserService) {
