@@ -1,6 +1,7 @@
 import { ShipmentService } from "#schema/shipment/shipment_calls.js";
 import type { ShipmentConfigJson } from "#schema/shipment/shipment_pb.js";
 import { BaseService } from "@/core/services/BaseService";
+import { cloneDeep, rebase } from "@/core/services/records";
 
 type Config = { [Member in keyof ShipmentConfigJson]?: ShipmentConfigJson[Member] | null };
 
@@ -38,18 +39,17 @@ export class ShipmentConfigService extends BaseService<Config> {
     };
   }
 
-  private take(answer: { config?: Config }): Config {
-    if (answer.config) this.record = { ...this.getModel(), ...answer.config };
+  async load(): Promise<Config> {
+    const { config } = await this.call(ShipmentService.getShipmentConfig, {});
+    if (config) this.record = { ...this.getModel(), ...config };
     return this.record;
   }
 
-  async load(): Promise<Config> {
-    return this.take(await this.call(ShipmentService.getShipmentConfig, {}));
-  }
-
+  /** What is typed while this is saved stays, and is not saved yet. */
   async update(): Promise<Config> {
-    return this.take(
-      await this.call(ShipmentService.updateShipmentConfig, { config: this.record as ShipmentConfigJson }),
-    );
+    const sent = cloneDeep(this.record);
+    const { config } = await this.call(ShipmentService.updateShipmentConfig, { config: sent as ShipmentConfigJson });
+    if (config) this.record = rebase(this.record, sent, { ...this.getModel(), ...config });
+    return this.record;
   }
 }
