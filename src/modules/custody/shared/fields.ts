@@ -2,6 +2,7 @@ import type {
   CustodiaJson,
   DevolverRequestJson,
   SubstituirEquipamentoRequestJson,
+  MarcarPerdidoRequestJson,
 } from "#schema/custodia/custodia_pb.js";
 import { OF, type Fields } from "../../../core/fields/fields.ts";
 
@@ -21,3 +22,8 @@ export const replaceFields = {
   [OF]: "custodia.SubstituirEquipamentoRequest",
   motivo: { caption: "Motivo" },
 } satisfies Fields<SubstituirEquipamentoRequestJson>;
+
+export const lossFields = {
+  [OF]: "custodia.MarcarPerdidoRequest",
+  motivo: { caption: "Motivo" },
+} satisfies Fields<MarcarPerdidoRequestJson>;

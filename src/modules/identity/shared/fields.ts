@@ -1,6 +1,6 @@
 import type { RequestSupportAccessRequestJson } from "#schema/org/support_access_pb.js";
 import type { OrgGroupJson } from "#schema/org/org_group_pb.js";
-import type { UserJson } from "#schema/user/user_pb.js";
+import type { UserJson, BlockUserRequestJson } from "#schema/user/user_pb.js";
 import type { UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import type { DomainJson } from "#schema/domain/domain_pb.js";
@@ -36,3 +36,8 @@ export const requestSupportAccessFields = {
   [OF]: "org.RequestSupportAccessRequest",
   reason: { caption: "Motivo" },
 } satisfies Fields<RequestSupportAccessRequestJson>;
+
+export const blockUserFields = {
+  [OF]: "user.BlockUserRequest",
+  reason: { caption: "Motivo" },
+} satisfies Fields<BlockUserRequestJson>;
