@@ -1,7 +1,7 @@
 import { reactive, type Ref } from "vue";
 import type { TeamMessageJson } from "#schema/teamchat/teamchat_pb.js";
-import { $confirm } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
+import { isSure } from "@/core/dialogs/isSure";
 import type { ChatAttachment, ChatMessage } from "../supportcenter/shared/chatMessage";
 import { useTeamChat } from "./useTeamChat";
 
@@ -39,11 +39,8 @@ export function useTeamMessageSteps(id: Ref<string>, messages: Ref<TeamMessageJs
   async function remove(message: ChatMessage) {
     const own = id.value;
     const question = "Apagar esta mensagem? O conteúdo é removido para todos.";
-    const isSure = await $confirm(question, "Apagar mensagem").then(
-      () => true,
-      () => false,
-    );
-    if (isSure) await change(() => service.deleteMessage(own, message.id), "Não foi possível apagar a mensagem.");
+    if (await isSure(question, "Apagar mensagem"))
+      await change(() => service.deleteMessage(own, message.id), "Não foi possível apagar a mensagem.");
   }
 
   const react = (message: ChatMessage, emoji: string) =>

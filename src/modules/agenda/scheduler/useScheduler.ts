@@ -2,8 +2,8 @@ import { ref, shallowRef, toRef } from "vue";
 import type { ConflictPeriodJson } from "#schema/agenda/event/event_pb.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { nationalHoliday } from "@/core/brazil/holidays";
-import { $confirm } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
+import { isSure } from "@/core/dialogs/isSure";
 import { OnceKeys } from "@/core/services/once";
 import { type Evento, EventoService } from "../shared/EventoService";
 import { wallOf } from "../shared/zones";
@@ -56,14 +56,12 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
       .catch(() => undefined);
     if (!answer || answer.available || answer.conflicts?.length) return true;
     const question = `${answer.message} Salvar assim mesmo?`;
-    return (
-      (await $confirm(question, {
-        title: "Salvar compromisso",
-        type: "warning",
-        confirmButtonText: "Salvar",
-        cancelButtonText: "Voltar",
-      }).catch(() => "")) === "confirm"
-    );
+    return isSure(question, {
+      title: "Salvar compromisso",
+      type: "warning",
+      confirmButtonText: "Salvar",
+      cancelButtonText: "Voltar",
+    });
   }
 
   /** The stored event; nothing when it failed, or while it collides. */

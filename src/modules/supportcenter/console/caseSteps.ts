@@ -1,16 +1,9 @@
 import { computed, shallowReactive } from "vue";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
-import { $confirm } from "@/core/dialogs";
 import { useWorks, type Work } from "@/core/dialogs/useWork";
 import { type CaseRow, statusLabel, toRow } from "../shared/caseRow";
 import type { Conversation } from "./useConversation";
 import type { Console } from "./state";
-
-export const isSure = (question: string, title: string): Promise<boolean> =>
-  $confirm(question, title).then(
-    () => true,
-    () => false,
-  );
 
 type Telling = Parameters<Work["run"]>[1];
 

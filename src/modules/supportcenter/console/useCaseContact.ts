@@ -2,10 +2,11 @@
 import { toRef } from "vue";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { isSure } from "@/core/dialogs/isSure";
 import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { OnceKeys } from "@/core/services/once";
 import type { CaseRow } from "../shared/caseRow";
-import { type CaseSteps, isSure } from "./caseSteps";
+import type { CaseSteps } from "./caseSteps";
 import { logged } from "../shared/logged";
 import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";

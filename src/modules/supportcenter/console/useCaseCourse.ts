@@ -1,12 +1,13 @@
 /** A case on its way: who has it, and whether it goes on. */
 import { nextTick, toRef } from "vue";
 import { $showMessage } from "@/core/dialogs";
+import { isSure } from "@/core/dialogs/isSure";
 import { useWork } from "@/core/dialogs/useWork";
 import type { ErrorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { caseLabel, type CaseRow } from "../shared/caseRow";
 import { CLOSED, IN_SERVICE, WAITING } from "../shared/states";
-import { type CaseSteps, isSure } from "./caseSteps";
+import type { CaseSteps } from "./caseSteps";
 import { logged } from "../shared/logged";
 import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";

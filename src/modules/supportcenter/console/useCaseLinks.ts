@@ -1,10 +1,11 @@
 /** Cases that belong together: linked, merged, or kept apart. */
 import { toRef } from "vue";
 import { $showMessage } from "@/core/dialogs";
+import { isSure } from "@/core/dialogs/isSure";
 import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { OnceKeys } from "@/core/services/once";
 import { caseLabel, type CaseRow } from "../shared/caseRow";
-import { type CaseSteps, isSure } from "./caseSteps";
+import type { CaseSteps } from "./caseSteps";
 import type { CaseList } from "./useCaseList";
 import type { Console } from "./state";
 

@@ -1,9 +1,10 @@
 /** Who of the team takes part in a conversation. */
 import { $showMessage } from "@/core/dialogs";
+import { isSure } from "@/core/dialogs/isSure";
 import { useWorks } from "@/core/dialogs/useWork";
 import type { CaseRow } from "../shared/caseRow";
 import { IN_SERVICE } from "../shared/states";
-import { type CaseSteps, isSure } from "./caseSteps";
+import type { CaseSteps } from "./caseSteps";
 import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";
 import type { Console } from "./state";

@@ -1,9 +1,9 @@
 /** What can be done with a message that stands in the open conversation. */
 import { reactive } from "vue";
+import { isSure } from "@/core/dialogs/isSure";
 import { useWorks } from "@/core/dialogs/useWork";
 import type { CaseRow } from "../shared/caseRow";
 import { type ChatAttachment, type ChatMessage, fromInteraction } from "../shared/chatMessage";
-import { isSure } from "./caseSteps";
 import { logged } from "../shared/logged";
 import type { Console } from "./state";
 
