@@ -10,7 +10,7 @@ import { getOrgFromDomain } from "@/core/session/device";
 import { clearStoredPasskey, getStoredPasskey, signInWithPasskey } from "@/modules/identity/passkeys";
 import { type ErrorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { RefusalCode } from "@/core/services/refusals";
-import { ownAddress } from "./arrival";
+import { ownAddress, pendingInvitation } from "./arrival";
 import { authorizationMessages, forgetWaiting, keepWaiting } from "./authorization";
 import { handOver } from "@/core/session/handOver";
 import { useMessages } from "./messages";
@@ -112,10 +112,7 @@ export function useSignIn(screen: Screen) {
     TWOFA_REQUIRED_TOTP: (_error, username) => askForCode("totp", username),
     TWOFA_REQUIRED: (_error, username) => askForCode("email", username),
     PENDING_INVITATION() {
-      errorMsg.value = [
-        `Seu acesso à organização está pendente de confirmação. Um e-mail de confirmação foi enviado para ${model.email}. ` +
-          "Verifique sua caixa de entrada e spam e clique no link de confirmação para ativar seu acesso.",
-      ];
+      errorMsg.value = [pendingInvitation(model.email)];
     },
     PASSWORD_CHANGE_REQUIRED(error) {
       handOver({ message: error.message });
