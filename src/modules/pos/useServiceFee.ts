@@ -1,7 +1,7 @@
 /** The service fee of tables: guests are told it before, and may refuse it. */
 import { computed } from "vue";
-import { tell } from "@/core/dialogs/useWork";
 import { fromCents, percentOf, toCents } from "@/core/money/money";
+import { orTell } from "@/modules/orders/shared/orTell";
 import { imprimirComanda } from "./printRoll";
 import { hasConsumption } from "./shared/hasConsumption";
 import type { Pdv } from "./usePdv";
@@ -34,13 +34,10 @@ export function useServiceFee(pdv: Pdv) {
       acrescimoValor: feeOf(percent),
       consumptionControl: { ...consumptionControl, semTaxa: !percent },
     });
-    try {
-      await pdv.salvarPedido();
-    } catch (failure) {
+    await orTell("Taxa de serviço", pdv.salvarPedido).catch((failure: unknown) => {
       Object.assign(service.record, { acrescimoPercentual, acrescimoValor, consumptionControl });
-      tell("notice", "Taxa de serviço", failure, "Erro desconhecido");
       throw failure;
-    }
+    });
   }
   /** Typed while the guests are paying; without any they have refused the fee. */
   function aplicaAcrescimo(value: number) {

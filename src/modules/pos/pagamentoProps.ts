@@ -1,0 +1,31 @@
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PaymentForm } from "./paymentForms";
+
+export interface PagamentoProps {
+  modelValue?: boolean;
+  subtotal: number;
+  descontoValor?: number;
+  acrescimoValor?: number;
+  totalPago?: number;
+  /** Of the sale: "avista" or "aprazo"; empty counts as "avista". */
+  tabelaPreco?: string;
+  /** Several documents at once: no discounts of methods, no price tables. */
+  multiplos?: boolean;
+  skipFinancialPostings?: boolean;
+  pagamentos?: PedidoPagamentoJson[];
+  /** The documents that are paid, by which a charge is settled after a break. */
+  pedidoIds?: string[];
+  /** Records payments. What it throws is a failure; false ends the dialog's own work, since the sale is closed. */
+  inserePagamentosCallback: (forms: PaymentForm[], skipFinancialPostings: boolean) => Promise<unknown>;
+  aplicaTabelaCallback?: (table: string) => Promise<unknown>;
+  /** Put the discount or surcharge of the whole sale on the sale; without them, they cannot be typed here. */
+  aplicaDescontoCallback?: (value: number) => Promise<unknown>;
+  aplicaAcrescimoCallback?: (value: number) => Promise<unknown>;
+  /** Reads the sale again, after the server has recorded a payment itself. */
+  atualizaVendaCallback?: () => Promise<unknown>;
+  effectuatePaymentsCallback?: () => Promise<unknown>;
+  funcCancelamento?: (payment: { transacao: PedidoPagamentoJson; motivo: string }) => Promise<unknown>;
+}
+
+/** The host shows its own failure; this one was told here. */
+export class Told extends Error {}

@@ -1,0 +1,98 @@
+/** The payment methods of a sale as the dialog shows them: those it remembers at once, then those of the server. */
+import { nextTick, ref } from "vue";
+import type { CorvaneService } from "@/core/connector/CorvaneService";
+import { useLoad } from "@/core/dialogs/useLoad";
+import { tell } from "@/core/dialogs/useWork";
+import { useConfigStore } from "@/core/stores/config";
+import type { PagamentoProps } from "./pagamentoProps";
+import { formOf, type PaymentForm, readForms, renewForms } from "./paymentForms";
+import { FormaPagamentoService } from "./shared/FormaPagamentoService";
+
+export const FORMS_KEY = "formasPagamentoVenda";
+/** A scanner is faster; whoever types has looked up by then. */
+const QUIET_MS = 300;
+
+function remembered(): string | null {
+  try {
+    return sessionStorage.getItem(FORMS_KEY);
+  } catch {
+    return null;
+  }
+}
+
+function remember(forms: readonly PaymentForm[]): void {
+  try {
+    sessionStorage.setItem(FORMS_KEY, JSON.stringify(forms));
+  } catch {
+    // Without storage the next opening waits for the server.
+  }
+}
+
+/** Ahead of the first payment, which then finds its methods there. */
+export async function fetchForms(): Promise<void> {
+  if (remembered()) return;
+  const methods = await new FormaPagamentoService().formasPagamentoDisponivelVenda().catch(() => []);
+  if (methods.length && !remembered())
+    remember(methods.map((method) => formOf(method, "pos", useConfigStore().config.geral)));
+}
+
+interface Host {
+  props: Readonly<PagamentoProps>;
+  corvane: CorvaneService;
+  focusForm: (index: number) => void;
+}
+
+export function usePaymentForms({ props, corvane, focusForm }: Host) {
+  const methods = new FormaPagamentoService();
+  const load = useLoad("", "inPlace");
+  const formasPagamentos = ref<PaymentForm[]>([]);
+  const semFormas = ref(false);
+  /** No key counts before the methods are there; what is typed or scanned meanwhile would only reach them in part. */
+  const isWaiting = ref(false);
+  let lastKeyAt = -Infinity;
+  const noteKey = () => void (lastKeyAt = performance.now());
+  const tefOuPosPadrao = () => (corvane.online ? "tef" : "pos");
+
+  /** A charge belongs to one stored sale, and is money at once. */
+  const mayCharge = () => props.pedidoIds?.length === 1 && !props.skipFinancialPostings;
+  async function read(): Promise<PaymentForm[]> {
+    const listed = (await methods.formasPagamentoDisponivelVenda()).map((method) =>
+      formOf(method, tefOuPosPadrao(), useConfigStore().config.geral),
+    );
+    return mayCharge() ? listed : listed.filter(({ cobrancaPresencial }) => !cobrancaPresencial);
+  }
+
+  async function take(fresh: PaymentForm[]): Promise<void> {
+    const first = formasPagamentos.value[0]?.id;
+    const isTyped = formasPagamentos.value.some(
+      ({ valor, valorAutoPreenchido }) => Number(valor) > 0 && valor !== valorAutoPreenchido,
+    );
+    formasPagamentos.value = renewForms(formasPagamentos.value, fresh);
+    remember(fresh);
+    semFormas.value = !fresh.length;
+    if (isWaiting.value) return letIn();
+    // Another method may come first by now.
+    if (formasPagamentos.value[0]?.id !== first && !isTyped) void nextTick(() => focusForm(0));
+  }
+
+  async function getFormasPagamentoDisponiveis(): Promise<void> {
+    formasPagamentos.value = readForms(remembered(), tefOuPosPadrao());
+    isWaiting.value = !formasPagamentos.value.length;
+    if (!isWaiting.value) void nextTick(() => focusForm(0));
+    // With those that it remembers, the dialog does without the answer.
+    await load.run(read, take, {
+      lost: (failure) => formasPagamentos.value.length || tell("alert", "Pagamento", failure),
+    });
+  }
+
+  /** Once nobody is in the middle of a number, the first method gets the cursor. */
+  async function letIn(): Promise<void> {
+    for (let quiet = 0; (quiet = performance.now() - lastKeyAt) < QUIET_MS;)
+      await new Promise((resolve) => setTimeout(resolve, QUIET_MS - quiet));
+    isWaiting.value = false;
+    await nextTick();
+    if (props.modelValue !== false) focusForm(0);
+  }
+
+  return { formasPagamentos, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis };
+}

@@ -1,0 +1,76 @@
+/** Payment methods may charge by another price table than the sale: one table a sale, and the new total is looked at first. */
+import { nextTick, type Ref, watch } from "vue";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import { $showMessage } from "@/core/dialogs";
+import { useWork } from "@/core/dialogs/useWork";
+import type { PagamentoProps } from "./pagamentoProps";
+import { type PaymentForm, placeRest } from "./paymentForms";
+
+interface Host {
+  props: Readonly<PagamentoProps>;
+  formasPagamentos: Ref<PaymentForm[]>;
+  /** Payments that count. */
+  done: Readonly<Ref<PedidoPagamentoJson[]>>;
+  open: Readonly<Ref<number>>;
+  withDiscount: Readonly<Ref<boolean>>;
+  money: (cents: number) => string;
+}
+
+export function usePriceSwitch({ props, formasPagamentos, done, open, withDiscount, money }: Host) {
+  /** The table that the sale had before the dialog switched it. */
+  let switched: { sale?: string; from: string; to: string } | undefined;
+  // One that was chosen by hand since then stays.
+  watch(
+    () => props.tabelaPreco ?? "",
+    (table) => void (switched && table !== switched.to && table !== switched.from && (switched = undefined)),
+  );
+  const tableBefore = (): string | undefined => {
+    if (!switched || switched.sale !== props.pedidoIds?.[0] || switched.to !== props.tabelaPreco) return undefined;
+    const { to } = switched;
+    const asks = ({ formaPagamentoId }: PedidoPagamentoJson) =>
+      (formasPagamentos.value.find(({ id }) => id === formaPagamentoId)?.tabelaPreco ?? to) === to;
+    return done.value.some(asks) ? undefined : switched.from;
+  };
+
+  /** One price table a sale; true when the operator has to look at a new total first. */
+  async function trocaTabelaPelaForma(): Promise<boolean> {
+    // A table that was chosen by hand holds for every method.
+    if (!props.aplicaTabelaCallback || props.multiplos || !["", "avista", "aprazo"].includes(props.tabelaPreco ?? ""))
+      return false;
+    const used = formasPagamentos.value.filter(({ valor }) => Number(valor) > 0);
+    const tables = [...new Set(used.map(({ tabelaPreco }) => tabelaPreco).filter(Boolean))];
+    if (tables.length > 1) {
+      $showMessage({
+        title: "Formas de tabelas diferentes",
+        type: "warning",
+        message: "Numa mesma venda só entram formas da mesma tabela de preço (à vista ou a prazo).",
+      });
+      return true;
+    }
+    // Whoever pays otherwise after all gets the price back that he had.
+    const isBack = !tables.length;
+    const table = isBack ? tableBefore() : tables[0];
+    if (table === undefined || (table || "avista") === (props.tabelaPreco || "avista")) return false;
+    const name = table === "aprazo" ? "a prazo" : "à vista";
+    const [before, from] = [open.value, props.tabelaPreco ?? ""];
+    const last = switched;
+    switched = isBack ? undefined : { sale: props.pedidoIds?.[0], from, to: table };
+    if (!(await useWork("Tabela de preço", "notice").run(() => props.aplicaTabelaCallback!(table)))) {
+      switched = last;
+      return true;
+    }
+    await nextTick();
+    if (open.value === before) return false;
+    for (const form of formasPagamentos.value) form.valor = form.valorAutoPreenchido = null;
+    if (used.length === 1) placeRest(formasPagamentos.value, used[0]!, open.value, withDiscount.value);
+    const reason = isBack ? `A venda voltou à tabela ${name}` : `A forma escolhida cobra pela tabela ${name}`;
+    $showMessage({
+      title: `Preço ${name}`,
+      type: "info",
+      message: `${reason}: o total passou de ${money(before)} para ${money(open.value)}. Confira e finalize de novo.`,
+    });
+    return true;
+  }
+
+  return { trocaTabelaPelaForma };
+}
