@@ -1,4 +1,4 @@
-import { computed, nextTick, onBeforeUnmount, reactive, ref } from "vue";
+import { computed, nextTick, reactive, ref } from "vue";
 import { useRoute, useRouter } from "vue-router";
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import { useWork } from "@/core/dialogs/useWork";
@@ -8,40 +8,19 @@ import { useAppStore } from "@/core/stores/app";
 import { AuthService } from "@/modules/identity/AuthService";
 import { getOrgFromDomain } from "@/core/session/device";
 import { clearStoredPasskey, getStoredPasskey, signInWithPasskey } from "@/modules/identity/passkeys";
-import { type ErrorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
-import type { RefusalCode } from "@/core/services/refusals";
-import { ownAddress, pendingInvitation } from "./arrival";
-import { authorizationMessages, forgetWaiting, keepWaiting } from "./authorization";
-import { handOver } from "@/core/session/handOver";
+import { hasErrorCode } from "@/core/services/errors";
+import { ownAddress } from "./arrival";
+import { forgetWaiting } from "./authorization";
 import { useMessages } from "./messages";
 import { rememberEmail } from "./remembered";
 import { useDeviceAuthorization } from "./useDeviceAuthorization";
 import { useDeviceCode } from "./useDeviceCode";
+import { type SignInScreen, useRefusals } from "./useRefusals";
 
 const loginSuccess = "Tudo certo! Abrindo o sistema…";
 
-export interface CompanyToChoose {
-  orgId: string;
-  name: string;
-}
-
-type Field = "email" | "password" | "code";
-
-interface Screen {
-  focus: (field: Field) => void;
-  resetCaptcha: () => void;
-}
-
-/** The first detail of a refusal carries what its code needs. */
-const factsOf = (error: unknown) =>
-  ((error as ErrorRecord).body as { details?: { reason?: string; metadata?: Record<string, string> }[] } | undefined)
-    ?.details ?? [];
-
-export const companiesFromError = (error: unknown): CompanyToChoose[] =>
-  factsOf(error).map(({ reason = "", metadata = {} }) => ({ orgId: metadata.orgId ?? "", name: reason }));
-
 /** What the sign-in page knows and does; its template only shows it. */
-export function useSignIn(screen: Screen) {
+export function useSignIn(screen: SignInScreen) {
   const route = useRoute();
   const router = useRouter();
   const appStore = useAppStore();
@@ -50,12 +29,10 @@ export function useSignIn(screen: Screen) {
   const model = reactive({ email: "", password: "", rememberMe: false });
   const messages = useMessages();
   const { errorMsg, successMsg, resetMessages } = messages;
-  const showCaptcha = ref(false);
   const captchaToken = ref("");
   const signingIn = useWork("", "inPlace");
   const passkey = ref(getStoredPasskey());
   const passkeyInFlight = ref(false);
-  const companiesToChoose = ref<CompanyToChoose[]>([]);
 
   const focusPassword = () => void nextTick(() => screen.focus("password"));
   const { awaitingAuthorization, waitForAuthorization, stopWaiting } = useDeviceAuthorization(
@@ -69,11 +46,13 @@ export function useSignIn(screen: Screen) {
   const { askForCode, showTwoFactor, confirming, resending, ...deviceCode } = useDeviceCode(service, messages, {
     focus: () => screen.focus("code"),
     finish: finishLogin,
-    goOn: handleLoginError,
+    goOn: (refusal) => refuse(refusal),
+  });
+  const { refuse, showCaptcha, companiesToChoose } = useRefusals(screen, model, messages, {
+    askForCode,
+    waitForAuthorization,
   });
 
-  let leaving: ReturnType<typeof setTimeout> | undefined;
-  onBeforeUnmount(() => clearTimeout(leaving));
   /** The company choice repeats the way by which the person came. */
   let cameByPasskey = false;
 
@@ -82,54 +61,6 @@ export function useSignIn(screen: Screen) {
     const { redirect } = route.query;
     startSession(answer, chosenOrg || getOrgFromDomain() || (redirect ? appStore.lastOrgId : ""));
     await router.replace(ownAddress(redirect));
-  }
-
-  /** What each refusal asks for; the first code that fits counts. */
-  const outcomes: { [Code in RefusalCode]?: (error: ErrorRecord, username: string) => void } = {
-    TERMINAL_CHOOSE_COMPANY(error) {
-      resetMessages();
-      companiesToChoose.value = companiesFromError(error);
-    },
-    TERMINAL_AWAITING_AUTHORIZATION(error) {
-      resetMessages();
-      const token = factsOf(error)[0]?.metadata?.token;
-      if (token) keepWaiting({ email: model.email, token });
-      model.password = "";
-      companiesToChoose.value = [];
-      void waitForAuthorization();
-    },
-    TERMINAL_REFUSED() {
-      errorMsg.value = [authorizationMessages.recusado];
-    },
-    CAPTCHA_REQUIRED({ message }) {
-      showCaptcha.value = true;
-      errorMsg.value = [message || "Por segurança, complete a verificação abaixo e tente novamente"];
-    },
-    MISSING_CONFIRMATION() {
-      errorMsg.value = ["Usuário precisa confirmar seu registro"];
-      leaving = setTimeout(() => void router.push({ name: "Confirmacao", query: { username: model.email } }), 1000);
-    },
-    TWOFA_REQUIRED_TOTP: (_error, username) => askForCode("totp", username),
-    TWOFA_REQUIRED: (_error, username) => askForCode("email", username),
-    PENDING_INVITATION() {
-      errorMsg.value = [pendingInvitation(model.email)];
-    },
-    PASSWORD_CHANGE_REQUIRED(error) {
-      handOver({ message: error.message });
-      void router.push({
-        name: "NewPassword",
-        query: { username: model.email, token: factsOf(error)[0]?.metadata?.token },
-      });
-    },
-  };
-
-  function handleLoginError(error: unknown, username = model.email) {
-    console.error("Entrada recusada:", (error as Error).message);
-    if (showCaptcha.value) screen.resetCaptcha();
-    const code = (Object.keys(outcomes) as RefusalCode[]).find((candidate) => hasErrorCode(error, candidate));
-    if (code) return outcomes[code]!(error as ErrorRecord, username);
-    errorMsg.value = [getErrorMessage(error, "Não foi possível entrar. Tente de novo.")];
-    screen.focus("password");
   }
 
   /** One sign-in at a time, whichever way it goes. */
@@ -141,7 +72,7 @@ export function useSignIn(screen: Screen) {
       warmUp();
       await step();
     };
-    await signingIn.run(enter, { lost: handleLoginError });
+    await signingIn.run(enter, { lost: refuse });
   }
 
   async function login() {
