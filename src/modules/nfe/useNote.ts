@@ -3,6 +3,7 @@ import { computed, reactive, toRefs } from "vue";
 import type { NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { tell, useWork } from "@/core/dialogs/useWork";
 import type { ConfirmOptions } from "@/core/stores/confirm";
 import { useConfigStore } from "@/core/stores/config";
@@ -47,10 +48,7 @@ export function useNote(
   }
 
   const asked = (question: string, title: string, options: ConfirmOptions) =>
-    $confirm(question, title, options).then(
-      (answer) => answer === "confirm",
-      () => false,
-    );
+    agrees($confirm(question, title, options));
 
   /** The server already holds what came back, so it is no unsaved change. */
   const absorb = async (step: () => unknown) => void (await (frame()?.formDetail?.absorb(step) ?? step()));

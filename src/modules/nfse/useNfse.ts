@@ -3,6 +3,7 @@ import type { CodigoMotivoSubstituicaoJson } from "#schema/nfse/service_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import type { DocumentSteps } from "@/core/crud/useDocument";
 import { $confirm, $showMessage, $showReport } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { type ErrorRecord, orAsItStands } from "@/core/services/errors";
 import { during } from "@/core/services/waitText";
@@ -205,12 +206,8 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
 
   async function clonar() {
     const { id } = service.record;
-    const answer = await $confirm("Deseja mesmo clonar esta NFS-e?", "Clonagem de NFS-e", {
-      confirmButtonText: "Sim",
-      cancelButtonText: "Não",
-      type: "info",
-    }).catch(() => "cancel");
-    if (answer !== "confirm" || !id) return;
+    const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };
+    if (!(await agrees($confirm("Deseja mesmo clonar esta NFS-e?", "Clonagem de NFS-e", options))) || !id) return;
     const copy = async () => {
       await service.clonar(id);
       tell("NFS-e", "success", "NFS-e clonada com sucesso!");

@@ -1,4 +1,5 @@
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { countText } from "@/core/format/numbers";
 import type { PedidoService } from "./shared/PedidoService";
@@ -10,12 +11,8 @@ export async function pedirAvaliacao(
 ): Promise<void> {
   const { nome, email = "" } = service.record.pessoa ?? {};
   const question = `Pedir a ${nome || "este cliente"}, por e-mail (${email}), uma avaliação do que comprou?`;
-  const answer = await $confirm(question, "Pedir avaliação", {
-    confirmButtonText: "Enviar",
-    cancelButtonText: "Cancelar",
-    type: "info",
-  }).catch(() => "cancel");
-  if (answer !== "confirm") return;
+  const options = { confirmButtonText: "Enviar", cancelButtonText: "Cancelar", type: "info" as const };
+  if (!(await agrees($confirm(question, "Pedir avaliação", options)))) return;
   await useWork("Avaliação não pedida").run(async () => {
     const { sentCount = 0 } = await service.pedeAvaliacao();
     $showMessage({

@@ -1,5 +1,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
 
 const TITLE = "Envio de cobrança";
@@ -16,7 +17,7 @@ async function confirmsSuspended(orders: readonly PedidoJson[]): Promise<boolean
     .join("; ");
   const text = `${halted.length === 1 ? "Este contrato está suspenso" : "Estes contratos estão suspensos"} (${names}). Enviar a cobrança mesmo assim?`;
   const buttons = { confirmButtonText: "Enviar cobrança", cancelButtonText: "Voltar", type: "warning" } as const;
-  return (await $confirm(text, TITLE, buttons).catch(() => "")) === "confirm";
+  return agrees($confirm(text, TITLE, buttons));
 }
 
 export interface ChargeProps {

@@ -1,4 +1,5 @@
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import type { PedidoService } from "./shared/PedidoService";
 import { destinosLembreteOrcamento, isPastValidity } from "./shared/quoteReminders";
@@ -11,12 +12,8 @@ export async function enviarLembrete(
   const what = isPastValidity(service.record) ? "o aviso de orçamento vencido" : "o lembrete da validade";
   const to = destinosLembreteOrcamento(service.record).join(" e ");
   const question = to ? `Enviar agora ${what} para ${to}?` : `Enviar agora ${what} ao cliente?`;
-  const answer = await $confirm(question, "Lembrete ao cliente", {
-    confirmButtonText: "Enviar",
-    cancelButtonText: "Cancelar",
-    type: "info",
-  }).catch(() => "cancel");
-  if (answer !== "confirm") return;
+  const options = { confirmButtonText: "Enviar", cancelButtonText: "Cancelar", type: "info" as const };
+  if (!(await agrees($confirm(question, "Lembrete ao cliente", options)))) return;
   await useWork("Lembrete não enviado").run(async () => {
     const { event, falhas = [] } = await service.enviaLembrete();
     // What was sent is sent, also when the document cannot be read again.

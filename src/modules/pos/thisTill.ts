@@ -3,6 +3,7 @@ import type { TerminalJson } from "#schema/terminal/terminal_pb.js";
 import { reactive } from "vue";
 import type { Router } from "vue-router";
 import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { BaseService } from "@/core/services/BaseService";
 import { signOut } from "@/core/session/signOut";
 
@@ -42,13 +43,15 @@ export const mainRegister = (): string => registerOrigin(localStorage.getItem(MA
 export async function offerMainRegister(): Promise<void> {
   const main = mainRegister();
   if (!main || main === location.origin) return;
-  const answer = await $confirm(`Este caixa trabalha no caixa principal, em ${main}.`, {
+  const question = `Este caixa trabalha no caixa principal, em ${main}.`;
+  const options = {
     title: "Caixa principal",
-    type: "info",
+    type: "info" as const,
     confirmButtonText: "Ir para o caixa principal",
     cancelButtonText: "Vender aqui",
-  }).catch(() => "cancel");
-  if (answer === "confirm") location.assign(`${main}/pdv?caixaProprio=${encodeURIComponent(location.origin)}`);
+  };
+  if (await agrees($confirm(question, options)))
+    location.assign(`${main}/pdv?caixaProprio=${encodeURIComponent(location.origin)}`);
 }
 
 export interface TillConfig extends TerminalJson {

@@ -3,6 +3,7 @@ import { computed, onScopeDispose, reactive, ref, toRefs, watch } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { tell, useWork } from "@/core/dialogs/useWork";
@@ -245,8 +246,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
         cancelButtonText: "Digitar a quantidade",
         type: "warning",
       } as const;
-      const answer = await $confirm(text, "Balança", options).catch(() => "cancel");
-      if (answer !== "confirm") return null;
+      if (!(await agrees($confirm(text, "Balança", options)))) return null;
     }
   }
 

@@ -1,6 +1,7 @@
 /** How the counter sells to tables and consumption cards: each has one open order. */
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { tell, useWork } from "@/core/dialogs/useWork";
 import type { ErrorRecord } from "@/core/services/errors";
 import { errorRecord, hasErrorCode } from "@/core/services/errors";
@@ -95,7 +96,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   async function wantsReserved(name: string): Promise<boolean> {
     const text = `${name} esta reservada. Deseja abrir um pedido mesmo assim?`;
     const options = { confirmButtonText: "Sim, abrir pedido", cancelButtonText: "Cancelar", type: "warning" } as const;
-    return (await $confirm(text, "Mesa Reservada", options).catch(() => "cancel")) === "confirm";
+    return agrees($confirm(text, "Mesa Reservada", options));
   }
 
   const createOrderFromConsumption = async ({ isReserved, ...unit }: Unit & { isReserved?: boolean }) =>
@@ -240,12 +241,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     if (!id) return;
     const text =
       "A mesa ficará livre para outro pedido e este continua PENDENTE (não será fechado), ainda vinculado a ela. Você poderá cobrá-lo depois pela tela de Pedidos. Deseja liberar a mesa?";
-    const answer = await $confirm(text, "Liberar mesa", {
-      confirmButtonText: "Liberar mesa",
-      cancelButtonText: "Cancelar",
-      type: "warning",
-    }).catch(() => "cancel");
-    if (answer !== "confirm") return;
+    const options = { confirmButtonText: "Liberar mesa", cancelButtonText: "Cancelar", type: "warning" as const };
+    if (!(await agrees($confirm(text, "Liberar mesa", options)))) return;
     const isFree = await releasing.run(() => mesas.release(id), {
       done: "Mesa liberada. O pedido continua pendente.",
       failed: "Erro ao liberar mesa",

@@ -1,5 +1,6 @@
 /** What people are asked before production goes on. */
 import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { toNumber } from "@/core/format/numbers";
 import { exactQuantity, restOf } from "./shared/allocation";
 import { isOpen } from "./shared/orderFields";
@@ -8,10 +9,7 @@ import { amount } from "./words";
 
 /** True for "Sim". */
 export const ask = (question: string, title: string, type: "info" | "warning") =>
-  $confirm(question, { title, type, confirmButtonText: "Sim", cancelButtonText: "Não" }).then(
-    () => true,
-    () => false,
-  );
+  agrees($confirm(question, { title, type, confirmButtonText: "Sim", cancelButtonText: "Não" }));
 
 /** With all of it made, an order would stay open, and be late some day, until somebody thinks of it. */
 export async function wantsToFinish(order: ProductionOrder): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { ref, watch } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { newUuid } from "@/core/services/records";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
@@ -50,7 +51,7 @@ export function useEntries<Entry extends { id?: string; name?: string }>({
 
   async function drop({ id = "", name = "" }: Entry) {
     const buttons = { confirmButtonText: "Excluir", cancelButtonText: "Voltar", type: "warning" } as const;
-    if ((await $confirm(`Excluir "${name}"?`, "Excluir", buttons).catch(() => "cancel")) !== "confirm") return;
+    if (!(await agrees($confirm(`Excluir "${name}"?`, "Excluir", buttons)))) return;
     const isGone = await work.run(() => form.stored(() => remove(id)), { title: "Não foi excluído" });
     if (isGone && entry.value.id === id) renew();
   }

@@ -1,5 +1,6 @@
 /** What the NCM screen asks of outside sources. */
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import type { NcmService } from "./NcmService";
 
 const members = [
@@ -40,7 +41,7 @@ const question =
 
 export async function wantsUpdate(): Promise<boolean> {
   const options = { confirmButtonText: "Atualizar", cancelButtonText: "Cancelar", type: "info" as const };
-  return (await $confirm(question, "Atualizar tabela NCM", options).catch(() => "cancel")) === "confirm";
+  return agrees($confirm(question, "Atualizar tabela NCM", options));
 }
 
 export async function updateTable(service: NcmService): Promise<void> {

@@ -1,6 +1,6 @@
 import { type Ref, shallowRef, toRef, watch } from "vue";
 import type { AiSuggestNextStepResponseJson, AiSummarizeResponseJson } from "#schema/crm_deal/crm_deal_pb.js";
-import { $showMessage } from "@/core/dialogs";
+import { copyText } from "@/core/dialogs/copyText";
 import { type Load, useLoad } from "@/core/dialogs/useLoad";
 import { getErrorMessage } from "@/core/services/errors";
 import { withAi } from "@/modules/ai/shared/aiErrors";
@@ -70,13 +70,7 @@ export function useDealAdvice(service: DealService, deal: Ref<Deal>, draftActivi
 
   async function copyMessage() {
     const text = suggestion.value?.messageDraft;
-    if (!text) return;
-    try {
-      await navigator.clipboard.writeText(text);
-      $showMessage({ type: "success", message: "Texto copiado para a área de transferência." });
-    } catch {
-      $showMessage({ type: "warning", message: "Não foi possível copiar o texto." });
-    }
+    if (text) await copyText(text, { message: "Texto copiado para a área de transferência." });
   }
 
   return {

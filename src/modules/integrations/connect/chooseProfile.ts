@@ -1,6 +1,7 @@
 /** Whose account a connection is after somebody has signed in at the provider: his page, his pixel, or himself. */
 import type { IntegrationJson, OAuthAccountJson } from "#schema/integrations/integrations_pb.js";
 import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { serviceKey } from "../shared/catalog";
 import { appliers, applyLinkedInPage, applyProfile, type ProviderProfile } from "./appliers";
 import { ConsentRefused } from "./consentWindow";
@@ -113,8 +114,7 @@ export async function chooseProfile(
 
 const isConfirmed = async (text: string, title: string, confirmButtonText: string): Promise<boolean> => {
   const cancelButtonText = "Manter a atual";
-  const answer = await $confirm(text, { title, confirmButtonText, cancelButtonText, type: "warning" }).catch(() => "");
-  return answer === "confirm";
+  return agrees($confirm(text, { title, confirmButtonText, cancelButtonText, type: "warning" }));
 };
 
 export const isOtherWanted = ({ name }: IntegrationJson, profile: OAuthAccountJson): Promise<boolean> =>

@@ -1,6 +1,7 @@
 import { reactive, type Ref } from "vue";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import type { IntegrationsService } from "../shared/IntegrationsService";
 import type { ConnectedEvent } from "../shared/providerEntry";
 import type { Account, RuntimeState } from "./accounts";
@@ -99,13 +100,13 @@ export function useAccountActions({
   const remove = ({ id, alias }: Account) =>
     attempt("delete", "Erro ao excluir a conexão.", async () => {
       const text = `Excluir a conexão "${alias}"? O que usa esta conta deixa de funcionar na hora.`;
-      const answer = await $confirm(text, {
+      const options = {
         title: "Excluir conexão",
         confirmButtonText: "Excluir",
         cancelButtonText: "Cancelar",
-        type: "warning",
-      }).catch(() => "");
-      if (answer !== "confirm") return;
+        type: "warning" as const,
+      };
+      if (!(await agrees($confirm(text, options)))) return;
       await service.crudDelete(id);
       connections.value = connections.value.filter((one) => one.id !== id);
       showList();

@@ -1,6 +1,7 @@
 import { computed, ref } from "vue";
 import type { PublicationJson, SocialAccountJson, SocialNetworkJson } from "#schema/socialpost/socialpost_pb.js";
 import { $alert, $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { countText } from "@/core/format/numbers";
 import { isLocked } from "../shared/networks";
@@ -142,7 +143,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
       confirmButtonText: "Remover",
       cancelButtonText: "Cancelar",
     };
-    if ((await $confirm(question, options).catch(() => "")) === "confirm") await togglePublicationNetwork(network);
+    if (await agrees($confirm(question, options))) await togglePublicationNetwork(network);
   }
 
   function openIntegrationByService(key: string) {

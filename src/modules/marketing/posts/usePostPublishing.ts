@@ -1,6 +1,7 @@
 import { computed, toRef } from "vue";
 import type { PublicationJson } from "#schema/socialpost/socialpost_pb.js";
 import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { escapeHtml } from "@/core/format/html";
 import { getErrorMessage } from "@/core/services/errors";
@@ -123,7 +124,7 @@ export function usePostPublishing({ service, notify, settle }: Host) {
       confirmButtonText: "Despublicar",
       cancelButtonText: "Cancelar",
     };
-    return (await $confirm(question + warning, options).catch(() => "")) === "confirm";
+    return agrees($confirm(question + warning, options));
   }
 
   async function applyUnpublish(publicationId: string) {

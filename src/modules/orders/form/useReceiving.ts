@@ -3,6 +3,7 @@ import { computed, watch } from "vue";
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { formataDinheiro } from "@/core/format/numbers";
 import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
@@ -100,12 +101,9 @@ export function useReceiving(
   async function vendaFinalizada() {
     state.mostraPagamento = false;
     if (useConfigStore().config?.vendas?.perguntaImprimirPosVenda && imprimir) {
-      const answer = await $confirm(
-        `Imprimir ${names.value.nomeDocumento}?`,
-        `Imprimir ${names.value.nomeDocumento}?`,
-        { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" },
-      ).catch(() => "cancel");
-      if (answer === "confirm") await imprimir();
+      const question = `Imprimir ${names.value.nomeDocumento}?`;
+      const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" as const };
+      if (await agrees($confirm(question, question, options))) await imprimir();
     }
     await reload();
   }

@@ -5,6 +5,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { type OrderFrame, useOrderBase } from "../form/base";
 import { useAmounts } from "../form/useAmounts";
@@ -63,12 +64,8 @@ export function useOrderForm({
   async function clonaPedido(place: "find" | "detail" = "detail"): Promise<boolean> {
     const { nomeDocumento: nome, documentoArtigo: artigo } = names.value;
     const question = `Clonar ${artigo === "a" ? "esta" : "este"} ${nome.toLowerCase()}?`;
-    const answer = await $confirm(question, `Clonagem de ${nome}`, {
-      confirmButtonText: "Sim",
-      cancelButtonText: "Não",
-      type: "info",
-    }).catch(() => "cancel");
-    if (answer !== "confirm") return false;
+    const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };
+    if (!(await agrees($confirm(question, `Clonagem de ${nome}`, options)))) return false;
     const [row] = place === "find" ? selected() : [];
     const isMade = await copying.run(
       () => (row?.id ? service.orders.copy(row.id) : stored(() => service.clonaPedido())),

@@ -1,6 +1,7 @@
 import { computed, reactive, ref, toRef, toRefs } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { mergeProblem, mergeWords } from "@/modules/orders/shared/merge";
 import type { PedidoMesclaService } from "./PedidoMesclaService";
@@ -97,7 +98,7 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
   async function mesclaPedido(): Promise<void> {
     const question = `Mesclar est${a === "a" ? "a" : "e"}s ${plural}?`;
     const buttons = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" } as const;
-    if ((await $confirm(question, titulo, buttons).catch(() => "cancel")) !== "confirm") return;
+    if (!(await agrees($confirm(question, titulo, buttons)))) return;
     if (state.list.length < 2) return refuse(`Adicione pelo menos ${a === "a" ? "duas" : "dois"} ${plural} à lista.`);
     const isMerged = await work.run(() => service.mesclaPedido(ids.value, state.pessoaFilterId), {
       done: `${Plural} mesclad${a}s com sucesso!`,

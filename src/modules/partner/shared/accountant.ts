@@ -1,6 +1,7 @@
 /** An accountant follows the company through the partner portal under one e-mail; a new one ends that. */
 import type { ConfigJson } from "#schema/config/config_pb.js";
 import type { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 
 const PREFIX = "CONTADOR_ACOMPANHAMENTO_SITUACAO_";
 
@@ -32,8 +33,5 @@ export async function confirmaTrocaContador(
   const warning = avisoTrocaContador(service.record, service.oldRecord);
   if (!warning) return true;
   const options = { confirmButtonText: "Salvar assim mesmo", cancelButtonText: "Cancelar", type: "warning" } as const;
-  return confirm(warning, "O e-mail do contador mudou", options).then(
-    () => true,
-    () => false,
-  );
+  return agrees(confirm(warning, "O e-mail do contador mudou", options));
 }

@@ -1,4 +1,5 @@
 import type { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { hasErrorCode } from "@/core/services/errors";
 
 interface Guarded<Answer> {
@@ -16,7 +17,7 @@ export async function executaComReativacao<Answer>({ confirm, call }: Guarded<An
     const { messageList = [] } = failure as { messageList?: string[] };
     const question = [...messageList, "Reativar o cadastro e dar entrada nele por esta nota?"].join(" ");
     const options = { confirmButtonText: "Reativar e aceitar", cancelButtonText: "Cancelar", type: "warning" } as const;
-    if ((await confirm(question, "Produto inativo no estoque", options).catch(() => "")) !== "confirm") return null;
+    if (!(await agrees(confirm(question, "Produto inativo no estoque", options)))) return null;
   }
   return call(true);
 }

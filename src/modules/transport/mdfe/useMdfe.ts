@@ -4,6 +4,7 @@ import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import type { GetDefaultValuesResponseJson } from "#schema/mdfe/service_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
@@ -157,7 +158,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     const title = "Encerramento de MDFe";
     const question = "A viagem terminou e a carga foi entregue? O encerramento não pode ser desfeito.";
     const buttons = { confirmButtonText: "Encerrar", cancelButtonText: "Voltar", type: "info" as const };
-    if ((await $confirm(question, title, buttons).catch(() => "cancel")) !== "confirm") return;
+    if (!(await agrees($confirm(question, title, buttons)))) return;
     try {
       await service.encerrar();
       notice(title, "success", "MDF-e encerrado com sucesso");
@@ -198,12 +199,8 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
   /** From the list it is the chosen row, not the manifest that was open last. */
   async function clonarMdfe(id = service.record.id) {
     if (!id) return;
-    const answer = await $confirm("Deseja mesmo clonar este MDF-e?", "Clonagem de MDF-e", {
-      confirmButtonText: "Sim",
-      cancelButtonText: "Não",
-      type: "info",
-    }).catch(() => "cancel");
-    if (answer !== "confirm") return;
+    const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };
+    if (!(await agrees($confirm("Deseja mesmo clonar este MDF-e?", "Clonagem de MDF-e", options)))) return;
     const failed = (reason: string) => `MDF-e não foi clonado: ${reason}`;
     await work.run(() => clone(id), { title: "Falha ao clonar MDF-e!", failed });
   }
