@@ -15,11 +15,12 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
+import { pick } from "../../core/pick.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { accountOf, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
-import { postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
+import { movementFacts, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { cashIn, currentTurn } from "./shared/turns.ts";
 
 const { method } = MovimentoCaixaService;
@@ -65,37 +66,11 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
-  const {
-    pessoaId,
-    pessoaNome,
-    planoContaId,
-    planoContaNome,
-    centroCustoId,
-    centroCustoNome,
-    tipoPagamento,
-    formaPagamentoId,
-    formaPagamentoNome,
-  } = movimentoCaixa;
-  const { tipoMoeda, obs, docNumber, competence, dataHoraInicial, dataHoraFinal, createdAt } = movimentoCaixa;
+  const { tipoPagamento, createdAt } = movimentoCaixa;
   if (createdAt && dayOf(createdAt) > today())
     throw invalid("A data do lançamento não pode estar no futuro.", "movimentoCaixa.createdAt");
   const movement = postMovement(context, {
-    pessoaId,
-    pessoaNome,
-    planoContaId,
-    planoContaNome,
-    centroCustoId,
-    centroCustoNome,
-    tipoPagamento,
-    formaPagamentoId,
-    formaPagamentoNome,
-    tipoMoeda,
-    obs,
-    docNumber,
-    competence,
-    dataHoraInicial,
-    dataHoraFinal,
-    createdAt,
+    ...pick(movimentoCaixa, [...movementFacts, "obs", "competence", "dataHoraInicial", "dataHoraFinal", "createdAt"]),
     descricao: descricao.trim(),
     account: caixa || caixaNome,
     amount: isExit ? -size : size,

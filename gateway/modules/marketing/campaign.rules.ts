@@ -16,6 +16,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
+import { pick } from "../../core/pick.ts";
 import { isWindowOpen } from "../messages/shared/lastWord.ts";
 import { followUp, OFFICIAL_REFUSAL, sendTest, whatsAppOf } from "../messages/shared/sending.ts";
 import { refusals } from "../privacy/shared/subscriptions.ts";
@@ -111,39 +112,25 @@ rule(service.delete, (request, context, generic) => {
 });
 
 rule(service.clone, ({ id = "" }, context) => {
-  const {
-    name = "",
-    segmentId,
-    segmentName,
-    channel,
-    creativeId,
-    creativeName,
-    integrationId,
-    integrationName,
-    subject,
-    folderId,
-    folderName,
-    senderName,
-    senderEmail,
-    trackOpens,
-    settings,
-  } = campaignsOf(context).get(id);
+  const campaign = campaignsOf(context).get(id);
   const copy: CampaignJson = {
-    name: `${name.slice(0, 240)} (cópia)`,
-    segmentId,
-    segmentName,
-    channel,
-    creativeId,
-    creativeName,
-    integrationId,
-    integrationName,
-    subject,
-    folderId,
-    folderName,
-    senderName,
-    senderEmail,
-    trackOpens,
-    settings,
+    ...pick(campaign, [
+      "segmentId",
+      "segmentName",
+      "channel",
+      "creativeId",
+      "creativeName",
+      "integrationId",
+      "integrationName",
+      "subject",
+      "folderId",
+      "folderName",
+      "senderName",
+      "senderEmail",
+      "trackOpens",
+      "settings",
+    ]),
+    name: `${(campaign.name ?? "").slice(0, 240)} (cópia)`,
     status: "CAMPAIGN_STATUS_DRAFT",
   };
   return context.transaction(() => ({

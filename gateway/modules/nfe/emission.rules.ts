@@ -6,10 +6,12 @@ import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { pick } from "../../core/pick.ts";
 import { sefaz } from "./shared/authority.ts";
 import { cancelNote, isTooLate } from "./shared/cancellation.ts";
 import { followUp, issueNote } from "./shared/emission.ts";
 import { priced } from "./items.ts";
+import { typedMembers } from "./typedMembers.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
 
@@ -24,41 +26,13 @@ const draftOf = (
   produtos: nota.produtos?.map((item) => priced(context, item)),
 });
 
-const copied = [
-  "pessoa",
-  "naturezaOperacao",
-  "obs",
-  "compra",
-  "tipoOperacao",
-  "finalidadeEmissao",
-  "tipoNotaDebito",
-  "tipoNotaCredito",
-  "serie",
-  "localEntrega",
-  "localRetirada",
-  "transpModFrete",
-  "transpId",
-  "transpCpfCnpj",
-  "transpNome",
-  "transpIe",
-  "transpEndereco",
-  "transpMunicipio",
-  "transpUf",
-  "transpVeicPlaca",
-  "transpVeicUf",
-  "transpVeicRntc",
-  "valorSeguro",
-  "valorFrete",
-  "valorOutrasDespesas",
-  "descontoValor",
-  "descontoPercentual",
-] as const satisfies (keyof NfeJson)[];
-
 /** A copy starts anew: what the authority said belongs to the first. */
 function copyOf(note: NfeJson): NfeJson {
   const fresh = <T extends { id?: string }>(rows: T[] = []): T[] => rows.map((row) => ({ ...row, id: "" }));
   return {
-    ...Object.fromEntries(copied.map((name) => [name, note[name]])),
+    ...pick(note, typedMembers),
+    dataHoraSaida: undefined,
+    pagAntecipadoRefs: undefined,
     produtos: fresh(note.produtos),
     volumes: fresh(note.volumes),
     referencias: fresh(note.referencias),

@@ -25,6 +25,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { eventProof } from "./eventXml.ts";
+import { typedMembers } from "./typedMembers.ts";
 import { linkMissing, withPresentPrices } from "./shared/incoming.ts";
 import { completed, inOtherUnit, priced } from "./items.ts";
 import { issuerOf } from "./shared/issuer.ts";
@@ -35,38 +36,6 @@ import { followMailed } from "./shared/sending.ts";
 import { manualFlags } from "./totals.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
-/** What a user writes into a note. Everything else is the gateway's. */
-const typed = [
-  "pessoa",
-  "naturezaOperacao",
-  "dataHoraSaida",
-  "tipoOperacao",
-  "finalidadeEmissao",
-  "tipoNotaDebito",
-  "tipoNotaCredito",
-  "pagAntecipadoRefs",
-  "serie",
-  "valorSeguro",
-  "valorFrete",
-  "valorOutrasDespesas",
-  "descontoValor",
-  "descontoPercentual",
-  "transpModFrete",
-  "transpId",
-  "transpCpfCnpj",
-  "transpNome",
-  "transpIe",
-  "transpEndereco",
-  "transpMunicipio",
-  "transpUf",
-  "transpVeicPlaca",
-  "transpVeicUf",
-  "transpVeicRntc",
-  "obs",
-  "compra",
-  "localRetirada",
-  "localEntrega",
-] as const satisfies (keyof NfeJson)[];
 /** The acceptance settles these; everything else of an incoming note is its issuer's. */
 const typedIncoming = [
   "naturezaOperacao",
@@ -123,7 +92,7 @@ function respread(item: NfeProdutoJson, before: NfeJson, next: NfeJson): NfeProd
 
 function withHeader(context: Context, before: NfeJson, sent: NfeJson): NfeJson {
   if (isIncoming(before)) return { ...before, ...pick(sent, typedIncoming) };
-  const next = { ...before, ...pick(sent, typed) };
+  const next = { ...before, ...pick(sent, typedMembers) };
   next.finalidadeEmissao ||= "nor";
   next.tipoOperacao ||= "s";
   // A number belongs to its series.
@@ -375,7 +344,7 @@ function serve(
     if (!isOwnNote(tipo)) throw invalid("Notas de entrada vêm da SEFAZ, do XML, da chave ou da foto.");
     return {
       nfe: makeNote(context, tipo, {
-        ...pick(nfe, typed),
+        ...pick(nfe, typedMembers),
         produtos: nfe.produtos?.map((item) => withTypedTaxes(priced(context, item))),
         pagamentos: nfe.pagamentos,
       }),

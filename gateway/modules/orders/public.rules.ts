@@ -28,6 +28,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { pick } from "../../core/pick.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
@@ -118,39 +119,24 @@ const publicAnswer = ({ versao: _1, ...answer }: RespostaClienteInfoJson): Respo
 
 function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJson {
   const org = context.orgs.find(context.orgId);
-  const {
-    id,
-    tipo,
-    numero,
-    situacao,
-    createdAt,
-    validade,
-    previsaoEntrega,
-    previsaoEntregaDescricao,
-    dataHoraEntrega,
-    valorSubtotal,
-    descontoValor,
-    acrescimoValor,
-    valorFrete,
-    valorTotal,
-    obs,
-  } = order;
   return {
-    id,
-    tipo,
-    numero,
-    situacao,
-    createdAt,
-    validade,
-    previsaoEntrega,
-    previsaoEntregaDescricao,
-    dataHoraEntrega,
-    valorSubtotal,
-    descontoValor,
-    acrescimoValor,
-    valorFrete,
-    valorTotal,
-    obs,
+    ...pick(order, [
+      "id",
+      "tipo",
+      "numero",
+      "situacao",
+      "createdAt",
+      "validade",
+      "previsaoEntrega",
+      "previsaoEntregaDescricao",
+      "dataHoraEntrega",
+      "valorSubtotal",
+      "descontoValor",
+      "acrescimoValor",
+      "valorFrete",
+      "valorTotal",
+      "obs",
+    ]),
     proporcional: order.contract?.proporcional,
     empresaNome: companyName(context),
     empresaTelefone: org?.telefone,
@@ -163,7 +149,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
     eventos: publicEvents(order),
     resposta: wasAnswered(order) ? publicAnswer(order.respostaClienteInfo!) : undefined,
     aceitaResposta: takesAnswers(order),
-    vencido: tipo === "orc" && isPastValidity(order),
+    vencido: order.tipo === "orc" && isPastValidity(order),
     versao: versionOf(order),
     objeto: objectOf(order.os),
     defeitoReclamado: order.os?.defeitoReclamado,

@@ -17,6 +17,7 @@ import { Context, type Caller } from "../../core/context.ts";
 import { notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
+import { pick } from "../../core/pick.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { amountFor, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
@@ -146,38 +147,35 @@ function publicOrder(
   { isOwn, seesPlace }: { isOwn: boolean; seesPlace: boolean },
   short: Map<string, string>,
 ): CheckoutOrderJson {
-  const {
-    id,
-    tipo,
-    numero,
-    situacao,
-    valorSubtotal,
-    valorFrete,
-    descontoValor,
-    valorTotal,
-    valorTotalPago,
-    cupomCodigo,
-    revisao,
-    delivery,
-    tipoMoeda,
-  } = order;
-  const { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf } =
-    order.pessoa ?? {};
-  const pessoa = { nome, email, cpfCnpj, telefone, endCep, endEndereco, endNumero, endBairro, endCidade, endUf };
+  const { delivery } = order;
+  const pessoa = pick(order.pessoa ?? {}, [
+    "nome",
+    "email",
+    "cpfCnpj",
+    "telefone",
+    "endCep",
+    "endEndereco",
+    "endNumero",
+    "endBairro",
+    "endCidade",
+    "endUf",
+  ]);
   const { zipCode: cep, address: street, number, neighborhood, city, state } = delivery?.address ?? {};
   return {
-    id,
-    tipo,
-    numero,
-    situacao,
-    valorSubtotal,
-    valorFrete,
-    descontoValor,
-    valorTotal,
-    valorTotalPago,
-    cupomCodigo,
-    revisao,
-    tipoMoeda: tipoMoeda || "BRL",
+    ...pick(order, [
+      "id",
+      "tipo",
+      "numero",
+      "situacao",
+      "valorSubtotal",
+      "valorFrete",
+      "descontoValor",
+      "valorTotal",
+      "valorTotalPago",
+      "cupomCodigo",
+      "revisao",
+    ]),
+    tipoMoeda: order.tipoMoeda || "BRL",
     pessoa: isOwn ? pessoa : masked(pessoa),
     ...publicLines(order, short),
     delivery: delivery && {

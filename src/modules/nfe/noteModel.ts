@@ -1,6 +1,7 @@
 /** Notes and items as forms bind to them: every group is there, whatever the server left out. */
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { headerMembers } from "./shared/headerMembers";
 
 export const newNote = (): NfeJson => ({
   pessoa: {},
@@ -56,37 +57,12 @@ export function initializeImpostosSubcampos(note: NfeJson): NfeJson {
 export const headerOf = (note: NfeJson, tipo: string): NfeJson => {
   const { pessoa } = note;
   const own = [
-    "naturezaOperacao",
+    ...headerMembers,
     "dataHoraEmissao",
-    "dataHoraSaida",
     "tipoAmbiente",
-    "tipoOperacao",
     "formaEmissao",
-    "finalidadeEmissao",
-    "tipoNotaDebito",
-    "tipoNotaCredito",
-    "pagAntecipadoRefs",
-    "serie",
     "numero",
     "chave",
-    "valorSeguro",
-    "valorFrete",
-    "valorOutrasDespesas",
-    "descontoValor",
-    "descontoPercentual",
-    "transpModFrete",
-    "transpId",
-    "transpCpfCnpj",
-    "transpNome",
-    "transpIe",
-    "transpEndereco",
-    "transpMunicipio",
-    "transpUf",
-    "transpVeicPlaca",
-    "transpVeicUf",
-    "transpVeicRntc",
-    "obs",
-    "compra",
   ] as const satisfies (keyof NfeJson)[];
   return { pessoa: pessoa ? { ...pessoa } : {}, tipo, ...Object.fromEntries(own.map((name) => [name, note[name]])) };
 };

@@ -11,6 +11,7 @@ import { fromCents, toCents, type Cents } from "../../../../src/core/money/money
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { Records } from "../../../core/records.ts";
+import { pick } from "../../../core/pick.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
 import { joinTurn, stillOpen } from "./turns.ts";
@@ -38,23 +39,28 @@ export const neutralSources: readonly string[] = Object.entries(isNeutral).flatM
   neutral ? source : [],
 );
 
+/** Who and what a movement is about, and by which means: said again by the one that takes it back. */
+export const movementFacts = [
+  "pessoaId",
+  "pessoaNome",
+  "planoContaId",
+  "planoContaNome",
+  "centroCustoId",
+  "centroCustoNome",
+  "tipoPagamento",
+  "formaPagamentoId",
+  "formaPagamentoNome",
+  "tipoMoeda",
+  "docNumber",
+] as const satisfies (keyof MovimentoCaixaJson)[];
+
 type Details = Pick<
   MovimentoCaixaJson,
   | "descricao"
-  | "pessoaId"
-  | "pessoaNome"
-  | "planoContaId"
-  | "planoContaNome"
-  | "centroCustoId"
-  | "centroCustoNome"
-  | "tipoPagamento"
-  | "formaPagamentoId"
-  | "formaPagamentoNome"
-  | "tipoMoeda"
+  | (typeof movementFacts)[number]
   | "walletId"
   | "walletNome"
   | "obs"
-  | "docNumber"
   | "competence"
   | "dataHoraInicial"
   | "dataHoraFinal"
@@ -168,23 +174,12 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
     const records = context.records(MovimentoCaixaSchema);
     const movement = records.get(id);
     if (movement.reversedById) return records.get(movement.reversedById);
-    const { descricao, pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome } = movement;
-    const { tipoPagamento, formaPagamentoId, formaPagamentoNome, tipoMoeda, docNumber } = movement;
+    const { descricao, tipoPagamento } = movement;
     // What no drawer ever held leaves none, but for cash: that is given back over the counter.
     const isOutside =
       !movement.turnoId && (neutralSources.includes(movement.source ?? "") || tipoPagamento !== "DINHEIRO");
     const counter = postMovement(context, {
-      pessoaId,
-      pessoaNome,
-      planoContaId,
-      planoContaNome,
-      centroCustoId,
-      centroCustoNome,
-      tipoPagamento,
-      formaPagamentoId,
-      formaPagamentoNome,
-      tipoMoeda,
-      docNumber,
+      ...pick(movement, movementFacts),
       descricao: `Estorno: ${descricao}`.slice(0, 200),
       account: movement.caixa,
       amount: -toCents(movement.valor),

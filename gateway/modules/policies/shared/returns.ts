@@ -17,6 +17,7 @@ import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
+import { pick } from "../../../core/pick.ts";
 import { returnsOf } from "../../nfe/shared/returns.ts";
 import { taxesByLine } from "../../nfe/shared/surcharges.ts";
 import { orders } from "../../orders/shared/orders.ts";
@@ -224,40 +225,23 @@ export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJso
     };
   });
 
-export function customerOf({ pessoa = {} }: { pessoa?: PedidoPessoaJson }): PessoaJson {
-  const {
-    id,
-    nome,
-    nome2,
-    cpfCnpj,
-    ie,
-    telefone,
-    email,
-    endCep,
-    endCidade,
-    endCidadeCodigo,
-    endNumero,
-    endEndereco,
-    endUf,
-    endBairro,
-  } = pessoa;
-  return {
-    id,
-    nome,
-    nome2,
-    cpfCnpj,
-    ie,
-    telefone,
-    email,
-    endCep,
-    endCidade,
-    endCidadeCodigo,
-    endNumero,
-    endEndereco,
-    endUf,
-    endBairro,
-  };
-}
+export const customerOf = ({ pessoa = {} }: { pessoa?: PedidoPessoaJson }): PessoaJson =>
+  pick(pessoa, [
+    "id",
+    "nome",
+    "nome2",
+    "cpfCnpj",
+    "ie",
+    "telefone",
+    "email",
+    "endCep",
+    "endCidade",
+    "endCidadeCodigo",
+    "endNumero",
+    "endEndereco",
+    "endUf",
+    "endBairro",
+  ]);
 
 /** The sale of a return, as long as goods can come back from it. */
 export function saleOf(context: Context, id: string): PedidoJson {

@@ -1,0 +1,31 @@
+/** What people write into a note's header, for client and gateway; the recipient and the places come beside it. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+
+export const headerMembers = [
+  "naturezaOperacao",
+  "dataHoraSaida",
+  "tipoOperacao",
+  "finalidadeEmissao",
+  "tipoNotaDebito",
+  "tipoNotaCredito",
+  "pagAntecipadoRefs",
+  "serie",
+  "valorSeguro",
+  "valorFrete",
+  "valorOutrasDespesas",
+  "descontoValor",
+  "descontoPercentual",
+  "transpModFrete",
+  "transpId",
+  "transpCpfCnpj",
+  "transpNome",
+  "transpIe",
+  "transpEndereco",
+  "transpMunicipio",
+  "transpUf",
+  "transpVeicPlaca",
+  "transpVeicUf",
+  "transpVeicRntc",
+  "obs",
+  "compra",
+] as const satisfies (keyof NfeJson)[];
