@@ -12,16 +12,8 @@ import { LINK_MS, makeFileLinks } from "./fileLinks";
 import { makeInvitation } from "./siteInvitation";
 import { type CallEvent, makeSiteLine } from "./siteLine";
 import { keep, kept, session } from "./siteMemory";
+import { makeTracking, type SiteSign } from "./siteTracking";
 import { useSiteSending } from "./useSiteSending";
-
-interface PageSign {
-  url: string;
-  title: string;
-  referrer: string;
-  hidden: boolean;
-}
-
-const SIGN_EVERY = 30_000;
 
 export function useSiteChat(onCall: (event: CallEvent, data: Record<string, string>) => void) {
   const widgetKey = new URLSearchParams(location.search).get("w") ?? "";
@@ -42,8 +34,6 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
   });
   let secret = kept(place);
   let orgId = "";
-  let page: PageSign | undefined;
-  let moved = Date.now();
 
   const own = () => ({ widgetKey, secret });
 
@@ -58,40 +48,13 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
     },
   });
 
-  // Where he is.
-
-  let tracking: Promise<unknown> = Promise.resolve();
-  /** One after the other: the first answer brings the secret that the next one needs. */
-  function track(isNewPage = false, inviteShown = false): Promise<unknown> {
-    tracking = tracking.then(async () => {
-      if (!page) return;
-      const isFirst = !secret;
-      try {
-        const answer = await server.call(
-          calls.track,
-          {
-            ...own(),
-            ...page,
-            isNewPage,
-            inviteShown,
-            idleSeconds: Math.max(0, Math.round((Date.now() - moved) / 1000)),
-            language: navigator.language,
-            timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-          },
-          { skipDedup: true },
-        );
-        state.me = answer.visitor ?? {};
-        if (answer.secret && answer.secret !== secret) {
-          secret = answer.secret;
-          keep(place, secret);
-          listen();
-        } else if (isFirst) listen();
-      } catch (error) {
-        console.warn("[chat] A página não pôde ser contada:", error);
-      }
-    });
-    return tracking;
-  }
+  const { track, follow, address } = makeTracking(own, (answer) => {
+    state.me = answer.visitor ?? {};
+    if (!answer.secret || answer.secret === secret) return;
+    secret = answer.secret;
+    keep(place, secret);
+    listen();
+  });
 
   // What is said.
 
@@ -195,20 +158,10 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
 
   addEventListener("message", ({ source, data }) => {
     if (source !== parent || !data?.siteChat) return;
-    const {
-      page: now,
-      moved: lately,
-      open,
-    } = data.siteChat as { page?: PageSign & { moved: number }; moved?: number; open?: boolean };
-    if (lately || now) moved = lately ?? now!.moved;
+    const { open, ...sign } = data.siteChat as SiteSign & { open?: boolean };
     if (typeof open === "boolean") setOpen(open);
-    if (now) {
-      const isNewPage = now.url !== page?.url;
-      page = { url: now.url, title: now.title, referrer: now.referrer, hidden: now.hidden };
-      void track(isNewPage);
-    }
+    follow(sign);
   });
-  setInterval(() => void track(), SIGN_EVERY);
   document.addEventListener("visibilitychange", () => state.isOpen && void read());
 
   async function begin() {
@@ -224,7 +177,7 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
       if (kept(`${place}.open`, session)) state.isOpen = true;
       tellSite({ ready: true });
       if (secret) listen();
-      invitation.inviteLater(state.widget ?? {}, () => page?.url ?? "");
+      invitation.inviteLater(state.widget ?? {}, address);
     } catch (error) {
       // A site without its chat is better than one with a broken one.
       console.warn("[chat] O chat não está disponível:", error);
