@@ -3,6 +3,7 @@ import { computed } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Command, Commands } from "@/core/commands";
 import { $showMessage } from "@/core/dialogs";
+import { isCopied } from "@/core/dialogs/copyText";
 import { useConfigStore } from "@/core/stores/config";
 import type { CaixaFuncoes } from "@/modules/cash/shared/useCaixaFuncoes";
 import { trackingLink } from "@/modules/orders/publicLinks";
@@ -52,11 +53,7 @@ const usesKitchen = ({ consumptionControl, produtos }: PedidoJson) =>
 
 /** Where the browser keeps the clipboard to itself, the address can be copied by hand. */
 async function copyTrackingLink(order: PedidoJson, showCode: () => unknown): Promise<unknown> {
-  const isCopied = await navigator.clipboard.writeText(trackingLink(order)).then(
-    () => true,
-    () => false,
-  );
-  if (!isCopied) return showCode();
+  if (!(await isCopied(trackingLink(order)))) return showCode();
   const message = "Link copiado. O cliente abre sem login.";
   return $showMessage({ title: "Link de acompanhamento", type: "success", message });
 }

@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
+import { isCopied } from "@/core/dialogs/copyText";
 import { useWork } from "@/core/dialogs/useWork";
 import type { ErrorRecord } from "@/core/services/errors";
 import { errorRecord, getErrorMessage } from "@/core/services/errors";
@@ -142,10 +143,7 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
           icon: "warning",
         });
       state.linkDocumento = { id: record.id!, url };
-      const copied = await navigator.clipboard.writeText(url).then(
-        () => true,
-        () => false,
-      );
+      const copied = await isCopied(url);
       $showMessage({
         title,
         type: copied ? "success" : "info",
