@@ -302,23 +302,11 @@ function termsFrom({ contract = {} }: PedidoJson, createdAt: string): ContractJs
   };
 }
 
-export function importOrder(
-  context: Context,
-  file: PedidoJson,
-  options: ImportOptions,
-  post: Post,
-): "created" | "updated" | "unchanged" {
-  const { tipo } = options;
-  const { numero, situacao = "PENDENTE" } = file;
-  const known = options.importPedido ? orders(context).first({ match: { tipo, numero } }) : undefined;
-  if (known && options.updateIfExists && isDoneAsInFile(known, file)) return "unchanged";
-  if (situacao === "USADO EM MESCLAGEM")
-    throw invalid("Foi usado em uma mesclagem; o documento que resultou dela é que vale.");
-  const pessoa = customerFor(context, file.pessoa, options);
-  const vendedor = sellerFor(context, file.vendedor, options);
-  const header: PedidoJson = {
-    pessoa,
-    vendedor,
+/** What a file says of the document itself, in a new one as in a known one. */
+function headerOf(context: Context, file: PedidoJson, options: ImportOptions): PedidoJson {
+  return {
+    pessoa: customerFor(context, file.pessoa, options),
+    vendedor: sellerFor(context, file.vendedor, options),
     obs: file.obs,
     tags: file.tags,
     validade: file.validade,
@@ -330,32 +318,32 @@ export function importOrder(
     ...(file.os && { os: { ...file.os, garantidorSenha: "" } }),
     ...(file.delivery && { delivery: file.delivery }),
   };
-  if (!options.importPedido) {
-    // Only what the documents name is wanted.
-    withLines(context, { id: newId(), tipo, ...header }, file, options);
-    return "updated";
-  }
-  if (known) {
-    if (!options.updateIfExists) throw invalid(`${documentLabel(known)} já existe.`);
-    changeOrder(
-      context,
-      known.id!,
-      (stored) => {
-        demandOpen(stored);
-        const [note] = sentNotes(stored);
-        if (note) throw invalid(`${documentLabel(stored)} tem a ${note} emitida.`);
-        const given = Object.fromEntries(Object.entries(header).filter(([, value]) => value !== undefined));
-        return withLines(context, { ...stored, ...given }, file, options);
-      },
-      { action: "UPDATE" },
-    );
-    return "updated";
-  }
+}
 
+/** What the file leaves out stays. */
+function updateFrom(context: Context, known: PedidoJson, file: PedidoJson, header: PedidoJson, options: ImportOptions) {
+  if (!options.updateIfExists) throw invalid(`${documentLabel(known)} já existe.`);
+  const given = Object.fromEntries(Object.entries(header).filter(([, value]) => value !== undefined));
+  changeOrder(
+    context,
+    known.id!,
+    (stored) => {
+      demandOpen(stored);
+      const [note] = sentNotes(stored);
+      if (note) throw invalid(`${documentLabel(stored)} tem a ${note} emitida.`);
+      return withLines(context, { ...stored, ...given }, file, options);
+    },
+    { action: "UPDATE" },
+  );
+}
+
+/** The new document without its lines and payments, as it stood in the program that it comes from. */
+function recordFrom(context: Context, file: PedidoJson, header: PedidoJson, tipo: string): PedidoJson {
+  const { numero, situacao = "PENDENTE" } = file;
   const { user } = context.caller;
   const createdAt = file.createdAt ?? file.dataHoraFechamento ?? new Date().toISOString();
   const org = context.orgs.find(context.orgId);
-  const base: PedidoJson = {
+  return {
     ...header,
     id: newId(),
     tipo,
@@ -379,16 +367,43 @@ export function importOrder(
     orgNome: org?.orgCodinome || org?.name,
     ...(tipo === CONTRACT && { contract: termsFrom(file, createdAt) }),
   };
-  const pagamentos =
-    situacao === "CANCELADO"
-      ? []
-      : (file.pagamentos ?? []).filter(isEffective).map((payment) => paymentFor(context, base, payment, options));
+}
+
+function withPayments(context: Context, base: PedidoJson, file: PedidoJson, options: ImportOptions): PedidoJson {
+  const paid = base.situacao === "CANCELADO" ? [] : (file.pagamentos ?? []).filter(isEffective);
+  const pagamentos = paid.map((payment) => paymentFor(context, base, payment, options));
   const order = settleOrder({ ...withLines(context, base, file, options), pagamentos });
-  if (situacao === "FECHADO" && !documentType(tipo).isOffer && !isCovered(order)) {
+  if (order.situacao === "FECHADO" && !documentType(order.tipo).isOffer && !isCovered(order)) {
     throw invalid(
       `Está fechado, mas os pagamentos somam ${money(paidCents(order))} de ${money(toCents(order.valorTotal))}.`,
     );
   }
+  return order;
+}
+
+export function importOrder(
+  context: Context,
+  file: PedidoJson,
+  options: ImportOptions,
+  post: Post,
+): "created" | "updated" | "unchanged" {
+  const { tipo } = options;
+  const match = { tipo, numero: file.numero };
+  const known = options.importPedido ? orders(context).first({ match }) : undefined;
+  if (known && options.updateIfExists && isDoneAsInFile(known, file)) return "unchanged";
+  if (file.situacao === "USADO EM MESCLAGEM")
+    throw invalid("Foi usado em uma mesclagem; o documento que resultou dela é que vale.");
+  const header = headerOf(context, file, options);
+  if (!options.importPedido) {
+    // Only what the documents name is wanted.
+    withLines(context, { id: newId(), tipo, ...header }, file, options);
+    return "updated";
+  }
+  if (known) {
+    updateFrom(context, known, file, header, options);
+    return "updated";
+  }
+  const order = withPayments(context, recordFrom(context, file, header, tipo), file, options);
   demandLimits(PedidoSchema, order);
   // The past is not told again: no cashback, no till, no stage acts but where the user asks for it.
   const stored = storeOrder(
