@@ -1,4 +1,8 @@
-import type { CancelarBoletoRequestJson, GerarAvulsoRequestJson } from "#schema/boleto/boleto_pb.js";
+import type {
+  CancelarBoletoRequestJson,
+  GerarAvulsoRequestJson,
+  EnviarBoletosRequestJson,
+} from "#schema/boleto/boleto_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import { OF, type Fields } from "../../../core/fields/fields.ts";
@@ -28,3 +32,8 @@ export const cancelBoletoFields = {
   [OF]: "boleto.CancelarBoletoRequest",
   motivo: { caption: "Motivo" },
 } satisfies Fields<CancelarBoletoRequestJson>;
+
+export const sendBoletosFields = {
+  [OF]: "boleto.EnviarBoletosRequest",
+  email: { caption: "E-mail" },
+} satisfies Fields<EnviarBoletosRequestJson>;

@@ -1,3 +1,4 @@
+import type { AuthRegisterRequestJson, SignupOrganizationJson } from "#schema/user/auth_pb.js";
 import type { RequestSupportAccessRequestJson } from "#schema/org/support_access_pb.js";
 import type { OrgGroupJson } from "#schema/org/org_group_pb.js";
 import type { UserJson, BlockUserRequestJson } from "#schema/user/user_pb.js";
@@ -41,3 +42,16 @@ export const blockUserFields = {
   [OF]: "user.BlockUserRequest",
   reason: { caption: "Motivo" },
 } satisfies Fields<BlockUserRequestJson>;
+
+export const signupFields = {
+  [OF]: "user.AuthRegisterRequest",
+  name: { caption: "Seu nome" },
+  username: { caption: "E-mail" },
+  goal: { caption: "O que você espera resolver com o sistema?" },
+} satisfies Fields<AuthRegisterRequestJson>;
+
+export const signupOrganizationFields = {
+  [OF]: "user.SignupOrganization",
+  razaoSocial: { caption: "Razão social ou nome" },
+  nomeFantasia: { caption: "Nome fantasia (opcional)" },
+} satisfies Fields<SignupOrganizationJson>;

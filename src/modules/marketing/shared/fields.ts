@@ -3,7 +3,7 @@ import type { CampaignJson, UtmSettingsJson } from "#schema/marketing/campaign/c
 import type { CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import type { SegmentJson } from "#schema/marketing/segment/segment_pb.js";
 import type { AutomationJson } from "#schema/marketing_automation/marketing_automation_pb.js";
-import type { SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
+import type { SocialPostJson, ReviewRequestJson } from "#schema/socialpost/socialpost_pb.js";
 import type { SorteioJson } from "#schema/sorteio/sorteio_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 
@@ -107,3 +107,8 @@ export const utmSettingsFields = {
   content: { caption: "Conteúdo (utm_content)" },
   term: { caption: "Termo (utm_term)" },
 } satisfies Fields<UtmSettingsJson>;
+
+export const postReviewFields = {
+  [OF]: "socialpost.ReviewRequest",
+  note: { caption: "O que precisa mudar" },
+} satisfies Fields<ReviewRequestJson>;

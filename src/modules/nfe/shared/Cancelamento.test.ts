@@ -3,6 +3,7 @@ import { mount } from "@vue/test-utils";
 import { expect, it } from "vitest";
 import AppButton from "@/core/kit/AppButton.vue";
 import TextBox from "@/core/kit/fields/TextBox.vue";
+import { cancelBoletoFields } from "@/modules/billing/shared/fields";
 import Cancelamento from "./Cancelamento.vue";
 
 it("cancels once, however often Enter is pressed while the server answers", async () => {
@@ -14,4 +15,11 @@ it("cancels once, however often Enter is pressed while the server answers", asyn
   await form.setProps({ loading: true });
   await reason.trigger("keydown", { key: "Enter" });
   expect(form.emitted("confirmar")).toEqual([["Cliente desistiu"]]);
+});
+
+it("takes no longer reason than the request that carries it", () => {
+  const global = { components: { TextBox, FButton: AppButton } };
+  const lengthFor = (props: object) => mount(Cancelamento, { global, props }).find("input").attributes("maxlength");
+  expect(lengthFor({ of: cancelBoletoFields, name: "motivo" })).toBe("200");
+  expect(lengthFor({})).toBe("255");
 });

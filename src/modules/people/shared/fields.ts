@@ -1,3 +1,4 @@
+import type { GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
 import type { TeamJson } from "#schema/sales/team/team_pb.js";
 import type { PersonJson, CarrierVehicleJson } from "#schema/person/person_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
@@ -104,3 +105,9 @@ export const teamFields = {
   region: { caption: "Região" },
   description: { caption: "Descrição" },
 } satisfies Fields<TeamJson>;
+
+export const grupoPessoaFields = {
+  [OF]: "grupopessoa.GrupoPessoa",
+  nome: { caption: "Nome" },
+  obs: { caption: "Obs" },
+} satisfies Fields<GrupoPessoaJson>;

@@ -21,6 +21,7 @@ export const impressoraFields = {
   nome: { caption: "Nome" },
   grupo: { caption: "Grupo de produção" },
   setorNome: { caption: "Setor que sai na comanda" },
+  host: { caption: "Endereço na rede" },
 } satisfies Fields<ImpressoraJson>;
 
 export const terminalFields = {

@@ -1,3 +1,4 @@
+import type { ReportSubscriptionJson } from "#schema/report/subscription_pb.js";
 import type { ReportJson, EditLayoutWithAiRequestJson } from "#schema/report/report_pb.js";
 import type { ReportViewJson } from "#schema/reportview/reportview_pb.js";
 import type { ReportPlanJson } from "#schema/reportplan/reportplan_pb.js";
@@ -24,3 +25,8 @@ export const layoutWishFields = {
   [OF]: "report.EditLayoutWithAiRequest",
   instruction: { caption: "O que deve mudar" },
 } satisfies Fields<EditLayoutWithAiRequestJson>;
+
+export const reportSubscriptionFields = {
+  [OF]: "report.ReportSubscription",
+  email: { caption: "Para" },
+} satisfies Fields<ReportSubscriptionJson>;

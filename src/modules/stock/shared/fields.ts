@@ -25,6 +25,7 @@ export const componentFields = {
 export const serialFields = {
   [OF]: "serial.Serial",
   serialNumber: { caption: "Nº de série" },
+  notes: { caption: "Anotações" },
 } satisfies Fields<SerialJson>;
 
 export const adjustStockFields = {

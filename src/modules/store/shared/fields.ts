@@ -58,6 +58,9 @@ export const storeFields = {
   storeFavicon: { caption: "Ícone da página" },
   "catalogFilter.searchQuery": { caption: "Palavras no nome" },
   "storeInfo.email": { caption: "E-mail" },
+  "storeInfo.instagram": { caption: "Instagram" },
+  "storeInfo.facebook": { caption: "Facebook" },
+  "storeInfo.youtube": { caption: "YouTube" },
 } satisfies Fields<EcommerceJson>;
 
 export const reviewFields = {

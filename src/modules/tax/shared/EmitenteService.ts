@@ -19,6 +19,7 @@ export const issuerFields = {
   },
   cidade: { caption: "Cidade" },
   uf: { caption: "UF" },
+  email: { caption: "E-mail" },
   nfeHabilitado: { caption: "NF-e", type: "boolean" },
   nfceHabilitado: { caption: "NFC-e", type: "boolean" },
   nfseHabilitado: { caption: "NFS-e", type: "boolean" },
