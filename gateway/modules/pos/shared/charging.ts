@@ -78,93 +78,97 @@ export interface Made {
   order: PedidoJson;
 }
 
-/** One that still says what is owed serves again: two of them could both be paid. */
-export function chargeFor(context: Context, { order, method, amount, until, more, isOnly = false }: Making): Made {
-  return context.transaction(() => {
-    const match = {
+const unanswered = ({ number }: TransactionJson, isOnly: boolean) =>
+  new Refusal(
+    409,
+    "COBRANCA_SEM_RESPOSTA",
+    isOnly
+      ? "Um pagamento ainda está sendo confirmado. Não pague de novo: o resultado chega sozinho."
+      : `A cobrança Nº ${number} ainda espera a resposta do gateway. Sincronize antes de cobrar de novo.`,
+  );
+
+/** Of the open charges the one that still says what is owed; the others end. Refuses while one of them may have been paid. */
+function keptCharge(context: Context, { order, method, amount, more, isOnly = false }: Making) {
+  const match = {
+    originId: order.id,
+    status: "TRANSACTION_STATUS_PENDING" as const,
+    ...(!isOnly && { paymentMethodId: method.id }),
+  };
+  const known = charges(context)
+    .list({ match })
+    .map((charge) => withExpiry(context, charge))
+    .filter(isOpen);
+  if (isOnly && known.some((charge) => charge.paid))
+    throw new Refusal(
+      409,
+      "PAGAMENTO_EM_ANALISE",
+      "Já recebemos um pagamento, que está em análise. Não é preciso pagar de novo.",
+    );
+  const same = known.find(
+    ({ value, installments, url, pixDetails, paymentMethodId }) =>
+      (url || pixDetails) &&
+      paymentMethodId === method.id &&
+      toCents(value) === amount &&
+      installments === (more?.installments ?? 1),
+  );
+  const unsure = known.find(({ timeout }) => timeout);
+  if (unsure && (isOnly || !same)) throw unanswered(unsure, isOnly);
+  for (const old of known)
+    if (old !== same && (isOnly || !same))
+      endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
+  return same;
+}
+
+function newCharge(context: Context, { order, method, amount, until, more }: Making): TransactionJson {
+  const { user } = context.caller;
+  const key = randomBytes(18).toString("base64url");
+  const facts = { value: fromCents(amount), installments: 1, paymentType: method.tipoPagamento, ...more };
+  const charge = charges(context).create(
+    {
+      manualReview: reviewFor(method, facts),
+      userId: user?.id,
+      userName: user?.name,
+      status: "TRANSACTION_STATUS_PENDING",
+      number: charges(context).nextNumber("number"),
+      paymentType: method.tipoPagamento,
+      paymentMethodId: method.id,
+      paymentMethodName: method.nome,
+      paymentGateway: method.integration?.gateway,
+      transactionId: key,
       originId: order.id,
-      status: "TRANSACTION_STATUS_PENDING" as const,
-      ...(!isOnly && { paymentMethodId: method.id }),
-    };
-    const known = charges(context)
-      .list({ match })
-      .map((charge) => withExpiry(context, charge))
-      .filter(isOpen);
-    const paid = known.find((charge) => charge.paid);
-    if (paid && isOnly)
-      throw new Refusal(
-        409,
-        "PAGAMENTO_EM_ANALISE",
-        "Já recebemos um pagamento, que está em análise. Não é preciso pagar de novo.",
-      );
-    const same = known.find(
-      ({ value, installments, url, pixDetails, paymentMethodId }) =>
-        (url || pixDetails) &&
-        paymentMethodId === method.id &&
-        toCents(value) === amount &&
-        installments === (more?.installments ?? 1),
-    );
-    const unsure = known.find(({ timeout }) => timeout);
-    if (same && (!isOnly || !unsure)) {
-      for (const old of known)
-        if (isOnly && old !== same)
-          endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
-      return { charge: same, order: orders(context).get(order.id!) };
-    }
-    if (unsure && isOnly)
-      throw new Refusal(
-        409,
-        "COBRANCA_SEM_RESPOSTA",
-        "Um pagamento ainda está sendo confirmado. Não pague de novo: o resultado chega sozinho.",
-      );
-    if (unsure)
-      throw new Refusal(
-        409,
-        "COBRANCA_SEM_RESPOSTA",
-        `A cobrança Nº ${unsure.number} ainda espera a resposta do gateway. Sincronize antes de cobrar de novo.`,
-      );
-    for (const old of known) endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
-    const { user } = context.caller;
-    const key = randomBytes(18).toString("base64url");
-    const facts = { value: fromCents(amount), installments: 1, paymentType: method.tipoPagamento, ...more };
-    const charge = charges(context).create(
-      {
-        manualReview: reviewFor(method, facts),
-        userId: user?.id,
-        userName: user?.name,
-        status: "TRANSACTION_STATUS_PENDING",
-        number: charges(context).nextNumber("number"),
-        paymentType: method.tipoPagamento,
-        paymentMethodId: method.id,
-        paymentMethodName: method.nome,
-        paymentGateway: method.integration?.gateway,
-        transactionId: key,
-        originId: order.id,
-        originNumber: String(order.numero ?? ""),
-        originType: order.tipo,
-        originDescription: documentLabel(order),
-        currency: "BRL",
-        currencyRate: 1,
-        value: fromCents(amount),
-        descontoValor: takenOff(order, method, amount),
-        installments: 1,
-        testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO",
-        expiration: until,
-        // A Pix is paid in the payer's own bank.
-        ...(!more?.pixDetails && { url: publicAddress(`${CHARGE_PAGE}?c=${key}`) }),
-        history: [
-          { dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" },
-        ],
-        ...more,
-      },
-      newId(),
-    );
+      originNumber: String(order.numero ?? ""),
+      originType: order.tipo,
+      originDescription: documentLabel(order),
+      currency: "BRL",
+      currencyRate: 1,
+      value: fromCents(amount),
+      descontoValor: takenOff(order, method, amount),
+      installments: 1,
+      testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO",
+      expiration: until,
+      // A Pix is paid in the payer's own bank.
+      ...(!more?.pixDetails && { url: publicAddress(`${CHARGE_PAGE}?c=${key}`) }),
+      history: [
+        { dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" },
+      ],
+      ...more,
+    },
+    newId(),
+  );
+  if (charge.url) context.store.put(CHARGE_KEYS, "", { id: key, data: { orgId: context.orgId, id: charge.id! } });
+  return charge;
+}
+
+/** One that still says what is owed serves again: two of them could both be paid. */
+export function chargeFor(context: Context, making: Making): Made {
+  return context.transaction(() => {
+    const { order } = making;
+    const kept = keptCharge(context, making);
+    if (kept) return { charge: kept, order: orders(context).get(order.id!) };
+    const charge = newCharge(context, making);
     if (!charge.url) return { charge, order };
-    context.store.put(CHARGE_KEYS, "", { id: key, data: { orgId: context.orgId, id: charge.id! } });
-    return {
-      charge,
-      order: changeOrder(context, order.id!, (stored) => withLink(stored, charge, "ABERTO"), { right: null }),
-    };
+    const changed = changeOrder(context, order.id!, (stored) => withLink(stored, charge, "ABERTO"), { right: null });
+    return { charge, order: changed };
   });
 }
 
