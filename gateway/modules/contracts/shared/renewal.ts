@@ -77,6 +77,68 @@ function risenBefore(context: Context, order: PedidoJson): PedidoJson {
   return { ...order, produtos, contract: { ...contract, readjustmentApplied: lost.contract!.readjustmentApplied } };
 }
 
+function demandRenewable({ contract = {} }: PedidoJson): void {
+  if (contract.takenBack)
+    throw invalid("Este ciclo foi desfeito com o cancelamento do contrato. Renove a partir do ciclo anterior.");
+  if (isHalted(contract)) {
+    const state = contract.status === "CONTRACT_STATUS_SUSPENDED" ? "suspenso" : "cancelado";
+    throw new Refusal(409, "CONTRATO_PARADO", `O contrato está ${state}. Reative-o antes de renovar.`);
+  }
+  if (!contract.recurrenceDueDate) throw invalid("Este contrato não tem a data do próximo ciclo.");
+}
+
+/** The terms of the next cycle: those of this one, with what was agreed on since. */
+function comingTerms({ id = "", contract = {} }: PedidoJson, coming: Coming): ContractJson {
+  const { servicesChange: change } = contract;
+  const terms: ContractJson = {
+    ...contract,
+    ...(change?.recurrenceType && {
+      recurrenceType: change.recurrenceType,
+      recurrenceIncrement: change.recurrenceIncrement,
+    }),
+  };
+  const { begin, end, due } = coming(terms);
+  const {
+    servicesChange: _1,
+    recurrenceCreatedId: _2,
+    recurrenceCreatedNumber: _3,
+    statusReason: _4,
+    resumedAt: _5,
+    movedValue: _6,
+    adjustmentsThisCycleOnly: _7,
+    ...lasting
+  } = terms;
+  return {
+    ...lasting,
+    status: "CONTRACT_STATUS_ACTIVE",
+    firstId: contract.firstId || id,
+    renewalNumber: (contract.renewalNumber ?? 0) + 1,
+    previousDueDate: startOf(begin),
+    recurrenceDueDate: startOf(end),
+    dueDate: startOf(due ?? dueDayOf(terms, begin, end)),
+    proporcional: change?.difference,
+    settled: change?.difference,
+  };
+}
+
+/** From here on this cycle leads to the next one. */
+function leadTo(context: Context, id: string, made: PedidoJson): void {
+  const { id: madeId, numero, createdAt: data, valorTotal: valor, situacao } = made;
+  const link = { recurrenceCreatedId: madeId, recurrenceCreatedNumber: String(numero) };
+  const entry = { id: madeId, pedidoId: madeId, numero, data, valor, situacao };
+  changeOrder(
+    context,
+    id,
+    (stored) => {
+      const contract: ContractJson = { ...stored.contract, status: "CONTRACT_STATUS_ACTIVE", ...link };
+      const recorrencias = [...(stored.recorrencias ?? []), entry];
+      const text = `Renovado: ${documentLabel(made)}`;
+      return withEvent(context, { ...stored, contract, recorrencias }, "PEDIDO_EVENT_TYPE_CONVERTED", text);
+    },
+    { right: null },
+  );
+}
+
 /**
  * The cycle after this one: the one that it has, or a new one. Whether the user may renew contracts is asked before.
  */
@@ -92,95 +154,27 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     if (known) return known;
     const heir = order.tipo === CONTRACT && takenOver(context, order).get(id);
     if (heir) return heir;
-    if (contract.takenBack)
-      throw invalid("Este ciclo foi desfeito com o cancelamento do contrato. Renove a partir do ciclo anterior.");
-    if (isHalted(contract)) {
-      const state = contract.status === "CONTRACT_STATUS_SUSPENDED" ? "suspenso" : "cancelado";
-      throw new Refusal(409, "CONTRATO_PARADO", `O contrato está ${state}. Reative-o antes de renovar.`);
-    }
-    if (!contract.recurrenceDueDate) throw invalid("Este contrato não tem a data do próximo ciclo.");
+    demandRenewable(order);
 
-    const change = contract.servicesChange;
-    const terms: ContractJson = {
-      ...contract,
-      ...(change?.recurrenceType && {
-        recurrenceType: change.recurrenceType,
-        recurrenceIncrement: change.recurrenceIncrement,
-      }),
-    };
-    const { begin, end, due } = coming(terms);
     // What has risen by a plan stays so, unless somebody chooses the register's prices himself.
     const usual =
       salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" &&
       !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
-    const source: PedidoJson = {
-      ...order,
-      servicos: change?.services?.length ? change.services : lastingServices(order),
-    };
+    const changed = contract.servicesChange?.services;
+    const source: PedidoJson = { ...order, servicos: changed?.length ? changed : lastingServices(order) };
     const copy = copyOf(context, opened(context, source), byCatalogue);
-    const {
-      proporcional: _1,
-      servicesChange: _2,
-      recurrenceCreatedId: _3,
-      recurrenceCreatedNumber: _4,
-      statusReason: _5,
-      resumedAt: _6,
-      movedValue: _7,
-      adjustmentsThisCycleOnly,
-      ...lasting
-    } = terms;
     let next: PedidoJson = {
       ...copy,
-      ...(adjustmentsThisCycleOnly && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),
+      ...(contract.adjustmentsThisCycleOnly && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),
       produtos: goesOn(copy, source),
       origem: "contrato",
       origemId: id,
-      contract: {
-        ...lasting,
-        status: "CONTRACT_STATUS_ACTIVE",
-        firstId: contract.firstId || id,
-        renewalNumber: (contract.renewalNumber ?? 0) + 1,
-        previousDueDate: startOf(begin),
-        recurrenceDueDate: startOf(end),
-        dueDate: startOf(due ?? dueDayOf(terms, begin, end)),
-        proporcional: change?.difference,
-        settled: change?.difference,
-      },
+      contract: comingTerms(order, coming),
     };
     for (const prepare of preparations) next = prepare(context, next, order, byCatalogue);
     const made = continuedDocument(context, next, source);
-    changeOrder(
-      context,
-      id,
-      (stored) =>
-        withEvent(
-          context,
-          {
-            ...stored,
-            contract: {
-              ...stored.contract,
-              status: "CONTRACT_STATUS_ACTIVE",
-              recurrenceCreatedId: made.id,
-              recurrenceCreatedNumber: String(made.numero),
-            },
-            recorrencias: [
-              ...(stored.recorrencias ?? []),
-              {
-                id: made.id,
-                pedidoId: made.id,
-                numero: made.numero,
-                data: made.createdAt,
-                valor: made.valorTotal,
-                situacao: made.situacao,
-              },
-            ],
-          },
-          "PEDIDO_EVENT_TYPE_CONVERTED",
-          `Renovado: ${documentLabel(made)}`,
-        ),
-      { right: null },
-    );
+    leadTo(context, id, made);
     continueExample(context, id, made.id!);
     return made;
   });
