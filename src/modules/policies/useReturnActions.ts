@@ -9,6 +9,7 @@ import type {
 import { useLoad } from "@/core/dialogs/useLoad";
 import { useWork } from "@/core/dialogs/useWork";
 import { fromCents, lineTotal } from "@/core/money/money";
+import { during } from "@/core/services/waitText";
 import { useAlertStore } from "@/core/stores/alert";
 import { cleanKey } from "@/modules/nfe/shared/accessKey";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
@@ -73,21 +74,21 @@ export function useReturnActions(service: DevolucaoService, save: () => Promise<
       toRaw(service.record) === toRaw(record) || Boolean(record.id && record.id === service.record.id);
     const failed = "Falha ao importar os itens do pedido.";
     let isFilled = false;
-    service.loadingMessage = "Importando itens do pedido...";
-    await reading.run(
-      () => service.itensPedido(id),
-      (answer) => {
-        if (!isStillOpen()) return;
-        isFilled = returnable(answer).length > 0;
-        if (isFilled) fillFrom(order, answer);
-        else void warn("Importar Pedido", "Todos os itens deste pedido já foram devolvidos.");
-      },
-      { failed },
-    );
-    const { produtos = [], vendaNumero } = service.record;
-    const done = `${produtos.length} item(ns) importado(s) do pedido Nº ${vendaNumero}.`;
-    if (isFilled) await saving.run(save, { done, failed });
-    service.loadingMessage = "";
+    await during(service, "Importando itens do pedido...", async () => {
+      await reading.run(
+        () => service.itensPedido(id),
+        (answer) => {
+          if (!isStillOpen()) return;
+          isFilled = returnable(answer).length > 0;
+          if (isFilled) fillFrom(order, answer);
+          else void warn("Importar Pedido", "Todos os itens deste pedido já foram devolvidos.");
+        },
+        { failed },
+      );
+      const { produtos = [], vendaNumero } = service.record;
+      const done = `${produtos.length} item(ns) importado(s) do pedido Nº ${vendaNumero}.`;
+      if (isFilled) await saving.run(save, { done, failed });
+    });
   }
 
   /** Opens the note with which the goods were sold. */

@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
 import { $showMessage } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
+import { during } from "@/core/services/waitText";
 import { useAppStore } from "@/core/stores/app";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { isEffective } from "@/modules/orders/shared/totals";
@@ -135,8 +136,7 @@ export function usePdvFinish({
   }
 
   async function emiteNfeDoConvenio(order: PedidoJson): Promise<void> {
-    service.loadingMessage = "Aguarde, enviando a NF-e do convênio";
-    await useWork("NF-e do convênio não emitida", "notice").run(async () => {
+    const issue = async () => {
       const noted = await service.orders.issueNote(order.id!, "nfe", { timeout: NOTE_TIMEOUT });
       if (!noted?.nfeChave) {
         return $showMessage({
@@ -150,8 +150,10 @@ export function usePdvFinish({
       $showMessage({ title: "Emissão de NF-e", type: "success", message: "NF-e AUTORIZADA com sucesso!" });
       await prints.imprimirDanfeNfe("nfe", noted);
       makeRoom(order);
-    });
-    service.loadingMessage = "";
+    };
+    await useWork("NF-e do convênio não emitida", "notice").run(() =>
+      during(service, "Aguarde, enviando a NF-e do convênio", issue),
+    );
   }
 
   function imprimeVenda(order: PedidoJson | undefined = service.record.id ? service.record : lastSale()): void {

@@ -8,6 +8,7 @@ import { isCopied } from "@/core/dialogs/copyText";
 import { useWork } from "@/core/dialogs/useWork";
 import type { ErrorRecord } from "@/core/services/errors";
 import { errorRecord, getErrorMessage } from "@/core/services/errors";
+import { during } from "@/core/services/waitText";
 import { useConfigStore } from "@/core/stores/config";
 import { noteKinds, type OwnNote, type SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { orTell } from "@/modules/orders/shared/orTell";
@@ -244,15 +245,9 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
 
   /** Issues the open document's note. Of an NFC-e: true when it was authorised. */
   async function enviaNfeNfce(kind: OwnNote): Promise<boolean> {
-    const order = await emiteNota(kind, async () => {
-      const { loadingMessage } = service;
-      service.loadingMessage = "Aguarde, enviando nota fiscal";
-      try {
-        return (await service.gerarNfeNfce(kind, [service.record.id!], null, false, state.timeoutEnvioNf)).record;
-      } finally {
-        service.loadingMessage = loadingMessage;
-      }
-    });
+    const issue = async () =>
+      (await service.gerarNfeNfce(kind, [service.record.id!], null, false, state.timeoutEnvioNf)).record;
+    const order = await emiteNota(kind, () => during(service, "Aguarde, enviando nota fiscal", issue));
     return Boolean(noteOn(order, kind).chave);
   }
 
