@@ -1,18 +1,9 @@
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
+import { cell, heading, row } from "../reports/shared/cells.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
-const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({
-  label,
-  text,
-  width,
-  size: 8,
-  ...more,
-});
 const money = (label: string, member: string, width = 1): Block =>
   cell(label, `{${member}|moeda}`, width, { align: "right" });
-/** Cells that stand side by side in one frame. */
-const row = (...columns: Block[]): Block => ({ columns, box: true });
-const heading = (text: string): Block => ({ text, bold: true, size: 7, space: 1.5 });
 
 /** On each page: who issues, which note, its key, and that it proves nothing. */
 const head: Block[] = [

@@ -1,6 +1,7 @@
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
+import { cell, heading, row } from "../reports/shared/cells.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
-import { cell, head, heading, row } from "./sheets.ts";
+import { head } from "./sheets.ts";
 
 const party = (title: string, member: string): Block => ({
   box: true,

@@ -1,5 +1,5 @@
+import { cell, heading, row } from "../reports/shared/cells.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
-import { cell, heading, row } from "./sheets.ts";
 
 const sheet: ReportDefinition = {
   modulo: "gnre_impressao_guia",

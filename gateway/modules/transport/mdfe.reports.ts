@@ -1,5 +1,6 @@
+import { cell, heading, row } from "../reports/shared/cells.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
-import { cell, head, heading, row } from "./sheets.ts";
+import { head } from "./sheets.ts";
 
 const sheet: ReportDefinition = {
   modulo: "mdfe_impressao_damdfe",

@@ -1,16 +1,6 @@
 /** Parts of the printed forms of this area. */
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
 
-export const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({
-  label,
-  text,
-  width,
-  size: 8,
-  ...more,
-});
-export const row = (...columns: Block[]): Block => ({ columns, box: true });
-export const heading = (text: string): Block => ({ text, bold: true, size: 7, space: 1.5 });
-
 /** Who issued it, what it is, and its code for phones. */
 export const head = (title: string, words: string): Block => ({
   box: true,
