@@ -14,7 +14,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cardTypeText, scheduleOf } from "../../../src/modules/cash/shared/cardSales.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -236,8 +236,7 @@ export function settle(
   });
 }
 
-const total = (sales: readonly VendaCartaoJson[]) =>
-  fromCents(sales.reduce((sum, { valorBruto }) => sum + toCents(valorBruto), 0));
+const total = (sales: readonly VendaCartaoJson[]) => sum(sales.map(({ valorBruto }) => valorBruto));
 
 /** Refused while one of its titles is paid: money would be left without a reason. */
 export function undoSettlement(context: Context, id: string): AcertoJson {

@@ -8,7 +8,7 @@ import {
   type ResumoGrupoJson,
 } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { paymentTypeText } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -205,7 +205,7 @@ rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {}
   );
   const entradas = movements.filter(({ valor }) => Number(valor) > 0);
   const saidas = movements.filter(({ valor }) => Number(valor) < 0);
-  const total = (own: MovimentoCaixaJson[]) => fromCents(own.reduce((cents, { valor }) => cents + toCents(valor), 0));
+  const total = (own: MovimentoCaixaJson[]) => sum(own.map(({ valor }) => valor));
   // A day without movements has a balance as well.
   const account = findAccount(context, list.caixaNome ?? movements[0]?.caixa);
   const spanOf = (moment?: string) => daySpan(dayOf(moment ?? new Date()))!;

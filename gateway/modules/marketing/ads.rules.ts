@@ -7,7 +7,7 @@ import {
   type AdsFiguresJson,
 } from "#schema/marketing/ads/ads_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { callRule, rule } from "../../core/rules.ts";
@@ -26,7 +26,7 @@ const within = ({ days = [] }: AdsCampaignJson, from: string, to: string): AdsDa
   days.filter(({ date = "" }) => date >= from && date <= to);
 
 const total = (days: readonly AdsFiguresJson[]): AdsFiguresJson => ({
-  spend: fromCents(days.reduce((sum, { spend }) => sum + toCents(spend), 0)),
+  spend: sum(days.map(({ spend }) => spend)),
   impressions: days.reduce((sum, { impressions = 0 }) => sum + impressions, 0),
   clicks: days.reduce((sum, { clicks = 0 }) => sum + clicks, 0),
   conversions: days.reduce((sum, { conversions = 0 }) => sum + conversions, 0),

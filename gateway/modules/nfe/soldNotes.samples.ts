@@ -5,7 +5,7 @@ import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { makeAccessKey } from "../../../src/core/brazil/accessKey.ts";
-import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, split, sum, toCents } from "../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
@@ -148,7 +148,7 @@ function supplierNote(
       },
     };
   });
-  const subtotal = fromCents(produtos.reduce((cents, { total }) => cents + toCents(total), 0));
+  const subtotal = sum(produtos.map(({ total }) => total));
   const parts = split(toCents(subtotal), 2);
   const note: NfeJson = withTotals({
     tipo: "nfe",

@@ -3,7 +3,7 @@ import { DashboardDfeService, type DashboardMesJson, type DashboardResumoJson } 
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { isOwnNote, ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -139,7 +139,7 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
   }
   const own = kinds.rows().filter(({ key }) => isOwnNote(key));
   const autorizadas = own.reduce((sum, { quantidade }) => sum + quantidade, 0);
-  const valor = fromCents(own.reduce((sum, row) => sum + toCents(row.valor), 0));
+  const valor = sum(own.map((row) => row.valor));
   const impostos = totals
     .rows()
     .filter((row) => row.valor > 0)
@@ -150,7 +150,7 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
       autorizadas,
       valor,
       valorMedio: autorizadas ? fromCents(Math.round(toCents(valor) / autorizadas)) : 0,
-      impostos: fromCents(impostos.reduce((sum, tax) => sum + toCents(tax.valor), 0)),
+      impostos: sum(impostos.map((tax) => tax.valor)),
       canceladas: count(groups.canceladas),
       comProblema: count(groups.rejeitadas),
       pendentes: count(groups.pendentes),

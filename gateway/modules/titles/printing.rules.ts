@@ -3,7 +3,7 @@ import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { sum } from "../../../src/core/money/money.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -43,7 +43,7 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
     pessoaId: first.pessoaId,
     pessoaNome: first.pessoaNome,
     pessoaCpfCnpj: first.pessoaCpfCnpj,
-    valor: fromCents(payments.reduce((sum, { valor }) => sum + toCents(valor), 0)),
+    valor: sum(payments.map(({ valor }) => valor)),
     referente: list
       .map(({ numDocumento, numero, descricao }) => `${prefix} ${numDocumento || numero} (${descricao})`)
       .join(", "),

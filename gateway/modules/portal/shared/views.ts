@@ -19,7 +19,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { cycleView } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { CARD, cardFacts, photoOf } from "../../../../src/modules/membershipcards/shared/cards.ts";
 import { objectOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -249,7 +249,7 @@ export function receiptView(title: ContasJson): PortalReceiptJson {
     valor: inReais(title, valor ?? 0),
     situacao,
     origemId,
-    valorRecebido: fromCents(booked.reduce((sum, payment) => sum + toCents(paidInReais(title, payment)), 0)),
+    valorRecebido: sum(booked.map((payment) => paidInReais(title, payment))),
     dataRecebimento: last || undefined,
   };
 }

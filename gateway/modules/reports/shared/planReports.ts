@@ -2,7 +2,7 @@
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { RelatorioDisponivelJson } from "#schema/reportplan/reportplan_pb.js";
 import type { Period } from "../../../../src/modules/reports/shared/schedule.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { sum } from "../../../../src/core/money/money.ts";
 import { escapeXml } from "../../../../src/modules/reports/shared/escape.ts";
 import { findFormat } from "../../../../src/modules/reports/shared/values.ts";
 import type { Context } from "../../../core/context.ts";
@@ -46,7 +46,7 @@ export function letterOfAmounts(
     ({ date, text, amount }) =>
       `<tr><td>${findFormat("data")!.write(date)}</td><td>${escapeXml(text)}</td><td align="right">${money(amount)}</td></tr>`,
   );
-  const total = fromCents(lines.reduce((sum, { amount = 0 }) => sum + toCents(amount), 0));
+  const total = sum(lines.map(({ amount = 0 }) => amount));
   return {
     assunto: `${subject} na ${org}`,
     conteudo: `<p>Olá, ${escapeXml(customer.name ?? "")}!</p><p>${intro}</p><table cellpadding="4">${rows.join("")}</table><p>Total: <b>${money(total)}</b></p><p>${escapeXml(org)}</p>`,

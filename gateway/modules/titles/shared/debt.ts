@@ -10,6 +10,7 @@ import {
   percentOf,
   proportion,
   round,
+  sum,
   toCents,
   type Cents,
 } from "../../../../src/core/money/money.ts";
@@ -155,7 +156,7 @@ export function settled(title: ContasJson, day: Day = today()): ContasJson {
     situacaoDias: dueText({ ...title, situacao }, day),
     ...(paidOff && { dataHoraQuitacao: paidOff }),
     ...(last && { ultimoPagamentoEm: last }),
-    totalPago: fromCents(payments.reduce((sum, { valor }) => sum + toCents(valor), 0)),
+    totalPago: sum(payments.map(({ valor }) => valor)),
     valorAberto: inReais(title, fromCents(debt.open)),
     divida: fromCents(debt.total),
     valorMulta: fromCents(debt.fine),

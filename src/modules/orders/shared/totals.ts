@@ -3,7 +3,16 @@ import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
 import { exchange } from "../../../core/money/currencies.ts";
-import { fromCents, lineTotal, percentOf, proportion, share, toCents, type Cents } from "../../../core/money/money.ts";
+import {
+  fromCents,
+  lineTotal,
+  percentOf,
+  proportion,
+  share,
+  sum,
+  toCents,
+  type Cents,
+} from "../../../core/money/money.ts";
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 
@@ -191,7 +200,7 @@ export const serviceCategories = [
 export function totaisPorNatureza({ servicos = [] }: Pick<PedidoJson, "servicos">): { label: string; value: number }[] {
   return Object.entries(natures).flatMap(([nature, label]) => {
     const lines = servicos.filter(({ categoria }) => categoria === nature);
-    const value = fromCents(lines.reduce((sum, { total }) => sum + toCents(total), 0));
+    const value = sum(lines.map(({ total }) => total));
     return value > 0 ? [{ label, value }] : [];
   });
 }

@@ -1,7 +1,7 @@
 /** Instalments of an entry: whole cents that add up to its total. */
 import type { ParcelaJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { type DateValue, toDayDate, toDayTimestamp } from "../../../core/format/dates.ts";
-import { type Decimal, fromCents, toCents } from "../../../core/money/money.ts";
+import { type Decimal, fromCents, sum, toCents } from "../../../core/money/money.ts";
 
 export interface InstalmentPlan {
   total?: Decimal;
@@ -31,4 +31,4 @@ export function makeInstalments({ total, count, first, interval = 30 }: Instalme
 }
 
 export const sumOfInstalments = (instalments: readonly ParcelaJson[] = []): number =>
-  fromCents(instalments.reduce((sum, { valor }) => sum + toCents(valor), 0));
+  sum(instalments.map(({ valor }) => valor));
