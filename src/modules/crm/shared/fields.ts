@@ -1,7 +1,7 @@
 import type { ConnectSourceRequestJson } from "#schema/crm_prospect/crm_prospect_pb.js";
 import type { CloseDealRequestJson } from "#schema/crm_deal/crm_deal_pb.js";
 import type { LeadWebhookJson } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
-import type { PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
+import type { PipelineJson, StageJson, LossReasonJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import type { InactivityRuleJson } from "#schema/inactivityrule/inactivityrule_pb.js";
 import type { PipelineAutomationJson } from "#schema/crm_automation/crm_automation_pb.js";
 import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
@@ -45,3 +45,13 @@ export const connectSourceFields = {
   account: { caption: "Nome da conta" },
   key: { caption: "Chave de acesso" },
 } satisfies Fields<ConnectSourceRequestJson>;
+
+export const stageFields = {
+  [OF]: "crm_pipeline.Stage",
+  name: { caption: "Etapa" },
+} satisfies Fields<StageJson>;
+
+export const lossReasonFields = {
+  [OF]: "crm_pipeline.LossReason",
+  name: { caption: "Motivo da perda" },
+} satisfies Fields<LossReasonJson>;

@@ -1,4 +1,4 @@
-import type { GroupFormJson } from "#schema/teamchat/teamchat_pb.js";
+import type { GroupFormJson, TeamStatusJson } from "#schema/teamchat/teamchat_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const teamGroupFields = {
@@ -6,3 +6,8 @@ export const teamGroupFields = {
   name: { caption: "Nome do grupo" },
   description: { caption: "Sobre o que é" },
 } satisfies Fields<GroupFormJson>;
+
+export const teamStatusFields = {
+  [OF]: "teamchat.TeamStatus",
+  message: { caption: "Recado para os colegas" },
+} satisfies Fields<TeamStatusJson>;
