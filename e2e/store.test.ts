@@ -1,28 +1,33 @@
 // The online store: a visitor buys on his phone, and the company has the order.
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { Page } from "playwright-core";
 import { desktop, passAsPerson, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 const STORE = "/loja/emporio-serra-azul";
 
-test("a visitor buys by Pix on his phone, and the store loads nothing of the system behind it", async () => {
-  const page = await system.open(STORE, phone);
-  const files: string[] = [];
-  page.on("request", (request) => files.push(new URL(request.url()).pathname));
-  await page.reload();
+/** From the store's first page to the question how the goods shall come. */
+async function buyAs(page: Page, email: string) {
   await page
     .getByRole("link", { name: /Mel de flor/ })
     .first()
     .click();
   await page.getByRole("heading", { name: /Mel de flor/, level: 1 }).waitFor();
   await page.getByRole("button", { name: "Comprar", exact: true }).first().click();
-
   await page.getByLabel("Nome completo").fill("Rita Prado");
   await page.getByLabel("CPF ou CNPJ").fill("529.982.247-25");
   await page.getByLabel("Celular").fill("31999990000");
-  await page.getByLabel("E-mail").fill("rita@exemplo.com");
+  await page.getByLabel("E-mail").fill(email);
   await page.getByRole("button", { name: "Continuar" }).click();
+}
+
+test("a visitor buys by Pix on his phone, and the store loads nothing of the system behind it", async () => {
+  const page = await system.open(STORE, phone);
+  const files: string[] = [];
+  page.on("request", (request) => files.push(new URL(request.url()).pathname));
+  await page.reload();
+  await buyAs(page, "rita@exemplo.com");
   await page.getByRole("radio", { name: /Retirar na loja/ }).click();
   await page.getByRole("button", { name: "Continuar" }).click();
   await page.getByRole("radio", { name: /Pix/ }).click();
@@ -43,16 +48,7 @@ test("a visitor pays at the pickup, once he has confirmed the order by his e-mai
   const page = await system.open(STORE, phone);
   const order = async (email: string) => {
     await page.goto(`${system.url}${STORE}`);
-    await page
-      .getByRole("link", { name: /Mel de flor/ })
-      .first()
-      .click();
-    await page.getByRole("button", { name: "Comprar", exact: true }).first().click();
-    await page.getByLabel("Nome completo").fill("Rita Prado");
-    await page.getByLabel("CPF ou CNPJ").fill("529.982.247-25");
-    await page.getByLabel("Celular").fill("31999990000");
-    await page.getByLabel("E-mail").fill(email);
-    await page.getByRole("button", { name: "Continuar" }).click();
+    await buyAs(page, email);
     await page.getByRole("radio", { name: /Retirar na loja/ }).click();
     await page.getByRole("button", { name: "Continuar" }).click();
     await page.getByRole("radio", { name: /Pagar na retirada/ }).click();
@@ -78,16 +74,7 @@ test("a visitor pays at the pickup, once he has confirmed the order by his e-mai
 
 test("the freight is asked for again after the line was down, and what is chosen stays while the page reads on", async () => {
   const page = await system.open(STORE, phone);
-  await page
-    .getByRole("link", { name: /Mel de flor/ })
-    .first()
-    .click();
-  await page.getByRole("button", { name: "Comprar", exact: true }).first().click();
-  await page.getByLabel("Nome completo").fill("Rita Prado");
-  await page.getByLabel("CPF ou CNPJ").fill("529.982.247-25");
-  await page.getByLabel("Celular").fill("31999990000");
-  await page.getByLabel("E-mail").fill("rita@exemplo.com");
-  await page.getByRole("button", { name: "Continuar" }).click();
+  await buyAs(page, "rita@exemplo.com");
   await page.getByRole("radio", { name: /Receber em casa/ }).click();
   await page.route("**/shipping", (route) => route.abort());
   const address = {
