@@ -10,6 +10,7 @@ import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
+import { pick } from "../../core/pick.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepNote, labelOf, makeNote, notes } from "../nfe/shared/notes.ts";
 import { leftOf, makeReturn } from "../nfe/shared/returns.ts";
@@ -23,33 +24,21 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePesso
   if (person) return recipientFrom(person, pessoa.endUf);
   if (!pessoa.cpfCnpj)
     throw invalid("Informe o cliente da devolução, com CPF ou CNPJ, para emitir a nota.", "devolucao.pessoa");
-  const {
-    nome,
-    cpfCnpj,
-    ie,
-    telefone,
-    email,
-    endCep,
-    endEndereco,
-    endNumero,
-    endBairro,
-    endCidade,
-    endCidadeCodigo,
-    endUf,
-  } = pessoa;
   return {
-    nome: nome?.slice(0, 60),
-    cpfCnpj,
-    ie,
-    telefone,
-    email,
-    endCep,
-    endEndereco,
-    endNumero,
-    endBairro,
-    endCidade,
-    endCidadeCod: endCidadeCodigo,
-    endUf,
+    ...pick(pessoa, [
+      "cpfCnpj",
+      "ie",
+      "telefone",
+      "email",
+      "endCep",
+      "endEndereco",
+      "endNumero",
+      "endBairro",
+      "endCidade",
+      "endUf",
+    ]),
+    nome: pessoa.nome?.slice(0, 60),
+    endCidadeCod: pessoa.endCidadeCodigo,
   };
 }
 

@@ -7,32 +7,24 @@ import { limitsText } from "../../../src/modules/portal/shared/fleetLimits.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { pick } from "../../core/pick.ts";
 import { agreementOf, changeByCustomer, fuelingsOf, vehiclesOf } from "../forecourt/shared/fleet.ts";
 import { personId } from "./shared/own.ts";
 
 function vehicleView(context: Context, vehicle: VeiculoJson): PortalVehicleJson {
-  const {
-    id,
-    placa,
-    descricao,
-    ultimoKm,
-    limiteLitrosAbastecimento,
-    limiteValorAbastecimento,
-    limiteLitrosDia,
-    limiteLitrosMes,
-    motoristas = [],
-  } = vehicle;
   const agreement = agreementOf(context, vehicle.pessoaId);
   return {
-    id,
-    placa,
-    descricao,
-    ultimoKm,
-    limiteLitrosAbastecimento,
-    limiteValorAbastecimento,
-    limiteLitrosDia,
-    limiteLitrosMes,
-    motoristas: motoristas.map(({ nome, cpf }) => ({ nome, cpf })),
+    ...pick(vehicle, [
+      "id",
+      "placa",
+      "descricao",
+      "ultimoKm",
+      "limiteLitrosAbastecimento",
+      "limiteValorAbastecimento",
+      "limiteLitrosDia",
+      "limiteLitrosMes",
+    ]),
+    motoristas: (vehicle.motoristas ?? []).map(({ nome, cpf }) => ({ nome, cpf })),
     limitesConvenio: agreement ? limitsText(agreement as PortalVehicleJson) : "",
   };
 }

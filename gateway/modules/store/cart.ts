@@ -12,6 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { readMessage } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
+import { pick } from "../../core/pick.ts";
 import { withDiscounts, withoutShares } from "../orders/shared/discounts.ts";
 import { numbered, productLine, serviceLine } from "../orders/shared/lines.ts";
 import { changeOrder, orders, settled } from "../orders/shared/orders.ts";
@@ -427,19 +428,20 @@ export function publicLines(
 }
 
 export function publicCart(context: Context, store: EcommerceJson, cart: PedidoJson): CartJson {
-  const { id, numero, situacao, descontoValor, valorSubtotal, valorFrete, valorTotal, cupomCodigo, revisao } = cart;
   // Whoever has the id of an old cart learns that it is over, and nothing else.
-  if (situacao !== "PENDENTE") return { id, situacao };
+  if (cart.situacao !== "PENDENTE") return pick(cart, ["id", "situacao"]);
   return {
-    id,
-    numero,
-    situacao,
-    descontoValor,
-    valorSubtotal,
-    valorFrete,
-    valorTotal,
-    cupomCodigo,
-    revisao,
+    ...pick(cart, [
+      "id",
+      "numero",
+      "situacao",
+      "descontoValor",
+      "valorSubtotal",
+      "valorFrete",
+      "valorTotal",
+      "cupomCodigo",
+      "revisao",
+    ]),
     ...publicLines(cart, shortages(context, store, cart)),
   };
 }

@@ -6,6 +6,7 @@ import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { pick } from "../../../core/pick.ts";
 import { CORRECTION, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
 export interface CorrectedMovement {
@@ -46,18 +47,19 @@ export function demandSameKind(context: Context, from: string, to: string): void
 
 /** A movement as corrections list it, with what of it they can move. */
 export function changeOf(movement: MovimentoEstoqueJson): AlteracaoJson {
-  const { id, createdAt, referencia, tipo, origem, origemId, origemNumero, pessoaId, pessoaNome } = movement;
   const quantidade = correctable(movement);
   return {
-    id,
-    createdAt,
-    referencia,
-    tipo,
-    origem,
-    origemId,
-    origemNumero,
-    pessoaId,
-    pessoaNome,
+    ...pick(movement, [
+      "id",
+      "createdAt",
+      "referencia",
+      "tipo",
+      "origem",
+      "origemId",
+      "origemNumero",
+      "pessoaId",
+      "pessoaNome",
+    ]),
     quantidade,
     quantidadeMovimento: quantidade,
   };
