@@ -1,7 +1,8 @@
 import { reactive, type Ref } from "vue";
 import type { TeamMessageJson } from "#schema/teamchat/teamchat_pb.js";
 import { useWork } from "@/core/dialogs/useWork";
-import { isSure } from "@/core/dialogs/isSure";
+import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import type { ChatAttachment, ChatMessage } from "../supportcenter/shared/chatMessage";
 import { useTeamChat } from "./useTeamChat";
 
@@ -39,7 +40,7 @@ export function useTeamMessageSteps(id: Ref<string>, messages: Ref<TeamMessageJs
   async function remove(message: ChatMessage) {
     const own = id.value;
     const question = "Apagar esta mensagem? O conteúdo é removido para todos.";
-    if (await isSure(question, "Apagar mensagem"))
+    if (await agrees($confirm(question, "Apagar mensagem")))
       await change(() => service.deleteMessage(own, message.id), "Não foi possível apagar a mensagem.");
   }
 

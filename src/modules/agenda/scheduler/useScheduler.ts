@@ -3,7 +3,8 @@ import type { ConflictPeriodJson } from "#schema/agenda/event/event_pb.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { nationalHoliday } from "@/core/brazil/holidays";
 import { useWork } from "@/core/dialogs/useWork";
-import { isSure } from "@/core/dialogs/isSure";
+import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { OnceKeys } from "@/core/services/once";
 import { type Evento, EventoService } from "../shared/EventoService";
 import { wallOf } from "../shared/zones";
@@ -56,12 +57,14 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
       .catch(() => undefined);
     if (!answer || answer.available || answer.conflicts?.length) return true;
     const question = `${answer.message} Salvar assim mesmo?`;
-    return isSure(question, {
-      title: "Salvar compromisso",
-      type: "warning",
-      confirmButtonText: "Salvar",
-      cancelButtonText: "Voltar",
-    });
+    return agrees(
+      $confirm(question, {
+        title: "Salvar compromisso",
+        type: "warning",
+        confirmButtonText: "Salvar",
+        cancelButtonText: "Voltar",
+      }),
+    );
   }
 
   /** The stored event; nothing when it failed, or while it collides. */

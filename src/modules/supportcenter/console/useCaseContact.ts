@@ -2,7 +2,8 @@
 import { toRef } from "vue";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
-import { isSure } from "@/core/dialogs/isSure";
+import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { OnceKeys } from "@/core/services/once";
 import type { CaseRow } from "../shared/caseRow";
@@ -86,7 +87,7 @@ export function useCaseContact(
     const { visitorId, visitorName } = selected.value ?? {};
     if (!visitorId) return;
     const question = `Bloquear ${visitorName || "este contato"}? As mensagens dele deixam de chegar, e ele não é avisado.`;
-    if (blocked && !(await isSure(question, "Bloquear contato"))) return;
+    if (blocked && !(await agrees($confirm(question, "Bloquear contato")))) return;
     const block = async () => applyVisitor(await visitors.setBlocked(visitorId, blocked));
     await blocking.run(block, { failed: "Não foi possível alterar o contato." });
   }
@@ -118,7 +119,7 @@ export function useCaseContact(
   async function undoVisitorMerge(auditId: string) {
     const id = state.selectedId;
     const question = "Separar de novo os dois contatos? Cada um volta a ter os seus dados e as suas conversas.";
-    if (!(await isSure(question, "Desfazer mesclagem"))) return;
+    if (!(await agrees($confirm(question, "Desfazer mesclagem")))) return;
     const part = async () => {
       await visitors.revertMerge(auditId);
       await list.reload();

@@ -1,7 +1,7 @@
 /** A case on its way: who has it, and whether it goes on. */
 import { nextTick, toRef } from "vue";
-import { $showMessage } from "@/core/dialogs";
-import { isSure } from "@/core/dialogs/isSure";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import type { ErrorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
@@ -23,7 +23,7 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
   const mayTake = async ({ operatorId, operatorName }: Holder) =>
     !operatorId ||
     operatorId === user.id ||
-    isSure(`Este atendimento está com ${operatorName || "outro operador"}. Assumir?`, "Assumir atendimento");
+    agrees($confirm(`Este atendimento está com ${operatorName || "outro operador"}. Assumir?`, "Assumir atendimento"));
 
   async function take(item: CaseRow): Promise<void> {
     let holder: Holder = item;
@@ -130,7 +130,7 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
       async (item) => {
         const label = caseLabel(item) && ` ${caseLabel(item)}`;
         const question = `Excluir o atendimento${label}? Ele sai da lista de toda a equipe e vai para a Lixeira.`;
-        if (!(await isSure(question, "Excluir atendimento"))) return;
+        if (!(await agrees($confirm(question, "Excluir atendimento")))) return;
         await service.deleteCase(item.id);
         gone(item.id);
         $showMessage({ type: "success", message: `Atendimento${label} excluído` });

@@ -1,7 +1,7 @@
 /** Cases that belong together: linked, merged, or kept apart. */
 import { toRef } from "vue";
-import { $showMessage } from "@/core/dialogs";
-import { isSure } from "@/core/dialogs/isSure";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { OnceKeys } from "@/core/services/once";
 import { caseLabel, type CaseRow } from "../shared/caseRow";
@@ -50,7 +50,7 @@ export function useCaseLinks(desk: Console, list: CaseList, { apply, reloadMessa
     const id = state.selectedId;
     const question =
       "Desfazer a mesclagem? As mensagens voltam ao atendimento de onde vieram; as escritas depois ficam aqui.";
-    if (!(await isSure(question, "Desfazer mesclagem"))) return;
+    if (!(await agrees($confirm(question, "Desfazer mesclagem")))) return;
     const part = async () => {
       await service.revertMerge(auditId);
       await list.reload();

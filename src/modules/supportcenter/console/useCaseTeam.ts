@@ -1,6 +1,6 @@
 /** Who of the team takes part in a conversation. */
-import { $showMessage } from "@/core/dialogs";
-import { isSure } from "@/core/dialogs/isSure";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWorks } from "@/core/dialogs/useWork";
 import type { CaseRow } from "../shared/caseRow";
 import { IN_SERVICE } from "../shared/states";
@@ -48,7 +48,7 @@ export function useCaseTeam(desk: Console, list: CaseList, conversation: Convers
       { title: "Tirar da conversa", failed: "Não foi possível tirar o operador da conversa." },
       async (item) => {
         const question = `Tirar ${nome} da conversa? O atendimento continua.`;
-        if (!id || !(await isSure(question, "Tirar da conversa"))) return;
+        if (!id || !(await agrees($confirm(question, "Tirar da conversa")))) return;
         const answer = await service.removeOperator(item.id, id);
         if (answer?.id) apply(item.id, answer, item.status);
         $showMessage({ type: "success", message: `${nome} saiu da conversa` });

@@ -1,6 +1,7 @@
 /** What can be done with a message that stands in the open conversation. */
 import { reactive } from "vue";
-import { isSure } from "@/core/dialogs/isSure";
+import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useWorks } from "@/core/dialogs/useWork";
 import type { CaseRow } from "../shared/caseRow";
 import { type ChatAttachment, type ChatMessage, fromInteraction } from "../shared/chatMessage";
@@ -35,7 +36,7 @@ export function useMessageSteps(desk: Console, readerOf: ReaderOf) {
   async function remove(message: ChatMessage) {
     const caseId = state.selectedId;
     const question = "Apagar esta mensagem? O conteúdo é removido para todos.";
-    if (!(await isSure(question, "Apagar mensagem"))) return;
+    if (!(await agrees($confirm(question, "Apagar mensagem")))) return;
     const erase = async () => {
       await service.deleteMessage(caseId, message.id);
       forget(caseId, message.id);

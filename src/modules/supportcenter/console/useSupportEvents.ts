@@ -1,8 +1,8 @@
 /** What happens while the console is open: messages, rings and who types, with their sounds and notices. */
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
-import { $showMessage } from "@/core/dialogs";
-import { isSure } from "@/core/dialogs/isSure";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { subscribeRealtime } from "@/core/realtime";
 import { useAppStore } from "@/core/stores/app";
 import { notifyDesktop, prepareNotices } from "@/modules/notifications/shared/desktopNotification";
@@ -233,7 +233,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     if (isPhoneApp() && (await getPushDeviceState()) === "no-permission") {
       const question =
         "Permitir as notificações para receber as chamadas e as mensagens novas, também com o aplicativo fechado?";
-      if (!(await isSure(question, "Avisos do atendimento"))) return;
+      if (!(await agrees($confirm(question, "Avisos do atendimento")))) return;
       await usePushNotifications().enable();
     }
     await prepareNotices();
