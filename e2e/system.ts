@@ -88,6 +88,8 @@ export async function until(isSo: () => Promise<unknown>): Promise<void> {
 
 export async function openContext(browser: Browser, options: BrowserContextOptions = desktop) {
   const context = await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...options });
+  // For its pages, and for `route.fetch()`, which asks the page for no patience.
+  context.setDefaultTimeout(60_000);
   if (isOtherDay) await context.clock.install({ time: Date.now() });
   return context;
 }
@@ -120,7 +122,6 @@ export function useSystem({ whole = false } = {}): System {
 
   system.open = async (path = "/", options = desktop) => {
     const page = await (await openContext(system.browser, options)).newPage();
-    page.setDefaultTimeout(60_000);
     page.on("pageerror", (error) => faults.push(`${page.url()}: ${error.stack ?? error}`));
     await page.goto(system.url + path);
     return page;
