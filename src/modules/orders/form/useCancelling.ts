@@ -78,9 +78,20 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
     if (!temTransacaoTef) await frame()?.find?.();
   }
 
+  /** Cash of sales whose cancellation was asked for. */
+  const owed = new Map<string, number>();
+  /** After a lost answer the sale comes back as cancelled, with no payment on it: its customer gets his money all the same. */
+  function cashToReturn(): number {
+    const { record } = service;
+    const { id = "", pagamentos = [], situacao } = record;
+    const cash = pagamentos.filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
+    if (situacao !== "CANCELADO") owed.set(id, cash);
+    return owed.get(id) ?? cash;
+  }
+
   async function cancelaPedidoSistema(reason: string) {
     const { record } = service;
-    const cash = (record.pagamentos ?? []).filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
+    const cash = cashToReturn();
     const refund = cash
       ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 }
       : undefined;
