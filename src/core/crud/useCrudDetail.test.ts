@@ -1,8 +1,10 @@
+import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { nextTick } from "vue";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { BaseService, type AnyRecord, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
+import { useAlertStore } from "@/core/stores/alert";
 import type { DetailOptions } from "./record/options";
 import { type CrudDetail, useCrudDetail } from "./useCrudDetail";
 
@@ -137,6 +139,20 @@ describe("saving", () => {
       "Você está sem conexão com a internet. Confira a rede e tente de novo.",
       "A gravação pode ter sido concluída. Confira na listagem antes de salvar de novo.",
     ]);
+  });
+
+  it("asks nobody to look up what a later try has stored by itself", async () => {
+    setActivePinia(createPinia());
+    const box = useAlertStore();
+    vi.mocked($alert).mockImplementationOnce((options) => box.show({ message: (options as { text: string }).text }));
+    const { people, detail } = await editedAna();
+    const { crudUpdate } = people;
+    people.crudUpdate = () => Promise.reject(errorRecord("Sem resposta", { code: "NO_RESPONSE" }));
+    await expect(detail.save({ inBackground: true })).rejects.toThrow();
+    expect(box.visible).toBe(true);
+    people.crudUpdate = crudUpdate;
+    await detail.save({ inBackground: true });
+    expect(box.visible).toBe(false);
   });
 
   it("hands a record that a lookup asked for back to it", async () => {

@@ -1,6 +1,9 @@
 import { $alert, $showMessage } from "@/core/dialogs";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
 import { OFFLINE } from "@/core/services/health";
+import { useAlertStore } from "@/core/stores/alert";
+
+const LOST = "A gravação pode ter sido concluída. Confira na listagem antes de salvar de novo.";
 
 // Failures that the user has read about already, or that need no words.
 const told = new WeakSet<object>();
@@ -25,7 +28,7 @@ export async function tellSaveFailure(failure: unknown, wasOffline: boolean): Pr
   if (code === "NO_RESPONSE") {
     await $alert({
       title: "Sem resposta do servidor",
-      text: "A gravação pode ter sido concluída. Confira na listagem antes de salvar de novo.",
+      text: LOST,
       icon: "warning",
     });
     return;
@@ -41,4 +44,10 @@ export async function tellSaveFailure(failure: unknown, wasOffline: boolean): Pr
     messageList,
     time: 4500,
   });
+}
+
+/** What is entered goes on by itself once the line is back: then there is nothing to look up any more. */
+export function takeBackLost(): void {
+  const box = useAlertStore();
+  if (box.visible && box.message === LOST) box.close();
 }

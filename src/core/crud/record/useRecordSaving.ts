@@ -1,7 +1,7 @@
 import { computed, watch } from "vue";
 import { $showMessage } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
-import { errorRecord } from "@/core/services/errors";
+import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import { isOffline } from "@/core/services/health";
 import { cloneDeep, idOf, isSameData } from "@/core/services/records";
 import { errorLines, validateForms } from "../detailValidation";
@@ -9,7 +9,7 @@ import type { AnyRecord } from "../service";
 import { storeRow } from "./nestedRows";
 import type { DetailOptions, Emit, SaveOptions } from "./options";
 import { askAboutChanges } from "./questions";
-import { silent, tellSaveFailure } from "./saveFailure";
+import { silent, takeBackLost, tellSaveFailure } from "./saveFailure";
 import type { RecordState } from "./useRecordState";
 
 /** Checks and stores the record in the form; whoever wants to leave it waits for the end. */
@@ -28,6 +28,7 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
     return step;
   }
 
+  let isLost = false;
   async function send(inBackground: boolean): Promise<void> {
     const isUnchanged = !hasUnsavedChanges();
     const wasOffline = isOffline();
@@ -35,7 +36,10 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
     isTypedOn.value = inBackground;
     try {
       await (form.crudForm.isChild ? storeRow(form) : form.schema.save({ isUnchanged, isTypedOn: inBackground }));
+      if (isLost) takeBackLost();
+      isLost = false;
     } catch (failure) {
+      isLost = hasErrorCode(failure, "NO_RESPONSE");
       void holdUp(tellSaveFailure(failure, wasOffline));
       throw failure;
     } finally {
