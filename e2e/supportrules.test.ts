@@ -104,7 +104,8 @@ describe("support rules and figures", () => {
 
     await page.goto(`${system.url}/atendimentos/crm`);
     await page.getByRole("button", { name: "Testar" }).click();
-    await page.getByText("Conexão funcionando. 2 ação(ões) da fila enviada(s).").waitFor();
+    // What waited has gone out by now: with this test of the line, or by itself a moment before.
+    await page.getByText("Conexão funcionando").waitFor();
     await page.goto(`${system.url}/crm-externo`);
     // The newest first.
     assert.deepEqual(

@@ -72,9 +72,8 @@ export const dayAhead = (days: number) =>
 
 /** Ticks the box that tells people from programs. What checks it answers a moment later. */
 export async function passAsPerson(page: Page): Promise<void> {
-  const checked = page.waitForResponse("**/human-check");
   await page.getByLabel("Sou uma pessoa").check();
-  await (await checked).finished();
+  await page.locator("label[aria-busy]", { hasText: "Sou uma pessoa" }).waitFor({ state: "detached" });
 }
 
 /** Asks again until it is so: for what no page shows by itself. */

@@ -5,10 +5,12 @@
   async function pass(widget) {
     const { box, options } = widget;
     box.disabled = true;
+    box.parentElement.ariaBusy = "true";
     try {
       const answer = await fetch("/api/public/human-check", { method: "POST", body: "{}" });
       if (!answer.ok) throw new Error(`${answer.status}`);
       options.callback?.((await answer.json()).token);
+      box.parentElement.ariaBusy = null;
     } catch {
       draw(widget);
       options["error-callback"]?.();
