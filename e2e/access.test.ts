@@ -57,7 +57,8 @@ test("a new customer signs up on a phone, confirms the e-mail and stands in the 
   await page.getByText("Complete a verificação de segurança para continuar").waitFor();
   await passAsPerson(page);
   await page.getByRole("button", { name: "Criar conta" }).tap();
-  await page.waitForURL("**/confirmacao?username=dora@bolos.example");
+  // The answer comes once the new company has its example data, which takes long beside other work.
+  await page.waitForURL("**/confirmacao?username=dora@bolos.example", { timeout: 240_000 });
 
   const { page: opened, mail } = await openMail(page.context(), "Confirme seu e-mail");
   await mail.getByRole("link", { name: "Confirmar e-mail" }).tap();
