@@ -89,8 +89,7 @@ test("example data go when the company starts for real", async () => {
 
 test("the start page leads back to the pages that were open last", async () => {
   const page = await system.signIn({ viewport: { width: 1366, height: 768 }, path: "/sequenciais" });
-  await page.getByRole("tab", { name: "Sequenciais" }).focus();
-  await page.keyboard.press("Delete");
+  await page.getByRole("tab", { name: "Sequenciais" }).press("Delete");
   await page.getByRole("navigation", { name: "Abertas por último" }).getByRole("link", { name: "Sequenciais" }).click();
   await page.getByRole("tab", { name: "Sequenciais" }).waitFor();
 });

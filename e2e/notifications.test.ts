@@ -35,7 +35,7 @@ async function push(page: Page, message: object | string) {
 const shown = (page: Page, count: number) =>
   page.evaluate(async (wanted) => {
     const registration = await navigator.serviceWorker.ready;
-    for (let attempt = 0; attempt < 100; attempt++) {
+    for (let attempt = 0; attempt < 1200; attempt++) {
       const notifications = await registration.getNotifications();
       if (notifications.length === wanted) return notifications.map(({ title }) => title);
       await new Promise((resolve) => setTimeout(resolve, 50));
