@@ -94,7 +94,9 @@ export class AuthService extends ServiceTransport {
   ) {
     const account = { name, username, password, organization, revenda, terms, captchaToken };
     const optional = filled({ segment, ...tracking, ramoAtividade, ...answers });
-    return this.send(calls.register, { ...account, seedData: Boolean(seedData), ...optional }, "post");
+    const request = { ...account, seedData: Boolean(seedData), ...optional };
+    // The new company's example data are made before the answer.
+    return this.send(calls.register, request, "post", { timeout: 60_000 });
   }
 
   forgot(username: string) {
