@@ -12,6 +12,7 @@ import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
 import { noteRest } from "./once.ts";
 import { inTurns } from "./pieces.ts";
+import { whileRunning } from "./starting.ts";
 
 /** The lines of a CSV text, whose first line says what stands in each column. */
 export function readTable<Row extends object>(
@@ -100,7 +101,7 @@ export function takeLines<Row extends object>(
   return taken;
 }
 
-const queues = new Map<string, Promise<unknown>>();
+const queues = whileRunning(new Map<string, Promise<unknown>>());
 
 /**
  * Files of one kind come into a company one after the other: each knows what the one before has made, such as people or

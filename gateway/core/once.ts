@@ -10,6 +10,7 @@ import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import type { Entry, Store } from "./store.ts";
 import { seal, unseal } from "./vault.ts";
+import { whileRunning } from "./starting.ts";
 
 const KIND = "gateway.once";
 const HOUR = 3_600_000;
@@ -31,15 +32,15 @@ interface Kept {
 type Rest = "ends" | "again";
 
 /** Calls under way; an equal one that arrives meanwhile waits for their end. */
-const running = new Map<string, Promise<unknown>>();
-const tidied = new Map<string, number>();
+const running = whileRunning(new Map<string, Promise<unknown>>());
+const tidied = whileRunning(new Map<string, number>());
 
 /**
  * Visitors need this as well: a lost answer would charge them twice. But they choose their ids themselves, so that of one
  * network address only the last answers are kept.
  */
 const MOST_OF_VISITORS = 200;
-const ofVisitors = new Map<string, string[]>();
+const ofVisitors = whileRunning(new Map<string, string[]>());
 
 function keepFewOf(store: Store, { ip = "" }: Caller, org: string, id: string): void {
   const ids = [...(ofVisitors.get(ip) ?? []).filter((known) => known !== id), id];

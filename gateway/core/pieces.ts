@@ -10,7 +10,7 @@ import { defineEvent, notify } from "./notifications.ts";
 import { noteRest } from "./once.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { newId } from "./records.ts";
-import { everyMinute } from "./starting.ts";
+import { everyMinute, whileRunning } from "./starting.ts";
 import type { Entry, Store } from "./store.ts";
 
 /** What is still to be done, and in a record of its own, how much of it is done. */
@@ -66,7 +66,7 @@ export interface Outcome<Result> {
 }
 
 const changes = new Map<string, { title: string; prepare: Prepare }>();
-const running = new Map<string, Promise<void>>();
+const running = whileRunning(new Map<string, Promise<void>>());
 
 /** Changes records until the turn is over, and says where to go on. */
 function makePiece(context: Context, { name, ids, request }: Plan, from: number, outcome: Outcome<unknown>): number {

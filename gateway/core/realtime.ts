@@ -13,6 +13,7 @@ import {
   type ChannelName,
   type ChannelParams,
 } from "../../src/core/realtime/channels.ts";
+import { whileRunning } from "./starting.ts";
 
 /** Who stands behind a session token. */
 export interface RealtimeUser {
@@ -94,7 +95,7 @@ export const guestsOn = (channel: ChannelAddress): { user: string; client: strin
 
 /** Who goes from page to page, or loses the line for a moment, is gone and back. */
 const MOMENT = 10_000;
-const left = new Map<string, { channel: ChannelAddress; user: string; at: number }>();
+const left = whileRunning(new Map<string, { channel: ChannelAddress; user: string; at: number }>());
 
 /** The guests who are there, and those who left within the last ten seconds. */
 export function guestsLately(channel: ChannelAddress): Set<string> {

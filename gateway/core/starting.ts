@@ -39,3 +39,14 @@ export function startClock(store: Store): () => Promise<void> {
     return round;
   };
 }
+
+const states: { clear(): void }[] = [];
+
+/** What the gateway knows only while it runs: calls under way, who is there, how often somebody tried. */
+export function whileRunning<State extends { clear(): void }>(state: State): State {
+  states.push(state);
+  return state;
+}
+
+/** For tests: the next gateway of this process knows nothing of the last one. */
+export const forgetAll = (): void => states.forEach((state) => state.clear());

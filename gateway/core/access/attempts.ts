@@ -1,9 +1,10 @@
 /** Slows down guessing: after some failures in a row each further attempt waits twice as long. */
 import { Refusal } from "../errors.ts";
+import { whileRunning } from "../starting.ts";
 
 const QUICK_ATTEMPTS = 5;
 const LONGEST_SECONDS = 300;
-const failures = new Map<string, { count: number; until: number }>();
+const failures = whileRunning(new Map<string, { count: number; until: number }>());
 
 export const failuresOf = (name: string): number => failures.get(name)?.count ?? 0;
 
@@ -26,7 +27,7 @@ export function noteFailure(name: string): void {
 export const forgetAttempts = (name: string): void => void failures.delete(name);
 
 const MINUTE = 60_000;
-const lately = new Map<string, number[]>();
+const lately = whileRunning(new Map<string, number[]>());
 /** Counts one more where there were fewer in these minutes. */
 export function isWithinPace(name: string, most: number, { minutes = 1 } = {}): boolean {
   const times = (lately.get(name) ?? []).filter((time) => time > Date.now() - minutes * MINUTE);

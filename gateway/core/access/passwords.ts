@@ -10,6 +10,7 @@ import { fold } from "../filter.ts";
 import { dropTokens } from "./proofs.ts";
 import { endSessions, sessionsOf } from "./session.ts";
 import type { Store } from "../store.ts";
+import { whileRunning } from "../starting.ts";
 
 const derive = promisify<string, Buffer, number, { N: number; r: number; p: number; maxmem: number }, Buffer>(scrypt);
 const cost = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
@@ -87,7 +88,7 @@ export function findUser(store: Store, username: string): UserJson | undefined {
 /** Mistakes that everybody makes; from then on a person has to show that he is one. */
 const FREE_ATTEMPTS = 3;
 
-const turns = new Map<string, Promise<unknown>>();
+const turns = whileRunning(new Map<string, Promise<unknown>>());
 
 /** One after the other for the same name, so that attempts side by side do not get around the wait. */
 export function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {

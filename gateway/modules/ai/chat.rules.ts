@@ -22,6 +22,7 @@ import { askAi, converse, defineAi } from "./shared/askAi.ts";
 import { chatConfig, maySeeTool } from "./shared/chatConfig.ts";
 import { argumentsIn, toolFor, toolNamed, tools, type Tool } from "./shared/tools.ts";
 import { tidyText } from "./shared/words.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 const chat = ChatService.method;
 const MOST_SESSIONS = 50;
@@ -36,7 +37,7 @@ const MOST_LINES = 30;
 const sessions = (context: Context) => context.records(ChatSessionSchema);
 
 /** Replies on their way, by session: a second message waits for the first reply. */
-const replies = new Map<string, Promise<void>>();
+const replies = whileRunning(new Map<string, Promise<void>>());
 
 function own(context: Context, id = ""): ChatSessionJson {
   const session = sessions(context).get(id);

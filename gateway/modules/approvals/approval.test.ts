@@ -6,13 +6,14 @@ import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { UserSchema } from "#schema/user/user_pb.js";
-import { defineApproval, demandApproval } from "./shared/approvals.ts";
+import { approvalKinds, defineApproval, demandApproval } from "./shared/approvals.ts";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import "./approval.rules.ts";
 
 const type = "vendas.pedido.desconto_pedido";
+const usual = approvalKinds.get(type)!;
 const folder = mkdtempSync(join(tmpdir(), "orbiva-approval-"));
 const store = new Store(folder);
 const { findRoute } = await import("../../core/routes.ts");
@@ -52,6 +53,7 @@ beforeAll(() => {
 });
 
 afterAll(() => {
+  defineApproval(usual);
   store.close();
   rmSync(folder, { recursive: true });
 });

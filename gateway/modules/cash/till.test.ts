@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
@@ -28,10 +29,11 @@ const cash = () => fromCents(balanceOf(ana, accountOf(ana).id!, undefined, { tip
 const inSafe = () => fromCents(balanceOf(ana, safe));
 const sell = (key: string, amount: number, tipoPagamento: string) =>
   postMovement(ana, { amount, tipoPagamento, source: "PEDIDO", sourceId: key, key, descricao: `Venda ${key}` });
-const closeTill = (dinheiro: number, more = {}) =>
-  post<{ fechamentoCaixa: FechamentoCaixaJson }>("rapido", { dinheiro, ...more }).then(
-    (answer) => answer.fechamentoCaixa,
-  );
+const closeTill = async (dinheiro: number, more = {}) => {
+  // Nobody opens and closes a till within a millisecond.
+  await pause(2);
+  return (await post<{ fechamentoCaixa: FechamentoCaixaJson }>("rapido", { dinheiro, ...more })).fechamentoCaixa;
+};
 
 it("keeps a day at the till in balance, also when two managers accept at once", async () => {
   const start = new Date().toISOString();
@@ -136,6 +138,8 @@ it("makes no new money of the change that stays while its closing waits", async 
 });
 
 it("counts the change that turns hand on once in the day's summary", async () => {
+  // What the tests before have moved is older than this.
+  await pause(2);
   const start = new Date().toISOString();
   const general = () =>
     post<ResumoGeralResponseJson>("resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });

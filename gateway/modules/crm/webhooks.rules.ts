@@ -20,6 +20,7 @@ import { readLead, type PostedLead } from "./readLead.ts";
 import { addInteraction, openDealsOf } from "./shared/deals.ts";
 import { dealForLead, takeLead } from "./shared/leads.ts";
 import { pipelines, placeOf } from "./shared/pipelines.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 const { method } = LeadWebhookService;
 const PURPOSE = "lead";
@@ -72,7 +73,7 @@ rule(method.update, ({ id, webhook = {}, updateMask }, context) => {
 const MOST_BYTES = 64 * 1024;
 const PER_MINUTE = 60;
 const POST = "crm.LeadPost";
-const pace = new Map<string, { minute: number; count: number }>();
+const pace = whileRunning(new Map<string, { minute: number; count: number }>());
 
 function keepPace(id: string): void {
   const minute = Math.floor(Date.now() / 60_000);

@@ -13,6 +13,7 @@ import { publish } from "../../core/realtime.ts";
 import { followMessages, followQueue, whyWaiting, type MessageNews } from "../messages/shared/sending.ts";
 import { followRefusals } from "../privacy/shared/subscriptions.ts";
 import { bare, writtenLink } from "./content.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 /** Who is still to get a message: the recipients, and in a record of its own, how many have theirs. */
 export const PLAN = "gateway.CampaignPlan";
@@ -38,7 +39,7 @@ export function noted(context: Context, campaign: CampaignJson, stage: string, m
   return { ...campaign, sendHistory: [...(campaign.sendHistory ?? []), step].slice(-MOST_STEPS) };
 }
 
-const lastTold = new Map<string, number>();
+const lastTold = whileRunning(new Map<string, number>());
 const SECOND = 1000;
 
 /** Open pages hear of it once a second, of its end at once, and then of who opens it every few seconds: each time they read it anew. */

@@ -12,7 +12,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, whileRunning } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { clearQueue, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
 import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
@@ -39,7 +39,7 @@ const failed = defineEvent({
   group: "marketing",
 });
 
-const running = new Set<string>();
+const running = whileRunning(new Set<string>());
 
 export const hasBegun = ({ status }: CampaignJson): boolean =>
   status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED" || status === "CAMPAIGN_STATUS_COMPLETED";

@@ -12,7 +12,7 @@ import { customerMessage, USUAL_TIME } from "../../../src/modules/orders/shared/
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { dispatch } from "./sending.rules.ts";
@@ -130,7 +130,7 @@ function* stagesWith(
 
 /** Stages that pass documents on to each other in a circle are left after one round. */
 const MOST_STEPS = 20;
-const steps = new Map<string, { count: number; at: number }>();
+const steps = whileRunning(new Map<string, { count: number; at: number }>());
 
 function isRunningInCircles(id: string): boolean {
   const last = steps.get(id);
@@ -140,7 +140,7 @@ function isRunningInCircles(id: string): boolean {
   return count > MOST_STEPS;
 }
 
-const running = new Set<Promise<void>>();
+const running = whileRunning(new Set<Promise<void>>());
 /** Resolves when all that stages are doing is done. */
 export async function stagesAtRest(): Promise<void> {
   while (running.size) await Promise.all(running);

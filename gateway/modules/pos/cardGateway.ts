@@ -3,7 +3,7 @@ import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer, type Decision, type Refused } from "../../core/counterparts.ts";
 import { newId } from "../../core/records.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, whileRunning } from "../../core/starting.ts";
 import { riskOf } from "./policies.ts";
 import { changeCharge, charges, contextOf, hangingCharges, isOpen, settleCharge, withExpiry } from "./charges.ts";
 
@@ -79,7 +79,7 @@ function apply(
 }
 
 /** Cards that are being charged at this moment: whoever asks the gateway about them now might hear too little. */
-const deciding = new Set<string>();
+const deciding = whileRunning(new Set<string>());
 
 const checks: ((context: Context, charge: TransactionJson) => void)[] = [];
 /** What an area wants to be sure of in the moment before a card is charged; it refuses what must not be paid any more. */

@@ -6,6 +6,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { publish } from "../../core/realtime.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 /** A machine that is there takes the ticket at once. */
 const TAKE_MS = 5_000;
@@ -20,7 +21,7 @@ interface Waiting {
   /** With what went wrong, or nothing. */
   end: (erro: string) => void;
 }
-const waiting = new Map<string, Waiting>();
+const waiting = whileRunning(new Map<string, Waiting>());
 const after = <Value>(ms: number, value: Value) =>
   new Promise<Value>((resolve) => void setTimeout(() => resolve(value), ms).unref());
 

@@ -4,6 +4,7 @@ import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { publish } from "../../core/realtime.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 /** To all who may read conversations. */
 export const tellTeam = (context: Context, event: string, data: object): void => {
@@ -47,7 +48,7 @@ const senderOf = ({ authorType, isSystem }: CaseInteractionJson) =>
       ? "system"
       : "operator";
 
-const assistants = new Map<string, number>();
+const assistants = whileRunning(new Map<string, number>());
 const keyOf = ({ orgId }: Context, caseId: string) => `${orgId} ${caseId}`;
 
 /** An automation is about to give the case to an assistant: until then it rings for nobody. */

@@ -8,6 +8,7 @@ import { receive } from "./inbound.ts";
 import { consoles } from "./presence.ts";
 import { activeOperators, take } from "./routing.ts";
 import { answerCustomer } from "./sending.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 const paces: Record<string, number> = { calm: 60_000, busy: 333 };
 
@@ -57,7 +58,7 @@ function takeOne(context: Context, dice: Dice): void {
   });
 }
 
-const running = new Map<string, { pace: string; timer: NodeJS.Timeout }>();
+const running = whileRunning(new Map<string, { pace: string; timer: NodeJS.Timeout }>());
 
 export const movement = ({ orgId }: Context): string => running.get(orgId)?.pace ?? "";
 

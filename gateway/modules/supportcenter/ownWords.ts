@@ -7,6 +7,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { lastWordIn, messagesOf } from "./cases.ts";
 import { answerCustomer, type Answer } from "./sending.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 const KIND = "supportcenter.OwnWords";
 const HOUR = 3_600_000;
@@ -41,7 +42,7 @@ export function hasHeardRule(context: Context, caseId: string, besidesRun = ""):
   return false;
 }
 
-const expected = new Map<string, number>();
+const expected = whileRunning(new Map<string, number>());
 const keyOf = ({ orgId }: Context, caseId: string) => `${orgId} ${caseId}`;
 
 /** An automation is about to say something more fitting than the channel's own reply, which waits so long. */

@@ -4,6 +4,7 @@ import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
 import { presence, publish } from "../../core/realtime.ts";
 import { statusOf } from "../teamchat/shared/status.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 interface Screen {
   userId: string;
@@ -11,7 +12,7 @@ interface Screen {
   caseId: string;
 }
 
-const screens = new Map<string, Map<string, Screen>>();
+const screens = whileRunning(new Map<string, Map<string, Screen>>());
 
 /** Whether a console of the user is connected; tests say it themselves. */
 export const consoles = {

@@ -37,6 +37,7 @@ import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
 import { dateBack, titles } from "./shared/titles.ts";
 import { createTitles, updateTitle } from "./titles.rules.ts";
+import { whileRunning } from "../../core/starting.ts";
 
 // --- Import
 
@@ -293,7 +294,7 @@ interface Job {
   followers: Set<(name: string, data: JsonObject) => void>;
 }
 const isLast = (event: string): boolean => event === "done" || event === "failed";
-const jobs = new Map<string, Job>();
+const jobs = whileRunning(new Map<string, Job>());
 const KEPT_JOBS = 20;
 const AT_ONCE = 1000;
 

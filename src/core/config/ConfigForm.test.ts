@@ -1,13 +1,12 @@
 // @vitest-environment happy-dom
-import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { h } from "vue";
 import { useConfirmStore } from "@/core/stores/confirm";
 import { useNoticeStore } from "@/core/stores/notice";
 import ConfigForm from "./ConfigForm.vue";
 
-enableAutoUnmount(afterEach);
 const stored = { nome: "Loja" };
 const dataset = { loadConfig: vi.fn(), saveConfig: vi.fn(), recordChanged: vi.fn() };
 

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { useAppStore } from "@/core/stores/app";
@@ -30,7 +30,6 @@ function start(schema: BaseService) {
   return { find, onLoaded };
 }
 
-enableAutoUnmount(afterEach);
 beforeEach(() => {
   vi.useFakeTimers();
   setActivePinia(createPinia());

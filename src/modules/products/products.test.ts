@@ -10,7 +10,7 @@ import { productActions, productGroups } from "./actions";
 import { buildAiHints } from "./aiHints";
 import { changePart } from "./composition";
 import { getNullData, getResumoAlteracoes, pedidoDeAlteracao } from "./dialogs/bulkChange";
-import { readScaleOptions } from "./dialogs/scaleOptions";
+import { keepScaleOptions, readScaleOptions } from "./dialogs/scaleOptions";
 import { MISSING, namesIn, newCombinations, ownRows, TWICE, type VariationRow, withRow } from "./form/variationRows";
 import { fieldStyle } from "./labels/layout";
 import { countLabels, labelRow, labelRows, repeatRows } from "./labels/rows";
@@ -352,12 +352,9 @@ it("what an AI is told of a product holds no markup", () => {
 });
 
 it("the scale's options start anew where the device remembers nonsense", () => {
-  const { getItem } = Storage.prototype;
-  vi.spyOn(Storage.prototype, "getItem")
-    .mockReturnValueOnce("{")
-    .mockReturnValueOnce('{"formato":"ITENSMGV.TXT"}')
-    .mockImplementation(getItem);
+  localStorage.setItem("cargaBalanca/opcoes", "{");
   expect(readScaleOptions()).toEqual({ formato: "ITENS.CAD", diasValidade: 1 });
+  keepScaleOptions({ formato: "ITENSMGV.TXT", diasValidade: 1 });
   expect(readScaleOptions()).toEqual({ formato: "ITENSMGV.TXT", diasValidade: 1 });
 });
 

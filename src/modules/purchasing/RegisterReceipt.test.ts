@@ -1,14 +1,12 @@
 // @vitest-environment happy-dom
-import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
-import { afterEach, expect, it, vi } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { httpClient } from "@/core/services/http";
 import { useAppStore } from "@/core/stores/app";
 import RegisterReceipt from "./RegisterReceipt.vue";
 import { PurchaseOrderService } from "./PurchaseOrderService";
-
-enableAutoUnmount(afterEach);
 
 const noteOf = (numero: number, quantidade: number): NfeJson => ({
   numero,

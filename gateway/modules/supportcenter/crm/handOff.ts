@@ -14,7 +14,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { publicWeb } from "../../../core/publicWeb.ts";
 import { newId } from "../../../core/records.ts";
-import { everyMinute } from "../../../core/starting.ts";
+import { everyMinute, whileRunning } from "../../../core/starting.ts";
 import { seal, unseal } from "../../../core/vault.ts";
 import { connectionsOf } from "../../integrations/shared/connections.ts";
 import { addLine, casesOf } from "../cases.ts";
@@ -210,7 +210,7 @@ async function perform(context: Context, action: Action): Promise<string> {
   return (await tell(context, id, { what: kind, data: { ...data, contactId: contact.id ?? "" } })).id ?? "";
 }
 
-const draining = new Map<string, Promise<number>>();
+const draining = whileRunning(new Map<string, Promise<number>>());
 
 /** Sends what waits, in its order, until the CRM is silent again. Answers how many went out. */
 export function drain(context: Context): Promise<number> {

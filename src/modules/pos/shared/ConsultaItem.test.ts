@@ -1,12 +1,11 @@
 // @vitest-environment happy-dom
-import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { httpClient } from "@/core/services/http";
 import ConsultaItem from "./ConsultaItem.vue";
 
-enableAutoUnmount(afterEach);
 const coffee: ProdutoJson = { id: "c", nome: "Café", valorUnitario: 20, un: "UN" };
 const shirt: ProdutoJson = {
   id: "s",
