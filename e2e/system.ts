@@ -36,6 +36,8 @@ const unused = [
   "OptimizationHints",
   "PaintHolding",
   "PreconnectToSearch",
+  "AudioServiceOutOfProcess",
+  "SpareRendererForSitePerProcess",
   "AimEnabled",
   "WebUIOmniboxPopup",
   "WebUIOmniboxAimPopup",
@@ -95,7 +97,7 @@ export async function openContext(browser: Browser, options: BrowserContextOptio
 
 /**
  * Call once at the top of a file of journeys. The browser without windows, which is there for tests, spares a good part of
- * the work; what shows notifications needs the `whole` one.
+ * the work; what shows notifications needs the `whole` one, and the site's service worker.
  */
 export function useSystem({ whole = false } = {}): System {
   const system = {} as System;
@@ -120,7 +122,9 @@ export function useSystem({ whole = false } = {}): System {
   });
 
   system.open = async (path = "/", options = desktop) => {
-    const page = await (await openContext(system.browser, options)).newPage();
+    // Filling the worker's cache anew for each window takes longer than most of what is done in it.
+    const serviceWorkers = whole ? "allow" : "block";
+    const page = await (await openContext(system.browser, { serviceWorkers, ...options })).newPage();
     page.on("pageerror", (error) => faults.push(`${page.url()}: ${error.stack ?? error}`));
     await page.goto(system.url + path);
     return page;

@@ -22,8 +22,12 @@ export const gatewayEnvironment = {
   MALLOC_TRIM_THRESHOLD_: "1000000",
   NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"),
 };
-/** Nobody needs the data of tests after a power cut. */
-export const testEnvironment = { ...gatewayEnvironment, ORBIVA_THROWAWAY_DATA: "1" };
+/** Nobody needs the data of tests after a power cut, and they take memory in large pieces rather than sparingly. */
+export const testEnvironment = {
+  NODE_COMPILE_CACHE: gatewayEnvironment.NODE_COMPILE_CACHE,
+  GLIBC_TUNABLES: "glibc.malloc.hugetlb=1",
+  ORBIVA_THROWAWAY_DATA: "1",
+};
 
 export class Failure extends Error {}
 

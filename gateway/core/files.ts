@@ -1,7 +1,7 @@
 /** The client: built, or from its sources while it is being developed. */
 import { createHash } from "node:crypto";
 import { createReadStream, readFileSync, statSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { readFile, rename, writeFile } from "node:fs/promises";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { extname, join, normalize, sep } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -96,14 +96,29 @@ const withSettings = (html: string, settings: string, head = "") =>
 const packs = promisify(brotliCompress);
 const pack = (content: Buffer, quality: number) =>
   packs(content, { params: { [constants.BROTLI_PARAM_QUALITY]: quality } });
-/** Built files do not change: each is packed once. */
-const packed = new Map<string, Promise<Buffer>>();
 const isText = (file: string) => /\.(js|mjs|css|svg|json|webmanifest)$/.test(file);
 const takesPacked = ({ headers }: IncomingMessage) => /\bbr\b/.test(String(headers["accept-encoding"] ?? ""));
 
+/** Built files do not change: each is packed once, and lies packed beside itself for the next start. */
+const packed = new Map<string, Promise<Buffer>>();
+
+async function packOnce(file: string): Promise<Buffer> {
+  const packedName = `${file}.br`;
+  const known = await readFile(packedName).catch(() => undefined);
+  // A power cut can leave an empty one.
+  if (known?.length) return known;
+  const content = await pack(await readFile(file), 9);
+  const draft = `${packedName}.${process.pid}`;
+  // Where the folder cannot be written, the next start packs again.
+  await writeFile(draft, content)
+    .then(() => rename(draft, packedName))
+    .catch(() => undefined);
+  return content;
+}
+
 function packedFile(file: string): Promise<Buffer> {
   let content = packed.get(file);
-  if (!content) packed.set(file, (content = readFile(file).then((plain) => pack(plain, 9))));
+  if (!content) packed.set(file, (content = packOnce(file)));
   return content;
 }
 

@@ -138,11 +138,14 @@ it("makes no new money of the change that stays while its closing waits", async 
 });
 
 it("counts the change that turns hand on once in the day's summary", async () => {
-  // What the tests before have moved is older than this.
-  await pause(2);
+  // Each movement of an account has a millisecond of its own, so that the last ones may stand a little ahead.
+  await pause(30);
   const start = new Date().toISOString();
   const general = () =>
-    post<ResumoGeralResponseJson>("resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
+    post<ResumoGeralResponseJson>("resumo-geral", {
+      dataHoraInicial: start,
+      dataHoraFinal: new Date(Date.now() + 1000).toISOString(),
+    });
   const first = cash();
   await post("abertura", { valor: first + 200 });
   sell("d1", 500_00, "DINHEIRO");
