@@ -57,7 +57,7 @@ describe("a supervisor's consent", () => {
 
     const supervisor = await system.signIn({ ...phone, path: "/liberacoes" });
     await ask();
-    await supervisor.getByText(markup).first().tap();
+    await supervisor.getByRole("row").filter({ hasText: markup }).tap();
     await supervisor.getByLabel("Observação").fill("Ainda em uso");
     await supervisor.getByRole("button", { name: "Recusar" }).tap();
     await page.getByText("“Ainda em uso”").waitFor();

@@ -9,7 +9,11 @@ import { build, Failure, main, root, testEnvironment } from "./project.js";
 const FEW = 5;
 /** A journey has a server and a browser of its own. */
 const MEMORY_FOR_ONE = 1.2e9;
-const SIDE_BY_SIDE = Math.max(1, Math.min(availableParallelism(), Math.floor(totalmem() / MEMORY_FOR_ONE)));
+/** Each keeps more than one core busy. */
+const SIDE_BY_SIDE = Math.max(
+  1,
+  Math.min(Math.ceil(availableParallelism() * 0.75), Math.floor(totalmem() / MEMORY_FOR_ONE)),
+);
 
 /** The longest files first: nobody waits for one that begins when all others have ended. */
 const allFiles = () =>

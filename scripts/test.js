@@ -1,5 +1,4 @@
-// All checks: the journeys in a real browser as soon as the client is built, and beside them types, lint and unit tests.
-import { availableParallelism, totalmem } from "node:os";
+// All checks: types, lint and unit tests while the client is built, then the journeys in a real browser.
 import { chromium, headlessShell } from "./chromium.js";
 import { Failure, testEnvironment, generate, install, main, node, runAside } from "./project.js";
 
@@ -16,9 +15,6 @@ const checks = [
     ["Format", "scripts/format.js", "--check"],
   ],
 ];
-/** For each core, so that the journeys have room beside the checks. */
-const MEMORY_FOR_BOTH = 2.5e9;
-
 const preparations = [
   ["The built client", "--input-type=module", "--eval", 'import { build } from "./scripts/project.js"; await build();'],
   [
@@ -42,23 +38,22 @@ async function workInRow(row) {
 }
 const work = async (rows) => (await Promise.all(rows.map(workInRow))).flat();
 
-async function journeysWork(browser, shell = "") {
-  const failed = await work(preparations.map((one) => [one]));
-  if (failed.length) return failed;
+const journeys = async (browser, shell = "") => {
   const { status } = await runAside(node, ["--disable-warning=ExperimentalWarning", "scripts/journeys.js"], {
     env: { ...testEnvironment, ORBIVA_CHROMIUM: browser, ORBIVA_HEADLESS_SHELL: shell },
     isShown: true,
   });
   return status === 0 ? [] : ["The journeys"];
-}
+};
 
 main(async () => {
   install();
   await generate();
   const [browser, shell] = [chromium(), headlessShell()];
-  const checking = work(checks);
-  if (totalmem() / availableParallelism() < MEMORY_FOR_BOTH) await checking;
-  const failed = (await Promise.all([journeysWork(browser, shell), checking])).flat();
+  // Not all at once: beside everything else a journey takes several times as long, and in the end so does the whole.
+  const failed = await work([...checks, ...preparations.map((one) => [one])]);
+  const isPrepared = !preparations.some(([what]) => failed.includes(what));
+  if (isPrepared) failed.push(...(await journeys(browser, shell)));
   if (failed.length) throw new Failure(`\nFailed: ${failed.join(", ")}.`);
   console.log("\nEverything passed.");
 });

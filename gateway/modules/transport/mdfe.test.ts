@@ -246,7 +246,7 @@ describe("a manifest", () => {
     // Another plate, or the authorisation of another manifest.
     for (const [from, to] of [
       ["XML1A23", "XML9Z99"],
-      [`<chMDFe>${chave}`, `<chMDFe>${chave.slice(0, -2)}00`],
+      [`<chMDFe>${chave}`, `<chMDFe>${chave.slice(0, -2)}${chave.endsWith("00") ? 11 : "00"}`],
     ]) {
       const forged = Buffer.from(mdfe.xmlAutorizacao!.replace(from!, to!)).toString("base64");
       expect(await outcome(ask("POST", "/mdfe/importa-xml", { arquivoBase64: forged }))).toMatch(/alterado depois/);
