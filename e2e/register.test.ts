@@ -76,7 +76,7 @@ describe("any register", () => {
   });
 
   it("keeps what is done to its first rows before the list itself is there", async () => {
-    const page = await system.signIn({ ...desktop, serviceWorkers: "block" });
+    const page = await system.signIn();
     let goOn = () => {};
     await page.route("**/engine-*.js", async (route) => {
       await new Promise<void>((resolve) => (goOn = resolve));

@@ -72,7 +72,7 @@ describe("company settings", () => {
   });
 
   it("runs the reseller's chat where it reaches neither session nor server", async () => {
-    const page = await system.signIn({ ...desktop, serviceWorkers: "block" });
+    const page = await system.signIn();
     const chat = `<p>Olá!</p><script>
       let reached = "nada";
       try { reached = parent.sessionStorage.infoLogin } catch {}

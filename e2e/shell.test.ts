@@ -102,7 +102,7 @@ test("the menus of the top bar and of a tab open, choose and close by keyboard",
 });
 
 test("a screen that does not load leaves the user on one that does", async () => {
-  const page = await system.signIn({ ...desktop, serviceWorkers: "block" });
+  const page = await system.signIn();
   const isGone = (url: URL) => url.pathname.startsWith("/assets/Tag-");
   await page.route(isGone, (route) => route.fulfill({ status: 404 }));
   await openScreen(page, "Listas de nomes");

@@ -3,8 +3,6 @@ import { spawnSync } from "node:child_process";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { writeCaptions } from "./captions.js";
-import { writePermissions } from "./permissions.js";
 import { kitDeclarations, root } from "./kit.js";
 
 export function generate() {
@@ -30,8 +28,4 @@ function plainNumbers(folder) {
   }
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  generate();
-  await writeCaptions(root);
-  await writePermissions(root);
-}
+if (process.argv[1] === fileURLToPath(import.meta.url)) generate();

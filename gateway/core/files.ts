@@ -103,7 +103,8 @@ const takesPacked = ({ headers }: IncomingMessage) => /\bbr\b/.test(String(heade
 const packed = new Map<string, Promise<Buffer>>();
 
 async function packOnce(file: string): Promise<Buffer> {
-  const packedName = `${file}.br`;
+  // With its size in the name, what was packed while the build still wrote it is never taken for the whole.
+  const packedName = `${file}.${sizeOf(file)}.br`;
   const known = await readFile(packedName).catch(() => undefined);
   // A power cut can leave an empty one.
   if (known?.length) return known;
