@@ -1,8 +1,8 @@
 // A running system of its own for each file of journeys: the built client, an empty data folder, a free port.
 import { rm } from "node:fs/promises";
-import { after, before } from "node:test";
+import { after, afterEach, before, beforeEach } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
-import { chromium, type Browser, type BrowserContextOptions, type Page } from "playwright-core";
+import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from "playwright-core";
 import { startGateway } from "../gateway/gateway.ts";
 import { copyOfSamples, password, user } from "../gateway/testData.ts";
 
@@ -102,6 +102,7 @@ export async function openContext(browser: Browser, options: BrowserContextOptio
 export function useSystem({ whole = false } = {}): System {
   const system = {} as System;
   const faults: string[] = [];
+  let windows: BrowserContext[] = [];
   let stop = async () => {};
 
   before(async () => {
@@ -121,10 +122,17 @@ export function useSystem({ whole = false } = {}): System {
     if (faults.length) throw new Error(`The pages reported faults:\n${faults.join("\n")}`);
   });
 
+  // A page left open goes on working, and takes its time from the next journey. Those that a file opens for all its
+  // journeys stay.
+  beforeEach(() => void (windows = []));
+  afterEach(async () => void (await Promise.all(windows.map((context) => context.close()))));
+
   system.open = async (path = "/", options = desktop) => {
     // Filling the worker's cache anew for each window takes longer than most of what is done in it.
     const serviceWorkers = whole ? "allow" : "block";
-    const page = await (await openContext(system.browser, { serviceWorkers, ...options })).newPage();
+    const context = await openContext(system.browser, { serviceWorkers, ...options });
+    windows.push(context);
+    const page = await context.newPage();
     page.on("pageerror", (error) => faults.push(`${page.url()}: ${error.stack ?? error}`));
     await page.goto(system.url + path);
     return page;

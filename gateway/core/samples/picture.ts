@@ -18,7 +18,10 @@ export function writePng(paint: Painter, [width, height]: readonly [number, numb
   const rows = Buffer.alloc(height * (width * 3 + 1));
   for (let y = 0, at = 0; y < height; y++) {
     at++;
-    for (let x = 0; x < width; x++) for (const part of paint(x / width, y / height)) rows[at++] = part;
+    for (let x = 0; x < width; x++, at += 3) {
+      const color = paint(x / width, y / height);
+      [rows[at], rows[at + 1], rows[at + 2]] = color;
+    }
   }
   const head = Buffer.alloc(13);
   head.writeUInt32BE(width, 0);
@@ -34,8 +37,11 @@ export function writePng(paint: Painter, [width, height]: readonly [number, numb
   ]);
 }
 
-export const mix = (a: Color, b: Color, share: number): Color =>
-  [0, 1, 2].map((i) => Math.round(a[i]! + (b[i]! - a[i]!) * share)) as unknown as Color;
+export const mix = (a: Color, b: Color, share: number): Color => [
+  Math.round(a[0] + (b[0] - a[0]) * share),
+  Math.round(a[1] + (b[1] - a[1]) * share),
+  Math.round(a[2] + (b[2] - a[2]) * share),
+];
 export const within = (x: number, y: number, [cx, cy, rx, ry]: readonly number[]) =>
   ((x - cx!) / rx!) ** 2 + ((y - cy!) / ry!) ** 2 < 1;
 

@@ -5,35 +5,40 @@ const SIZE = [480, 480] as const;
 
 const clamp = (value: number) => Math.min(1, Math.max(0, value));
 
-/** How far a point lies outside of a rectangle with round corners. */
-const box = (x: number, y: number, [cx, cy, width, height, radius]: readonly number[]) => {
-  const [dx, dy] = [Math.abs(x - cx!) - width! / 2 + radius!, Math.abs(y - cy!) - height! / 2 + radius!];
-  return Math.hypot(Math.max(dx, 0), Math.max(dy, 0)) + Math.min(Math.max(dx, dy), 0) - radius!;
-};
-
 type Part = readonly [color: Color, cx: number, cy: number, width: number, height: number, radius: number];
+
+/** As `Math.hypot`, which takes many times as long: a picture asks for it a million times. */
+const distance = (x: number, y: number) => Math.sqrt(x * x + y * y);
+
+/** How far a point lies outside of a rectangle with round corners. */
+const outside = (x: number, y: number, [, cx, cy, width, height, radius]: Part) => {
+  const dx = Math.abs(x - cx) - width / 2 + radius;
+  const dy = Math.abs(y - cy) - height / 2 + radius;
+  return distance(Math.max(dx, 0), Math.max(dy, 0)) + Math.min(Math.max(dx, dy), 0) - radius;
+};
 
 const white: Color = [255, 255, 255];
 const dark: Color = [52, 48, 44];
 
 /** Parts on a light ground, the later ones in front, each a little lighter on its left. */
-const still =
-  (ground: Color, parts: readonly Part[]): Painter =>
-  (x, y) => {
-    let color = mix(mix(ground, white, 0.75), mix(ground, white, 0.45), y);
-    const shade = clamp(0.5 - Math.hypot((x - 0.5) / 1.9, (y - 0.855) / 0.28) * 6 + 0.5);
-    color = mix(color, mix(ground, dark, 0.35), shade * 0.35);
-    for (const [paint, ...place] of parts) {
-      const cover = clamp(0.5 - box(x, y, place) * SIZE[0]);
-      if (cover > 0)
-        color = mix(
-          color,
-          mix(paint, x < place[0]! - place[2]! * 0.2 ? white : dark, x < place[0]! - place[2]! * 0.2 ? 0.14 : 0.05),
-          cover,
-        );
+function still(ground: Color, parts: readonly Part[]): Painter {
+  const [top, bottom, shadow] = [mix(ground, white, 0.75), mix(ground, white, 0.45), mix(ground, dark, 0.35)];
+  const painted = parts.map((part) => ({
+    part,
+    light: mix(part[0], white, 0.14),
+    usual: mix(part[0], dark, 0.05),
+    lightUntil: part[1] - part[3] * 0.2,
+  }));
+  return (x, y) => {
+    const shade = clamp(1 - distance((x - 0.5) / 1.9, (y - 0.855) / 0.28) * 6);
+    let color = mix(mix(top, bottom, y), shadow, shade * 0.35);
+    for (const { part, light, usual, lightUntil } of painted) {
+      const cover = clamp(0.5 - outside(x, y, part) * SIZE[0]);
+      if (cover > 0) color = mix(color, x < lightUntil ? light : usual, cover);
     }
     return color;
   };
+}
 
 type Drawing = (own: Color) => readonly Part[];
 const label = (cy: number, width: number, height: number): Part[] => [

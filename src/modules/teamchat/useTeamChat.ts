@@ -9,11 +9,12 @@ import type {
   TeamStatusJson,
 } from "#schema/teamchat/teamchat_pb.js";
 import { useLoad } from "@/core/dialogs/useLoad";
+import { prepareSound } from "@/core/kit/media/sound";
 import { subscribeRealtime } from "@/core/realtime";
 import { hasErrorCode } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { closeDesktopNotice, notifyDesktop } from "@/modules/notifications/shared/desktopNotification";
-import { MESSAGE_TONE, playTone, prepareSound, VOLUME } from "../supportcenter/shared/tones";
+import { MESSAGE_TONE, playTone, VOLUME } from "../supportcenter/shared/tones";
 import { useChatDrafts } from "./chatDrafts";
 import { isPopOut, useChatWindows } from "./chatWindows";
 import { TeamChatService } from "./TeamChatService";

@@ -5,6 +5,7 @@
 import { watch } from "vue";
 import { $showMessage } from "@/core/dialogs";
 import { formatPhone } from "@/core/format/text";
+import { prepareSound } from "@/core/kit/media/sound";
 import { subscribeRealtime } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import { OnceKey } from "@/core/services/once";
@@ -14,7 +15,7 @@ import { CallMedia, cameraText, microphoneText, stayAlive, supportsCalls } from 
 import { ChatService } from "../shared/ChatService";
 import { insist, isLost } from "../shared/insist";
 import { PhoneMedia } from "../shared/phoneMedia";
-import { playTone, prepareSound, VOLUME } from "../shared/tones";
+import { playTone, VOLUME } from "../shared/tones";
 import { callState, callStreams, type CurrentCall } from "./callState";
 
 /** The console tells whose a case is, and opens it. */

@@ -1,4 +1,5 @@
 /** The sounds of conversations, made by the browser itself. */
+import { isSilent, oscillate, prepareSound, soundOutput } from "@/core/kit/media/sound";
 
 interface Note {
   /** Seconds from the beginning, and how long. */
@@ -103,38 +104,20 @@ export const knownTone = (name: string | undefined, tones: Tones, usual: string)
 const PEAK = 0.32;
 const SILENCE = 0.0001;
 
-let output: AudioContext | undefined;
-let isWaiting = false;
-
-/** Browsers hold sound back until the first click or key. What would have sounded before then is not played late. */
-export function prepareSound(): void {
-  if (isWaiting || !globalThis.AudioContext) return;
-  isWaiting = true;
-  const wake = () => {
-    output ??= new AudioContext();
-    if (output.state === "suspended") void output.resume().catch(() => undefined);
-  };
-  if (navigator.userActivation?.hasBeenActive) wake();
-  for (const event of ["pointerdown", "keydown"]) globalThis.addEventListener(event, wake, { capture: true });
-}
-
 export function playTone(name: string, volume: number): GainNode | undefined {
   const notes = tables.find((tones) => Object.hasOwn(tones, name))?.[name];
   if (!notes) throw new Error(`toque desconhecido: ${name}`);
   prepareSound();
-  const context = output;
-  if (!context || volume <= 0) return undefined;
+  if (isSilent() || volume <= 0) return undefined;
+  const context = soundOutput();
   const master = context.createGain();
   master.connect(context.destination);
-  if (context.state !== "running") {
-    void context.resume().catch(() => undefined);
-    // Before the first click nothing sounds: what was missed must not sound all at once then.
-    setTimeout(() => context.state !== "running" && master.disconnect(), 1000);
-  }
+  // Where the browser still holds it back, what was missed must not sound all at once later.
+  setTimeout(() => context.state !== "running" && master.disconnect(), 1000);
   const peak = PEAK * (Math.min(volume, 100) / 100);
   for (const { t, d, f, to, type = "sine", g = 1 } of notes) {
     const [start, end] = [context.currentTime + t, context.currentTime + t + d];
-    const [oscillator, gain] = [context.createOscillator(), context.createGain()];
+    const [oscillator, gain] = [oscillate(start, end), context.createGain()];
     oscillator.type = type;
     oscillator.frequency.setValueAtTime(f, start);
     if (to) oscillator.frequency.exponentialRampToValueAtTime(to, end);
@@ -142,8 +125,6 @@ export function playTone(name: string, volume: number): GainNode | undefined {
     gain.gain.exponentialRampToValueAtTime(peak * g, start + Math.min(0.02, d / 3));
     gain.gain.exponentialRampToValueAtTime(SILENCE, end);
     oscillator.connect(gain).connect(master);
-    oscillator.start(start);
-    oscillator.stop(end);
   }
   return master;
 }
