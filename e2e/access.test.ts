@@ -1,6 +1,6 @@
 // How people get in: each journey starts at an address that a visitor has.
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { test } from "vitest";
 import type { BrowserContext, Page } from "playwright-core";
 import type { SetupTotpResponseJson } from "#schema/user/security_pb.js";
 import { currentStep, totpCode } from "../gateway/modules/identity/shared/totp.ts";

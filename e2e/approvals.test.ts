@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { describe, it } from "node:test";
+import { describe, it } from "vitest";
 import { TagSchema, TagService } from "#schema/tag/tag_pb.js";
 import { defineApproval, demandApproval } from "../gateway/modules/approvals/shared/approvals.ts";
 import { rule } from "../gateway/core/rules.ts";

@@ -1,4 +1,4 @@
-import { describe, it } from "node:test";
+import { describe, it } from "vitest";
 import { addDays, addMonths } from "../src/core/money/dueDates.ts";
 import { dayText, today } from "../src/core/money/days.ts";
 import { desktop, phone, useSystem } from "./system.ts";

@@ -1,6 +1,6 @@
 // The first days in the system, and what comes back to people later: lessons, changed terms, mailings.
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { test } from "vitest";
 import type { Page } from "playwright-core";
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import { password, phone, user, useSystem } from "./system.ts";

@@ -1,9 +1,9 @@
 // The sanitiser needs a real document, so it is tried in the browser.
 import assert from "node:assert/strict";
-import { it } from "node:test";
+import { it } from "vitest";
 import { fileURLToPath } from "node:url";
 import { build, type Rolldown } from "vite";
-import { launch } from "./system.ts";
+import { launch } from "./browser.ts";
 
 const cases = [
   ["<script>alert(1)</script>", ""],

@@ -1,6 +1,6 @@
 // Pages behind links: for people without an account, also where one of the staff looks at them.
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { test } from "vitest";
 import { phone, useSystem } from "./system.ts";
 
 const system = useSystem();

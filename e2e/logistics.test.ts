@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { describe, it } from "node:test";
+import { describe, it } from "vitest";
 import type { Page } from "playwright-core";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";

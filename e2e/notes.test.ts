@@ -1,4 +1,4 @@
-import { describe, it } from "node:test";
+import { describe, it } from "vitest";
 import { desktop, useSystem } from "./system.ts";
 
 const system = useSystem();

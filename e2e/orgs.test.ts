@@ -1,6 +1,6 @@
 // Companies: adding one, sharing registers in a group, the maker's review, and the end.
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { test } from "vitest";
 import type { Page } from "playwright-core";
 import { desktop, phone, user, useSystem } from "./system.ts";
 

@@ -1,6 +1,6 @@
 // A customer pays a document of the staff behind its link, while others pay and change it too.
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { test } from "vitest";
 import type { Page } from "playwright-core";
 import { phone, useSystem } from "./system.ts";
 

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { describe, it } from "node:test";
+import { describe, it } from "vitest";
 import type { BrowserContextOptions, Page } from "playwright-core";
 import { nationalHoliday } from "../src/core/brazil/holidays.ts";
 import { dayText, today } from "../src/core/money/days.ts";

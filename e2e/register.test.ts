@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { globSync, readFileSync } from "node:fs";
-import { describe, it } from "node:test";
+import { describe, it } from "vitest";
 import type { Locator, Page, Request } from "playwright-core";
 import { desktop, useSystem } from "./system.ts";
 

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { it } from "node:test";
+import { it } from "vitest";
 import { desktop, password, useSystem, user } from "./system.ts";
 
 const system = useSystem();

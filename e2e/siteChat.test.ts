@@ -1,6 +1,7 @@
-import { describe, it } from "node:test";
+import { describe, it } from "vitest";
 import { chromium, type Browser, type ElementHandle, type FrameLocator, type Page } from "playwright-core";
-import { browserOptions, openContext, password, user, useSystem, without } from "./system.ts";
+import { browserOptions, openContext, without } from "./browser.ts";
+import { password, user, useSystem } from "./system.ts";
 
 const system = useSystem();
 

@@ -1,6 +1,6 @@
 // The online store: a visitor buys on his phone, and the company has the order.
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { test } from "vitest";
 import type { Page } from "playwright-core";
 import { desktop, passAsPerson, phone, useSystem } from "./system.ts";
 

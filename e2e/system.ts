@@ -1,12 +1,13 @@
-// A running system of its own for each file of journeys: the built client, an empty data folder, a free port.
+/** A running system of its own for each file of journeys: the built client, an empty data folder, a free port. */
 import { rm } from "node:fs/promises";
-import { after, afterEach, before, beforeEach } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach } from "vitest";
 import { startGateway } from "../gateway/gateway.ts";
 import { copyOfSamples, password, user } from "../gateway/testData.ts";
+import { browserOptions, desktop, openContext, phone, wholeBrowser } from "./browser.ts";
 
-export { password, user };
+export { desktop, password, phone, user };
 
 export interface System {
   url: string;
@@ -16,54 +17,6 @@ export interface System {
   /** Signs in and waits for the main layout. */
   signIn(options?: BrowserContextOptions & { path?: string; user?: string; password?: string }): Promise<Page>;
 }
-
-export const desktop = { viewport: { width: 1366, height: 768 } };
-export const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
-
-/**
- * What the library turns off by itself, which it names in the same argument, and the lists below the address bar: nobody
- * opens them here, and to draw them anew for each window takes several times as long as our own pages do.
- */
-const unused = [
-  "AvoidCorsURLLoaderRestartOnRedirect",
-  "AvoidUnnecessaryBeforeUnloadCheckSync",
-  "DestroyProfileOnBrowserClose",
-  "HttpsFirstBalancedModeAutoEnable",
-  "HttpsUpgrades",
-  "LensOverlay",
-  "MediaRouter",
-  "NetworkTimeServiceQuerying",
-  "OptimizationHints",
-  "PaintHolding",
-  "PreconnectToSearch",
-  "AudioServiceOutOfProcess",
-  "SpareRendererForSitePerProcess",
-  "AimEnabled",
-  "WebUIOmniboxPopup",
-  "WebUIOmniboxAimPopup",
-];
-export const without = (...features: string[]) => `--disable-features=${[...unused, ...features].join()}`;
-
-/** Under `faketime` the journeys go on another day. A browser can't live with it: its pages get their time apart. */
-const isOtherDay = process.env.LD_PRELOAD?.includes("faketime") ?? false;
-const browserEnvironment = Object.fromEntries(
-  Object.entries(process.env).filter(([name]) => !isOtherDay || !/^(LD_PRELOAD|FAKETIME.*)$/.test(name)),
-);
-
-const wholeBrowser = process.env.ORBIVA_CHROMIUM || "/usr/bin/chromium";
-
-export const browserOptions = {
-  executablePath: process.env.ORBIVA_HEADLESS_SHELL || wholeBrowser,
-  env: browserEnvironment,
-  args: [
-    "--disable-background-networking",
-    "--disable-component-update",
-    "--disable-sync",
-    "--no-first-run",
-    without(),
-  ],
-};
-export const launch = () => chromium.launch(browserOptions);
 
 /** Whoever runs a server knows this year's rate, whatever the day. */
 process.env.ORBIVA_CBS ??= [0, 1].map((next) => `${new Date().getFullYear() + next}=8,8`).join(" ");
@@ -87,14 +40,6 @@ export async function until(isSo: () => Promise<unknown>): Promise<void> {
   }
 }
 
-export async function openContext(browser: Browser, options: BrowserContextOptions = desktop) {
-  const context = await browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...options });
-  // For its pages, and for `route.fetch()`, which asks the page for no patience.
-  context.setDefaultTimeout(60_000);
-  if (isOtherDay) await context.clock.install({ time: Date.now() });
-  return context;
-}
-
 /**
  * Call once at the top of a file of journeys. The browser without windows, which is there for tests, spares a good part of
  * the work; what shows notifications needs the `whole` one, and the site's service worker.
@@ -105,7 +50,7 @@ export function useSystem({ whole = false } = {}): System {
   let windows: BrowserContext[] = [];
   let stop = async () => {};
 
-  before(async () => {
+  beforeAll(async () => {
     const dataFolder = await copyOfSamples();
     const gateway = await startGateway({ port: 0, dataFolder });
     const browser = await chromium.launch(whole ? { ...browserOptions, executablePath: wholeBrowser } : browserOptions);
@@ -117,7 +62,7 @@ export function useSystem({ whole = false } = {}): System {
     };
   });
 
-  after(async () => {
+  afterAll(async () => {
     await stop();
     if (faults.length) throw new Error(`The pages reported faults:\n${faults.join("\n")}`);
   });

@@ -1,6 +1,6 @@
 // Who may do what: the administrator decides, and the people concerned feel it.
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { test } from "vitest";
 import type { Page } from "playwright-core";
 import { desktop, password, useSystem } from "./system.ts";
 

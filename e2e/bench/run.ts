@@ -7,7 +7,8 @@ import { startGateway } from "../../gateway/gateway.ts";
 import { emptyFrames, slowestLetter } from "./feel.ts";
 import { daily, measureDaily, middle, noteFirstRow } from "./lists.ts";
 import { shopOnPhone } from "./shop.ts";
-import { browserOptions, launch, password, user } from "../system.ts";
+import { password, user } from "../../gateway/testData.ts";
+import { browserOptions, launch } from "../browser.ts";
 
 const RECORDS = 10_000;
 const ROUNDS = 5;

@@ -1,6 +1,6 @@
 // What a visitor of the online store waits for on his phone, on a slow line.
 import type { Browser } from "playwright-core";
-import { phone } from "../system.ts";
+import { phone } from "../browser.ts";
 import { middle } from "./lists.ts";
 
 const STORE = "/loja/emporio-serra-azul";

@@ -19,7 +19,7 @@ import { startGateway } from "../../gateway/gateway.ts";
 import { readMessage } from "../../gateway/core/protoJson.ts";
 import { newId } from "../../gateway/core/records.ts";
 import { Store } from "../../gateway/core/store.ts";
-import { password, user } from "../system.ts";
+import { password, user } from "../../gateway/testData.ts";
 import { CASES, putCases, supportLines } from "./support.ts";
 
 const ORDERS = 200_000;

@@ -1,7 +1,8 @@
 // Records the videos of the training: `npm run lessons`, or with names of lessons only those.
 import { mkdir, writeFile } from "node:fs/promises";
 import { startGateway } from "../../gateway/gateway.ts";
-import { launch, password, user } from "../system.ts";
+import { password, user } from "../../gateway/testData.ts";
+import { launch } from "../browser.ts";
 import { scenes } from "./scenes.ts";
 import { decorate, makeStage, record, SCALE, size } from "./stage.ts";
 
