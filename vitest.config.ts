@@ -1,5 +1,5 @@
 import { globSync, readFileSync } from "node:fs";
-import { defineConfig, mergeConfig } from "vitest/config";
+import { defineConfig, mergeConfig, type TestProjectInlineConfiguration } from "vitest/config";
 import client from "./vite.config.ts";
 
 const files = ["src", "gateway", "scripts"]
@@ -8,13 +8,18 @@ const files = ["src", "gateway", "scripts"]
 const of = (condition: RegExp) => files.filter(({ text }) => condition.test(text)).map(({ name }) => name);
 
 /** They change modules, or read them anew, and need a world of their own. */
-const alone = of(/\bvi\.(mock|doMock|resetModules)\(/);
+const alone = of(/\bvi\.(mock|doMock|resetModules)\(|^import \* as (\w+)[^]*\bvi\.spyOn\(\2,/m);
 const withPage = of(/^\/\/ @vitest-environment happy-dom/);
 
 /** Files that share what their worker has read: to read the gateway or the client takes longer than most of them. */
-const together = (name: string, include: string[], exclude: string[], more: string[] = []) => ({
+const together = (
+  name: string,
+  include: string[],
+  exclude: string[],
+  more: TestProjectInlineConfiguration["test"] = {},
+) => ({
   extends: true as const,
-  test: { name, include, exclude: [...exclude, ...alone], isolate: false, setupFiles: ["scripts/tidy.ts", ...more] },
+  test: { name, include, exclude: [...exclude, ...alone], isolate: false, setupFiles: ["scripts/tidy.ts"], ...more },
 });
 
 export default mergeConfig(
@@ -30,9 +35,13 @@ export default mergeConfig(
       hookTimeout: 600_000,
       expect: { poll: { timeout: 60_000 } },
       projects: [
-        together("gateway", ["gateway/**/*.test.ts"], [], ["gateway/wholeGateway.ts"]),
+        together("gateway", ["gateway/**/*.test.ts"], [], {
+          setupFiles: ["scripts/tidy.ts", "gateway/wholeGateway.ts"],
+          // Node reads the gateway as it is, and quicker.
+          experimental: { viteModuleRunner: false },
+        }),
         together("client", ["{src,scripts}/**/*.test.ts"], withPage),
-        together("pages", withPage, [], ["scripts/tidyPage.ts"]),
+        together("pages", withPage, [], { setupFiles: ["scripts/tidy.ts", "scripts/tidyPage.ts"] }),
         { extends: true, test: { name: "alone", include: alone } },
       ],
     },

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach } from "vitest";
+import { forgetAll } from "../gateway/core/starting.ts";
 import { startGateway } from "../gateway/gateway.ts";
 import { copyOfSamples, password, user } from "../gateway/testData.ts";
 import { browserOptions, desktop, openContext, phone, wholeBrowser } from "./browser.ts";
@@ -58,6 +59,7 @@ export function useSystem({ whole = false } = {}): System {
     stop = async () => {
       await browser.close();
       await gateway.close();
+      forgetAll();
       await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 });
     };
   });

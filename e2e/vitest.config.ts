@@ -14,18 +14,11 @@ export default defineConfig({
     hookTimeout: 400_000,
     execArgv: ["--disable-warning=ExperimentalWarning"],
     reporters: ["tree"],
+    // Node reads these files as they are.
+    experimental: { viteModuleRunner: false },
     projects: [
       // A worker reads the gateway once, for all its files.
-      {
-        extends: true,
-        test: {
-          name: "journeys",
-          include: files,
-          exclude: alone,
-          isolate: false,
-          setupFiles: ["gateway/wholeGateway.ts"],
-        },
-      },
+      { extends: true, test: { name: "journeys", include: files, exclude: alone, isolate: false } },
       { extends: true, test: { name: "alone", include: alone } },
     ],
   },
