@@ -2,17 +2,18 @@
 import { chromium, headlessShell } from "./chromium.js";
 import { Failure, testEnvironment, generate, install, main, node, runAside } from "./project.js";
 
+/** What reads the files as they are written: it begins before anything is generated. */
+const readings = [
+  [["Lint", "node_modules/eslint/bin/eslint.js", ".", "--max-warnings", "0"]],
+  [["Format", "scripts/format.js", "--check"]],
+];
 /** Those of a row go one after the other: all at once they need more memory than many machines have. */
 const checks = [
   [["Unit tests", "node_modules/vitest/vitest.mjs", "run"]],
-  [
-    ["Types of the client", "scripts/types.js"],
-    ["Lint", "node_modules/eslint/bin/eslint.js", ".", "--max-warnings", "0"],
-    ["Types of the journeys", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "e2e"],
-  ],
+  [["Types of the client", "scripts/types.js"]],
   [
     ["Types of the gateway", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "gateway"],
-    ["Format", "scripts/format.js", "--check"],
+    ["Types of the journeys", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "e2e"],
   ],
 ];
 const preparations = [
@@ -48,10 +49,11 @@ const journeys = async (browser, shell = "") => {
 
 main(async () => {
   install();
+  const isRead = work(readings);
   await generate();
   const [browser, shell] = [chromium(), headlessShell()];
   // Not all at once: beside everything else a journey takes several times as long, and in the end so does the whole.
-  const failed = await work([...checks, ...preparations.map((one) => [one])]);
+  const failed = [...(await work([...checks, ...preparations.map((one) => [one])])), ...(await isRead)];
   const isPrepared = !preparations.some(([what]) => failed.includes(what));
   if (isPrepared) failed.push(...(await journeys(browser, shell)));
   if (failed.length) throw new Failure(`\nFailed: ${failed.join(", ")}.`);

@@ -7,10 +7,14 @@ import { createRequire } from "node:module";
 import { availableParallelism, totalmem } from "node:os";
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { getHeapStatistics } from "node:v8";
 import { Failure, main, node, root, runAside } from "./project.js";
 
-/** Letters in the files of a piece, for about 1.4 GB of memory. */
-const PIECE = 2_500_000;
+/**
+ * Letters in the files of a piece: as many as Node has memory for. Fewer pieces are quicker, because each reads nearly the
+ * whole client.
+ */
+const PIECE = getHeapStatistics().heap_size_limit / 900;
 const MEMORY_FOR_ONE = 4e9;
 const MEMORY_TO_BEGIN = 2e9;
 
