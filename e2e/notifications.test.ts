@@ -43,6 +43,24 @@ const shown = (page: Page, count: number) =>
     throw new Error(`There are not ${wanted} notifications.`);
   }, count);
 
+/**
+ * The next notification, once it stands on the device. Whoever asks for the notifications a moment earlier makes the browser
+ * forget this one.
+ */
+const nextShown = (context: BrowserContext) =>
+  context.serviceWorkers()[0].evaluate(async () => {
+    const { registration } = globalThis as unknown as {
+      registration: { showNotification(title: string, options: object): Promise<void> };
+    };
+    const show = registration.showNotification.bind(registration);
+    return new Promise<string>((resolve) => {
+      registration.showNotification = async (title, options) => {
+        await show(title, options);
+        resolve(title);
+      };
+    });
+  });
+
 /** A click on the notification, as the browser tells the worker of it. */
 const click = (context: BrowserContext) =>
   context.serviceWorkers()[0].evaluate(async () => {
@@ -77,9 +95,11 @@ describe("service worker", () => {
   it("shows a push, and a click on it brings its page", async () => {
     const page = await openWithWorker("/notificacoes");
     await page.context().grantPermissions(["notifications"], { origin: system.url });
+    const first = nextShown(page.context());
     await push(page, { title: "Tarde demais", expiresAt: 1000 });
     await push(page, { title: "Já à vista", actionUrl: "/notificacoes" });
     await push(page, { title: "Nova tag", body: "ATACADO", actionUrl: "/tags" });
+    assert.equal(await first, "Nova tag");
     assert.deepEqual(await shown(page, 1), ["Nova tag"]);
 
     await click(page.context());
