@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
 import { startGateway } from "../../gateway/gateway.ts";
+import { password, user } from "../../gateway/testData.ts";
 import { emptyFrames, slowestLetter } from "./feel.ts";
 import { daily, measureDaily, middle, noteFirstRow } from "./lists.ts";
 import { shopOnPhone } from "./shop.ts";
-import { password, user } from "../../gateway/testData.ts";
 import { browserOptions, launch } from "../browser.ts";
 
 const RECORDS = 10_000;

@@ -3,6 +3,8 @@
  * Days are texts like "2024-05-31". The gateway reads this file too and says which day it is in its own zone.
  */
 
+import { dayOf } from "../money/days.ts";
+
 export interface DatePreset {
   id: string;
   caption: string;
@@ -15,22 +17,11 @@ export interface DateRange {
   end: string;
 }
 
-/** To make one takes longer than to use it a hundred times, and lists ask for each of their rows. */
-const formatIn = new Map<string, Intl.DateTimeFormat>();
-
-const padded = (value: number, length = 2) => String(value).padStart(length, "0");
-
 /** The calendar day of a moment, in the machine's own zone unless another is named. */
-export function calendarDay(moment = new Date(), timeZone?: string): string {
-  if (!timeZone)
-    return [padded(moment.getFullYear(), 4), padded(moment.getMonth() + 1), padded(moment.getDate())].join("-");
-  let format = formatIn.get(timeZone);
-  if (!format) {
-    format = new Intl.DateTimeFormat("sv-SE", { timeZone, year: "numeric", month: "2-digit", day: "2-digit" });
-    formatIn.set(timeZone, format);
-  }
-  return format.format(moment);
-}
+export const calendarDay = (moment = new Date(), timeZone?: string): string =>
+  timeZone
+    ? new Intl.DateTimeFormat("sv-SE", { timeZone, year: "numeric", month: "2-digit", day: "2-digit" }).format(moment)
+    : dayOf(moment);
 
 interface Step {
   years?: number;

@@ -19,16 +19,14 @@ export function prepareSound(): void {
   if (isAwaited || !globalThis.AudioContext) return;
   isAwaited = true;
   const gestures = ["pointerdown", "keydown"];
-  const wake = () => {
-    output ??= new AudioContext();
-    void output.resume().then(
-      () => {
-        for (const gesture of gestures) globalThis.removeEventListener(gesture, wake, { capture: true });
-        rest();
-      },
-      () => undefined,
-    );
+  const isAwake = () => {
+    for (const gesture of gestures) globalThis.removeEventListener(gesture, wake, { capture: true });
+    rest();
   };
+  const wake = () =>
+    void soundOutput()
+      .resume()
+      .then(isAwake, () => undefined);
   if (navigator.userActivation?.hasBeenActive) wake();
   for (const gesture of gestures) globalThis.addEventListener(gesture, wake, { capture: true });
 }
