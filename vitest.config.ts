@@ -29,7 +29,11 @@ export default mergeConfig(
       environment: "node",
       setupFiles: ["scripts/patience.ts"],
       // Users work in São Paulo time; dates in tests are read there on every machine.
-      env: { TZ: "America/Sao_Paulo", ORBIVA_THROWAWAY_DATA: "1" },
+      env: {
+        TZ: "America/Sao_Paulo",
+        ORBIVA_THROWAWAY_DATA: "1",
+        NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --import=${new URL("scripts/clock.js", import.meta.url).href}`,
+      },
       // Checking passwords is slow by design, and slower still beside the other checks.
       testTimeout: 600_000,
       hookTimeout: 600_000,

@@ -72,13 +72,15 @@ export async function prepareSamples(): Promise<string> {
 }
 
 async function makeData(folder: string): Promise<void> {
+  const making = mkdtempSync(join(cache, "making-"));
+  // Not by the clock: that of the unit tests runs ahead of the disk's.
+  const now = statSync(making).mtimeMs;
   for (const name of readdirSync(cache)) {
     const path = join(cache, name);
     // Another run may still copy the ones from before the last change.
-    if (/^(data|making)-/.test(name) && !name.endsWith(".lock") && Date.now() - statSync(path).mtimeMs > 3_600_000)
+    if (/^(data|making)-/.test(name) && !name.endsWith(".lock") && now - statSync(path).mtimeMs > 3_600_000)
       rmSync(path, { recursive: true, force: true });
   }
-  const making = mkdtempSync(join(cache, "making-"));
   await (await startGateway({ port: 0, dataFolder: making, email: user, password })).close();
   try {
     renameSync(making, folder);

@@ -20,14 +20,18 @@ new Context(store).users.create(
 const context = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
 const tags = context.records(TagSchema);
 afterAll(() => {
+  clock.mockRestore();
   store.close();
   rmSync(folder, { recursive: true });
 });
 
+/** Each change takes 30 ms by this clock, however busy the machine is. */
+let time = 0;
+const clock = vi.spyOn(performance, "now").mockImplementation(() => time);
+
 let fails: string | undefined;
 const grow = inPieces("grow", "Crescimento", (own, { by }: { by: string }) => (id) => {
-  const until = performance.now() + 30;
-  while (performance.now() < until);
+  time += 30;
   const tag = own.records(TagSchema).get(id);
   own.records(TagSchema).update(id, { ...tag, name: `${tag.name}${by}` });
   if (tag.name === fails) throw new Error("The power went off.");
@@ -40,9 +44,12 @@ it("others get their turn between, and each record is changed once, whatever sto
   const ids = make("a", "b", "c", "fixed", "e", "f", "fixed", "h", "i", "j");
   fails = "h";
   const turns: string[] = [];
-  const others = setInterval(() => turns.push(namesOf(ids)), 1);
+  let others = setImmediate(function look() {
+    turns.push(namesOf(ids));
+    others = setImmediate(look);
+  });
   await expect(grow(context, ids, { by: "!" })).rejects.toThrow("power");
-  clearInterval(others);
+  clearImmediate(others);
   expect(turns.some((names) => names.startsWith("a! ") && names.endsWith(" j"))).toBe(true);
   fails = undefined;
   await startClock(store)();
