@@ -9,7 +9,7 @@ import {
   type ShipmentOrderJson,
   type UpdateOrderDeliveryStatusRequestJson,
 } from "#schema/shipment/shipment_pb.js";
-import { itemKey, rounded, shippedElsewhere } from "../../../src/modules/logistics/shared/quantities.ts";
+import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
@@ -18,12 +18,14 @@ import { rule } from "../../core/rules.ts";
 import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { inStage } from "../orders/shared/stages.ts";
+import { trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
 import {
+  asDelivered,
   backFromRoad,
   configOf,
+  isWhole,
   shipments,
-  shipmentsOf,
   storeShipment,
   trackingEvent,
   withDeliveryStep,
@@ -132,19 +134,14 @@ rule(method.getDeliveryProof, ({ id = "", orderId = "" }, context) => {
   return { recipientDocument, photoUrl: address(photoFileId), signatureUrl: address(signatureFileId), location };
 });
 
-/** Whether with this delivery all goods of the order have arrived. */
-function isWhole(context: Context, order: PedidoJson, shipmentId: string, own: ShipmentOrderJson): boolean {
-  const others = shipmentsOf(context, [order.id!]).filter(({ id }) => id !== shipmentId);
-  const here: ShipmentJson = { orders: [{ ...own, deliveryStatus: "DELIVERED" }] };
-  const arrived = shippedElsewhere(
-    [...others, here].map((one) => ({
-      ...one,
-      orders: one.orders?.filter(({ deliveryStatus }) => deliveryStatus === "DELIVERED"),
-    })),
-  );
-  return (order.produtos ?? []).every(
-    ({ id, quantidade }) => (arrived.get(itemKey(order.id, id)) ?? 0) >= rounded(Number(quantidade ?? 0)),
-  );
+/** Nothing where the stage is gone, or nobody knows which one it was. */
+function earlierStage(context: Context, order: PedidoJson, id = ""): PedidoJson | undefined {
+  try {
+    return id ? inStage(context, order, { id }) : undefined;
+  } catch (error) {
+    if (error instanceof Refusal) return undefined;
+    throw error;
+  }
 }
 
 /** The order's own stage follows; a company without such a stage keeps the time alone. */
@@ -155,25 +152,17 @@ function markOrder(
   status: OrderDeliveryStatusJson,
   at: string,
 ): string {
-  const order = orders(context).find(own.orderId!);
+  const order = orders(context).find(saleOnTruck(own));
   if (!order || order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM") return "";
   const isDelivered = status === "DELIVERED";
-  const reached = isDelivered && isWhole(context, order, shipment.id!, own);
+  const reached = isDelivered && isWhole(context, order);
   const wasReached = !isDelivered && own.deliveryStatus === "DELIVERED";
   const move = (stored: PedidoJson): PedidoJson => {
     const next = withDeliveryStep(stored, shipment, status, at);
-    const staged = (to: { code?: string; id?: string }): PedidoJson | undefined => {
-      try {
-        return inStage(context, next, to);
-      } catch (error) {
-        if (error instanceof Refusal) return undefined;
-        throw error;
-      }
-    };
-    if (reached) return staged({ code: "ENTREGUE" }) ?? { ...next, dataHoraEntrega: at };
+    if (reached) return asDelivered(context, next, at);
     if (!wasReached) return next;
     const { dataHoraEntrega: _time, ...undone } = next;
-    const onRoad = (own.stageBefore && staged({ id: own.stageBefore })) || undone;
+    const onRoad = earlierStage(context, next, own.stageBefore) ?? undone;
     // What the office corrects after the trip is back in the house.
     return shipment.dispatchStatus === "COMPLETED"
       ? backFromRoad(context, onRoad, shipment, own.stageBeforeDeparture)
@@ -189,11 +178,10 @@ function demandRecordable(context: Context, shipment: ShipmentJson, own: Shipmen
   if (shipment.dispatchStatus === "IN_TRANSIT") return;
   if (shipment.dispatchStatus !== "COMPLETED" || !isOffice)
     throw invalid("Só se registra a entrega de um carregamento que está em trânsito.");
-  const others = shippedElsewhere(shipmentsOf(context, [own.orderId!]), shipment.id);
-  const order = orders(context).get(own.orderId!);
+  const of = whereabouts(context, orders(context).get(saleOnTruck(own)), { exceptTruck: shipment.id });
   const isGone = own.items?.some(({ orderItemId, quantity = 0 }) => {
-    const ordered = Number(order.produtos?.find(({ id }) => id === orderItemId)?.quantidade ?? 0);
-    return Number(quantity) > rounded(ordered - (others.get(itemKey(own.orderId, orderItemId)) ?? 0));
+    const { ordered, loaded, least } = of(orderItemId);
+    return Number(quantity) > rounded(ordered - loaded - least);
   });
   if (isGone) throw new Refusal(409, "SHIPPED_AGAIN", `O pedido nº ${own.orderNumber} já está em outro carregamento.`);
 }
@@ -246,25 +234,26 @@ rule(method.updateOrderDeliveryStatus, async (request, context) => {
     if (isDelivered) keepProof(context, request);
     const attemptedAt = momentOf(request, shipment);
     const isOver = shipment.dispatchStatus === "COMPLETED";
-    const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
     const next: ShipmentOrderJson = {
       ...own,
-      stageBefore,
       deliveryStatus: isDelivered ? "DELIVERED" : isOver ? "RETURNED" : "DELIVERY_FAILED",
       recipientName: isDelivered ? recipientName.trim() : "",
       deliveredAt: isDelivered ? attemptedAt : undefined,
       attempts: [...(own.attempts ?? []), { attemptedAt, failureReason: isDelivered ? "" : failureReason.trim() }],
       events: [...(own.events ?? []), trackingEvent(newStatus, attemptedAt)],
     };
-    const told = { ...next, noticeFailure: tellCustomer(context, next, words) };
-    // The order's own change may have brought the shipment up to date.
-    const fresh = shipments(context).get(id);
-    return answer(
-      storeShipment(context, {
-        ...fresh,
-        orders: fresh.orders!.map((one) => (one.orderId === orderId ? { ...told, orderStatus: one.orderStatus } : one)),
-      }),
-    );
+    const put = (entry: ShipmentOrderJson, version: boolean) => {
+      // The order's own change may have brought the shipment up to date.
+      const fresh = shipments(context).get(id);
+      const loaded = fresh.orders!.map((one) =>
+        one.orderId === orderId ? { ...entry, orderStatus: one.orderStatus } : one,
+      );
+      return storeShipment(context, { ...fresh, orders: loaded }, { version });
+    };
+    // First the truck, then its order: stock and stage follow from where the goods are.
+    put(next, false);
+    const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
+    return answer(put({ ...next, stageBefore, noticeFailure: tellCustomer(context, next, words) }, true));
   });
 });
 
@@ -276,7 +265,7 @@ rule(method.trackByCode, ({ code = "" }, { store, caller }) => {
   try {
     const { context, data } = openLink<{ orderId: string }>(store, "tracking", code);
     const order = orders(context).find(data.orderId);
-    const trips = shipmentsOf(context, [data.orderId])
+    const trips = trucksOf(context, [data.orderId])
       .toSorted((a, b) => Number(a.number) - Number(b.number))
       .flatMap(({ status, orders: loaded = [] }) =>
         loaded

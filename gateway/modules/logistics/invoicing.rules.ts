@@ -7,8 +7,8 @@ import {
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
 import { fromCents } from "../../../src/core/money/money.ts";
-import { rounded } from "../../../src/modules/logistics/shared/quantities.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
+import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { callRule, rule } from "../../core/rules.ts";
@@ -18,15 +18,19 @@ import { shipments } from "./shipments.ts";
 
 const method = ShipmentService.method;
 
+/** Orders that were merged on the road are one now. */
+const eachSale = (loaded: readonly ShipmentOrderJson[]): ShipmentOrderJson[] => [
+  ...new Map(loaded.map((one) => [saleOnTruck(one), one])).values(),
+];
+
 /** Payments that were entered and cover the order are made effective, which closes it; else it waits for its money. */
-async function invoice(
-  context: Context,
-  { orderId = "", orderNumber }: ShipmentOrderJson,
-): Promise<InvoiceOrderResultJson | undefined> {
+async function invoice(context: Context, one: ShipmentOrderJson): Promise<InvoiceOrderResultJson | undefined> {
+  // A merged one is closed as the order in which its goods went on.
+  const orderId = saleOnTruck(one);
   const order = orders(context).find(orderId);
   const result: InvoiceOrderResultJson = {
     orderId,
-    orderNumber,
+    orderNumber: order?.numero ?? one.orderNumber,
     success: false,
     message: "",
     pendingPayment: false,
@@ -53,7 +57,7 @@ rule(method.invoiceOrders, async ({ id = "" }, context) => {
   if (status === "CANCELLED") throw invalid("O carregamento foi cancelado.");
   const results: InvoiceOrderResultJson[] = [];
   // One after the other: each is stored by itself, and one that fails keeps no other from being closed.
-  for (const order of loaded) {
+  for (const order of eachSale(loaded)) {
     const result = await invoice(context, order);
     if (result) results.push(result);
   }
@@ -66,8 +70,8 @@ rule(method.invoiceOrders, async ({ id = "" }, context) => {
 });
 
 rule(method.settlementReport, async ({ id = "", detailed = false }, context) => {
-  const own = (shipments(context).get(id).orders ?? []).flatMap(
-    ({ orderId = "" }) => orders(context).find(orderId) ?? [],
+  const own = eachSale(shipments(context).get(id).orders ?? []).flatMap(
+    (one) => orders(context).find(saleOnTruck(one)) ?? [],
   );
   const counted = own.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "USADO EM MESCLAGEM");
   const data = counted.map(({ numero, createdAt, pessoa, situacao, divida, valorTotal, produtos }) => ({

@@ -9,8 +9,9 @@ import {
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { loadRows, rounded } from "../../../src/modules/logistics/shared/quantities.ts";
+import { isOpenDelivery } from "../../../src/modules/logistics/shared/statuses.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -19,14 +20,16 @@ import { withCarrier } from "../orders/shared/carrier.ts";
 import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { productionFor } from "../production/shared/madeFor.ts";
+import { trucksOf, whereabouts, type Asked } from "../stock/shared/whereabouts.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
 import {
+  asDelivered,
   backFromRoad,
   configOf,
   factsOf,
   intoRoad,
+  isWhole,
   shipments,
-  shipmentsOf,
   storeShipment,
   trackingEvent,
   withDeliveryStep,
@@ -35,15 +38,13 @@ import {
 const method = ShipmentService.method;
 const DAY = 86_400_000;
 
-const left = (shipment: ShipmentJson) =>
-  shipment.dispatchStatus === "IN_TRANSIT" || shipment.dispatchStatus === "COMPLETED";
 function demandOpen(shipment: ShipmentJson): void {
   if (shipment.status === "CANCELLED")
     throw new Refusal(409, "SHIPMENT_CANCELLED", `O carregamento nº ${shipment.number} foi cancelado.`);
 }
 function demandLoading(shipment: ShipmentJson): void {
   demandOpen(shipment);
-  if (left(shipment))
+  if (hasLeft(shipment))
     throw new Refusal(409, "SHIPMENT_LEFT", `O carregamento nº ${shipment.number} já saiu e não muda mais.`);
 }
 
@@ -126,7 +127,7 @@ rule(method.update, (request, context, generic) =>
     const named = withPeople(context, shipment);
     const isSame = named.carrierName === shipment.carrierName && named.driverName === shipment.driverName;
     const stored = isSame ? shipment : shipments(context).update(shipment.id!, named, { version: false });
-    if (stored.carrierPersonId !== before.carrierPersonId && !left(stored))
+    if (stored.carrierPersonId !== before.carrierPersonId && !hasLeft(stored))
       passCarrier(
         context,
         stored,
@@ -155,7 +156,7 @@ rule(method.list, (request, context, generic) => {
           shipmentList: answer.shipmentList?.map(({ orders: _orders, cuts: _cuts, ...shipment }) => shipment),
         };
   }
-  const found = shipmentsOf(context, ordersIds).map(({ id = "" }) => id);
+  const found = trucksOf(context, ordersIds).map(({ id = "" }) => id);
   const wanted = ids.length ? found.filter((id) => ids.includes(id)) : found;
   return wanted.length ? generic({ ...request, ordersIds: [], ids: wanted }) : { shipmentList: [] };
 });
@@ -182,7 +183,6 @@ function load(
     demandLoading(shipment);
     const ids = [...new Set([...ordersIds, ...items.map(({ orderId = "" }) => orderId)])].filter(Boolean);
     if (!ids.length) throw invalid("Escolha os pedidos do carregamento.", "ordersIds");
-    const others = shipmentsOf(context, ids);
     const production = productionFor(context, ids);
     passCarrier(context, shipment, ids);
     const known = new Map((shipment.orders ?? []).map((one) => [one.orderId!, one]));
@@ -198,9 +198,9 @@ function load(
           "items",
         );
       // What the page offers, and no more.
-      const offered = new Map(loadRows([order], others, production, id).map((row) => [row.orderItemId, row]));
+      const of = whereabouts(context, order, { exceptTruck: id, production });
       const loaded = lines.flatMap((line) => {
-        const { disponivel: rest = 0, temProducao = false } = offered.get(line.id ?? "") ?? {};
+        const { toLoad: rest, made, returned } = of(line.id);
         const asked = own.length ? own.findLast(({ orderItemId }) => orderItemId === line.id)?.quantity : rest;
         if (asked === undefined) return before?.items?.filter(({ orderItemId }) => orderItemId === line.id) ?? [];
         const quantity = rounded(Number(asked));
@@ -209,7 +209,7 @@ function load(
           throw new Refusal(
             409,
             "NOT_ENOUGH_LEFT",
-            `${documentLabel(order)}: de ${line.nome} ${rest ? `só restam ${quantityText(rest)} para carregar` : "não resta nada para carregar"}. O resto ${temProducao ? "ainda não foi produzido, ou " : ""}já está em outro carregamento.`,
+            `${documentLabel(order)}: de ${line.nome} ${rest ? `só restam ${quantityText(rest)} para carregar` : "não resta nada para carregar"}. O resto ${made === undefined ? "" : "ainda não foi produzido, ou "}${returned ? "foi devolvido, ou " : ""}já está em outro carregamento.`,
           );
         }
         return quantity > 0 ? [loadedItem(line, quantity)] : [];
@@ -309,32 +309,33 @@ rule(method.import, ({ shipments: given = [] }, context) => ({
 
 // --- On the road
 
+/** Why the order's goods can't leave as they were loaded; empty when they can. Of two trucks with too much, the first one leaves. */
+function excess(context: Context, order: PedidoJson, items: readonly ShipmentOrderItemJson[], asked: Asked): string {
+  const of = whereabouts(context, order, asked);
+  const item = items.find(({ orderItemId, quantity }) => rounded(Number(quantity)) > of(orderItemId).toLeave);
+  if (!item) return "";
+  const { ordered, toLeave, made = Infinity, returned } = of(item.orderItemId);
+  const label = documentLabel(order);
+  if (Number(item.quantity) > ordered) return `${label} tem menos itens do que foi carregado. Carregue-o de novo.`;
+  if (made < ordered - returned)
+    return `${label}: de ${item.name} só há ${quantityText(toLeave)} prontos para este carregamento.`;
+  return `${label}: de ${item.name} só ${quantityText(toLeave)} ainda ${toLeave === 1 ? "pode" : "podem"} sair, pois o resto ${returned ? "foi devolvido, ou " : ""}saiu em outro carregamento. Carregue-o de novo.`;
+}
+
 function demandReady(context: Context, shipment: ShipmentJson): void {
   demandOpen(shipment);
   const { orders: loaded = [], carrierPersonId, driverPersonId } = shipment;
   if (!loaded.length) throw invalid("O carregamento está vazio. Carregue os pedidos primeiro.");
   if (!carrierPersonId && !driverPersonId) throw invalid("Escolha a transportadora ou o motorista do carregamento.");
-  const ids = loaded.map(({ orderId = "" }) => orderId);
-  const [others, production] = [shipmentsOf(context, ids), productionFor(context, ids)];
+  const production = productionFor(
+    context,
+    loaded.map(({ orderId = "" }) => orderId),
+  );
   const reasons = loaded
     .map(({ orderId = "", orderNumber, items = [] }) => {
       const order = orders(context).find(orderId);
       if (!order) return `O pedido nº ${orderNumber} foi excluído.`;
-      const isMore = items.some(
-        ({ orderItemId, quantity }) =>
-          Number(quantity) > Number(order.produtos?.find(({ id }) => id === orderItemId)?.quantidade ?? 0),
-      );
-      const unmade = loadRows([order], others, production, shipment.id).find(
-        ({ temProducao, orderItemId, disponivel }) =>
-          temProducao && items.some((item) => item.orderItemId === orderItemId && Number(item.quantity) > disponivel),
-      );
-      return (
-        obstacle(order) ||
-        (isMore ? `${documentLabel(order)} tem menos itens do que foi carregado. Carregue-o de novo.` : "") ||
-        (unmade
-          ? `${documentLabel(order)}: de ${unmade.nome} só há ${quantityText(unmade.disponivel)} prontos para este carregamento.`
-          : "")
-      );
+      return obstacle(order) || excess(context, order, items, { exceptTruck: shipment.id, production });
     })
     .filter(Boolean);
   if (reasons.length)
@@ -372,8 +373,10 @@ function noteStep(
   at: string,
 ): Map<string, string> {
   const before = new Map<string, string>();
-  for (const { orderId = "", stageBeforeDeparture } of loaded) {
-    if (!orders(context).find(orderId)) continue;
+  for (const one of loaded) {
+    const { orderId = "", stageBeforeDeparture } = one;
+    const saleId = saleOnTruck(one);
+    if (!orders(context).find(saleId)) continue;
     const step = (order: PedidoJson): PedidoJson => {
       if (isVoid(order)) return order;
       const noted = withDeliveryStep(order, shipment, status, at);
@@ -382,7 +385,7 @@ function noteStep(
       if (moved !== noted) before.set(orderId, order.acompanhamento?.id ?? "");
       return moved;
     };
-    changeOrder(context, orderId, step, { right: null });
+    changeOrder(context, saleId, step, { right: null });
   }
   return before;
 }
@@ -399,34 +402,46 @@ rule(method.startTransit, async ({ id = "" }, context) => {
       demandReady(context, shipment);
       const now = Date.now();
       const dispatchedAt = new Date(now).toISOString();
-      const before = noteStep(context, shipment, shipment.orders!, "OUT_FOR_DELIVERY", dispatchedAt);
-      const loaded = shipment.orders!.map((order): ShipmentOrderJson => {
+      // First the truck, then its orders: stock follows from where the goods are.
+      const leaving = storeShipment(
+        context,
+        {
+          ...shipment,
+          dispatchStatus: "IN_TRANSIT",
+          dispatchedAt,
+          orders: shipment.orders!.map((order) => ({ ...order, deliveryStatus: "OUT_FOR_DELIVERY" })),
+        },
+        { version: false },
+      );
+      const before = noteStep(context, leaving, leaving.orders!, "OUT_FOR_DELIVERY", dispatchedAt);
+      const fresh = shipments(context).get(id);
+      const loaded = fresh.orders!.map((order): ShipmentOrderJson => {
         const next: ShipmentOrderJson = {
           ...order,
           stageBeforeDeparture: before.get(order.orderId!),
-          deliveryStatus: "OUT_FOR_DELIVERY",
           expectedDelivery: expectedFor(context, order, now),
           events: [...(order.events ?? []), trackingEvent("OUT_FOR_DELIVERY", dispatchedAt)],
         };
         return { ...next, noticeFailure: tellCustomer(context, next, words) };
       });
-      return storeShipment(context, { ...shipment, dispatchStatus: "IN_TRANSIT", dispatchedAt, orders: loaded });
+      return storeShipment(context, { ...fresh, orders: loaded });
     }),
   };
 });
 
 /** What was not delivered is back in the house. */
-function broughtBack(context: Context, shipment: ShipmentJson): ShipmentOrderJson[] {
-  const isBack = ({ deliveryStatus }: ShipmentOrderJson) =>
-    deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED";
+function bringBack(context: Context, ended: ShipmentJson): ShipmentJson {
+  const loaded = ended.orders ?? [];
+  const back = loaded.filter(({ deliveryStatus }) => deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED");
   const at = new Date().toISOString();
-  const loaded = shipment.orders ?? [];
-  noteStep(context, shipment, loaded.filter(isBack), "RETURNED", at);
-  return loaded.map((order) =>
-    isBack(order)
+  const orders = loaded.map((order): ShipmentOrderJson =>
+    back.includes(order)
       ? { ...order, deliveryStatus: "RETURNED", events: [...(order.events ?? []), trackingEvent("RETURNED", at)] }
       : order,
   );
+  const stored = storeShipment(context, { ...ended, orders });
+  noteStep(context, stored, back, "RETURNED", at);
+  return shipments(context).get(stored.id!);
 }
 
 /** What was not delivered is back in the house, and may leave with another truck. */
@@ -436,12 +451,7 @@ rule(method.complete, ({ id = "" }, context) => ({
     if (shipment.dispatchStatus === "COMPLETED") return shipment;
     demandOpen(shipment);
     if (shipment.dispatchStatus !== "IN_TRANSIT") throw invalid("Só um carregamento que saiu pode ser concluído.");
-    return storeShipment(context, {
-      ...shipment,
-      dispatchStatus: "COMPLETED",
-      completedAt: new Date().toISOString(),
-      orders: broughtBack(context, shipment),
-    });
+    return bringBack(context, { ...shipment, dispatchStatus: "COMPLETED", completedAt: new Date().toISOString() });
   }),
 }));
 
@@ -453,14 +463,13 @@ rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({
     if (shipment.dispatchStatus === "COMPLETED") throw invalid("O carregamento já foi concluído.");
     if (shipment.orders?.some(({ deliveryStatus }) => deliveryStatus === "DELIVERED"))
       throw invalid("Parte do carregamento já foi entregue. Conclua o carregamento: o que não foi entregue volta.");
-    const back = left(shipment) ? broughtBack(context, shipment) : shipment.orders;
-    return storeShipment(context, {
+    const cancelled: ShipmentJson = {
       ...shipment,
       status: "CANCELLED",
       dispatchStatus: "CANCELLED",
       cancelReason: reason.trim(),
-      orders: back,
-    });
+    };
+    return hasLeft(shipment) ? bringBack(context, cancelled) : storeShipment(context, cancelled);
   }),
 }));
 
@@ -468,10 +477,52 @@ rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({
 
 const changedFacts = (order: PedidoJson, before: PedidoJson) =>
   JSON.stringify(factsOf(order)) !== JSON.stringify(factsOf(before));
+
+const isHandedOver = ({ dataHoraEntrega, confirmationReceipt }: PedidoJson): boolean =>
+  Boolean(dataHoraEntrega || confirmationReceipt?.dateTime);
+
+/** Somebody said that the customer has his goods: then they are no longer on the truck, and its end brings nothing back. */
+function deliverByWord(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
+  if (isHandedOver(before) || !isHandedOver(order)) return order;
+  const at = new Date().toISOString();
+  const isOpen = (one: ShipmentOrderJson) => saleOnTruck(one) === order.id && isOpenDelivery(one.deliveryStatus);
+  const trucks = trucksOf(context, [order.id!]).filter(
+    ({ dispatchStatus, orders: loaded = [] }) => dispatchStatus === "IN_TRANSIT" && loaded.some(isOpen),
+  );
+  for (const truck of trucks) {
+    const loaded = truck.orders!.map((one): ShipmentOrderJson =>
+      isOpen(one)
+        ? {
+            ...one,
+            deliveryStatus: "DELIVERED",
+            deliveredAt: at,
+            recipientName: order.confirmationReceipt?.userName ?? "",
+            stageBefore: before.acompanhamento?.id,
+            attempts: [...(one.attempts ?? []), { attemptedAt: at }],
+            events: [...(one.events ?? []), trackingEvent("DELIVERED", at)],
+          }
+        : one,
+    );
+    storeShipment(context, { ...truck, orders: loaded });
+  }
+  return trucks.reduce((told, truck) => withDeliveryStep(told, truck, "DELIVERED", at), order);
+}
+
+const keptOf = ({ produtos = [], valorDevolvido }: PedidoJson) =>
+  JSON.stringify([produtos.map(({ id, quantidade }) => [id, quantidade]), valorDevolvido]);
+
 joinSales("shipments", {
+  complete(context, order, before) {
+    if (!before || isVoid(order)) return order;
+    const told = deliverByWord(context, order, before);
+    // What was still to come is not wanted any more, or came back already: the customer has all the rest.
+    const isDone =
+      !told.dataHoraEntrega && (told !== order || keptOf(order) !== keptOf(before)) && isWhole(context, told);
+    return isDone ? asDelivered(context, told, new Date().toISOString()) : told;
+  },
   changed: (context, order, before) => {
     if (!before || !changedFacts(order, before)) return;
-    for (const shipment of shipmentsOf(context, [order.id!]))
+    for (const shipment of trucksOf(context, [order.id!]))
       shipments(context).update(shipment.id!, withFacts(context, shipment, [order]), { version: false });
   },
 });

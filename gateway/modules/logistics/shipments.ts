@@ -9,9 +9,11 @@ import {
   type ShipmentJson,
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
+import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { inStage, movedOn } from "../orders/shared/stages.ts";
+import { trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
 
 export const shipments = (context: Context) => context.records(ShipmentSchema);
 const links = (context: Context) => context.records(ShipmentLinkSchema);
@@ -20,21 +22,10 @@ export const CONFIG = "config";
 export const configOf = (context: Context): ShipmentConfigJson =>
   context.records(ShipmentConfigSchema).find(CONFIG) ?? {};
 
-/** All shipments that hold one of the orders, cancelled ones too. */
-export function shipmentsOf(context: Context, ordersIds: readonly string[]): ShipmentJson[] {
-  if (!ordersIds.length) return [];
-  const ids = new Set(
-    links(context)
-      .list({ match: { orderId: [...ordersIds] } })
-      .map(({ shipmentId = "" }) => shipmentId),
-  );
-  return ids.size ? shipments(context).list({ ids: [...ids] }) : [];
-}
-
 /** Stores the shipment with other orders, or other states of them. */
 export function storeShipment(context: Context, shipment: ShipmentJson, { version = true } = {}): ShipmentJson {
   const { id = "", orders = [] } = shipment;
-  const wanted = new Set(orders.map(({ orderId = "" }) => orderId));
+  const wanted = new Set(orders.flatMap((order) => [order.orderId!, saleOnTruck(order)]));
   for (const link of links(context).list({ match: { shipmentId: id } }))
     if (!wanted.delete(link.orderId!)) links(context).remove(link.id!);
   for (const orderId of wanted) links(context).create({ orderId, shipmentId: id });
@@ -89,17 +80,39 @@ export const withDeliveryStep = (
   },
 });
 
+/** Trucks have brought all of the order that its customer has not given back. */
+export function isWhole(context: Context, order: PedidoJson): boolean {
+  const trucks = trucksOf(context, [order.id!]);
+  if (!trucks.length) return false;
+  const of = whereabouts(context, order, { trucks });
+  const lines = (order.produtos ?? []).map(({ id }) => of(id));
+  return (
+    lines.some(({ delivered }) => delivered > 0) &&
+    lines.every(({ ordered, returned, delivered }) => rounded(delivered) >= rounded(ordered - returned))
+  );
+}
+
+/** In its stage of delivery; a company without one keeps the time alone. */
+export function asDelivered(context: Context, order: PedidoJson, at: string): PedidoJson {
+  try {
+    return inStage(context, order, { code: "ENTREGUE" });
+  } catch (error) {
+    if (error instanceof Refusal) return { ...order, dataHoraEntrega: at };
+    throw error;
+  }
+}
+
 const ON_ROAD = "EM_ROTA";
 export const intoRoad = (context: Context, order: PedidoJson): PedidoJson => movedOn(context, order, ON_ROAD);
 
 /** Undelivered, it stands again where it stood, unless somebody has moved it since or another truck is on its way with the rest. */
 export function backFromRoad(context: Context, order: PedidoJson, { id }: ShipmentJson, stage = ""): PedidoJson {
   const isOnOther = () =>
-    shipmentsOf(context, [order.id!]).some(
+    trucksOf(context, [order.id!]).some(
       (other) =>
         other.id !== id &&
         other.dispatchStatus === "IN_TRANSIT" &&
-        other.orders?.some((one) => one.orderId === order.id && one.deliveryStatus === "OUT_FOR_DELIVERY"),
+        other.orders?.some((one) => saleOnTruck(one) === order.id && one.deliveryStatus === "OUT_FOR_DELIVERY"),
     );
   if (!stage || order.acompanhamento?.code !== ON_ROAD || isOnOther()) return order;
   try {

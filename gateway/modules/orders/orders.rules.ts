@@ -36,6 +36,7 @@ import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.t
 import { withCharges } from "../billing/shared/charges.ts";
 import { loadableFor } from "../logistics/shared/shipped.ts";
 import { returnStock } from "./shared/stock.ts";
+import { demandLeast, returnedOf } from "../stock/shared/whereabouts.ts";
 import { ownSeller } from "./seller.ts";
 import { inStage, storedStage } from "./shared/stages.ts";
 
@@ -195,6 +196,15 @@ export function orderFilter(request: ListPedidoRequestJson, context: Context): F
   };
 }
 
+/** Whoever loads a truck sees what the customer has given back, and does not load it again. */
+function withReturned(context: Context, order: PedidoJson): PedidoJson {
+  const returned = order.situacao === "FECHADO" ? returnedOf(context, order) : () => 0;
+  return {
+    ...order,
+    produtos: order.produtos?.map((line) => ({ ...line, quantidadeDevolvida: returned(line.id!) || undefined })),
+  };
+}
+
 rule(PedidoService.method.list, (request, context) => {
   const filter = orderFilter(request, context);
   const exclude = request.filter?.excludeFields ?? [];
@@ -206,7 +216,8 @@ rule(PedidoService.method.list, (request, context) => {
     const ids = new Set(exact.map(({ id }) => id));
     found = [...exact, ...found.filter(({ id }) => !ids.has(id))].slice(0, filter.limit || undefined);
   }
-  return { pedidoList: found.map((order) => listed(order, exclude)) };
+  const shown = request.forShipmentId ? found.map((order) => withReturned(context, order)) : found;
+  return { pedidoList: shown.map((order) => listed(order, exclude)) };
 });
 
 guardRecords(PedidoSchema, (context, right) => {
@@ -314,6 +325,7 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
   const [note] = validNotes(order);
   if (note) throw invalid(`${label} tem a ${note} emitida. Cancele em vez de excluir.`);
   context.transaction(() => {
+    demandLeast(context, undefined, order);
     // Its goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.
     context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, order) as JsonObject });
     orders(context).delete(id, hard);

@@ -376,7 +376,7 @@ rule(
   ({ parentId = "", paymentId = "", reason = "", cancelOrder: withOrder = false }, context) => {
     const motivo = reason.trim();
     if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
-    const pedido = changeOrder(context, parentId, (order) => {
+    const takeBack = (order: PedidoJson) => {
       const payment = findLine(order.pagamentos, paymentId, "Este pagamento");
       // A repeated call finds the work done.
       if (payment.situacao === "CANCELADO") return order;
@@ -385,8 +385,13 @@ rule(
       if (isEffective(payment) && salesSettings(context).estornoPagamentoExigeLiberacao)
         demandRefund(context, order, payment);
       return withoutPayment(context, order, payment, motivo);
+    };
+    // Both or neither: a sale that can't be cancelled keeps its payment.
+    const pedido = context.transaction(() => {
+      const paidBack = changeOrder(context, parentId, takeBack);
+      return withOrder ? cancelOrder(context, parentId, motivo) : paidBack;
     });
-    return { pedido: withOrder ? cancelOrder(context, parentId, motivo) : pedido };
+    return { pedido };
   },
 );
 

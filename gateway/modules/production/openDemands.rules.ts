@@ -7,9 +7,9 @@ import { byUrgency, exactQuantity } from "../../../src/modules/production/shared
 import { CANCELLED } from "../../../src/modules/production/shared/orderFields.ts";
 import { isWaiting, madeProductId, openDemandsOf } from "./demands.ts";
 import { productionOrders } from "./orders.ts";
-import { shippedItems } from "../logistics/shared/shipped.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { usableStock } from "../stock/shared/batches.ts";
+import { trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
 
 rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, context) => {
   const products = new Map(
@@ -63,16 +63,16 @@ rule(ProductionOrderService.method.readySales, (_request, context) => {
   const sales = (ids.size ? context.records(PedidoSchema).list({ ids: [...ids] }) : []).filter(
     (sale) => isWaiting(sale) && !hasLeft(sale),
   );
-  const shipped = shippedItems(
+  const trucks = trucksOf(
     context,
     sales.map(({ id = "" }) => id),
   );
-  // All that was made for it is on a truck.
-  const isOnRoad = ({ id: saleId, produtos = [] }: PedidoJson) => {
-    const lines = produtos.filter(({ id }) => made.has(id!));
+  // All that was made for it has left with a truck.
+  const isOnRoad = (sale: PedidoJson) => {
+    const lines = (sale.produtos ?? []).filter(({ id }) => made.has(id!));
+    const of = whereabouts(context, sale, { trucks });
     return (
-      lines.length > 0 &&
-      lines.every(({ id, quantidade = 0 }) => shipped(saleId, id) >= Math.min(made.get(id!)!, quantidade))
+      lines.length > 0 && lines.every(({ id, quantidade = 0 }) => of(id).least >= Math.min(made.get(id!)!, quantidade))
     );
   };
   return {

@@ -1,22 +1,11 @@
-/** What has left the house with a truck, for those who wait to send it. */
+/** Which sales wait for a truck. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import { itemKey, loadRows, shippedElsewhere } from "../../../../src/modules/logistics/shared/quantities.ts";
+import { saleOnTruck } from "../../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { productionFor } from "../../production/shared/madeFor.ts";
-import { shipments, shipmentsOf } from "../shipments.ts";
-
-/** How much of an order's item is on the road or was delivered; what came back does not count. */
-export function shippedItems(
-  context: Context,
-  ordersIds: readonly string[],
-): (orderId?: string, orderItemId?: string) => number {
-  const left = shipmentsOf(context, ordersIds).filter(
-    ({ dispatchStatus }) => dispatchStatus === "IN_TRANSIT" || dispatchStatus === "COMPLETED",
-  );
-  const shipped = shippedElsewhere(left);
-  return (orderId, orderItemId) => shipped.get(itemKey(orderId, orderItemId)) ?? 0;
-}
+import { trucksOf, whereabouts } from "../../stock/shared/whereabouts.ts";
+import { shipments } from "../shipments.ts";
 
 const waiting: FilterConditionJson[] = [
   { fieldName: "situacao", operator: "IN", value: "PENDENTE,FECHADO" },
@@ -30,15 +19,17 @@ export function loadableFor(context: Context, shipmentId: string): FilterConditi
   });
   const ids = [
     ...new Set(
-      underWay
-        .filter(({ id }) => id !== shipmentId)
-        .flatMap(({ orders: loaded = [] }) => loaded.map(({ orderId = "" }) => orderId)),
+      underWay.filter(({ id }) => id !== shipmentId).flatMap(({ orders: loaded = [] }) => loaded.map(saleOnTruck)),
     ),
   ];
   if (!ids.length) return waiting;
-  const found = orders(context).list({ ids, conditions: waiting });
-  const rows = loadRows(found, shipmentsOf(context, ids), productionFor(context, ids), shipmentId);
-  const free = new Set(rows.filter(({ disponivel }) => disponivel > 0).map(({ orderId }) => orderId));
-  const taken = found.flatMap(({ id = "" }) => (free.has(id) ? [] : [id]));
+  const [trucks, production] = [trucksOf(context, ids), productionFor(context, ids)];
+  const taken = orders(context)
+    .list({ ids, conditions: waiting })
+    .filter((order) => {
+      const of = whereabouts(context, order, { exceptTruck: shipmentId, production, trucks });
+      return !order.produtos?.some(({ id }) => of(id).toLoad > 0);
+    })
+    .map(({ id = "" }) => id);
   return taken.length ? [...waiting, { fieldName: "id", operator: "IN", value: taken.join(","), not: true }] : waiting;
 }

@@ -5,6 +5,7 @@ import { noteKinds } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { type NoteOn, notesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { demandLeast } from "../../stock/shared/whereabouts.ts";
 import { changeOrder, type DocumentRight, withEvent } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { stepsOf } from "./joining.ts";
@@ -57,6 +58,7 @@ export function cancelOrder(
           `Cancelar ${label}, que já está fechado, precisa de liberação.`,
         );
       }
+      demandLeast(context, { ...stored, situacao: "CANCELADO" }, stored);
       if (onlyCheck) return stored;
       const order = stepsOf("cancel", stored).reduce((result, prepare) => prepare(context, result, motivo), stored);
       const [note] = sentNotes(order);

@@ -211,6 +211,7 @@ function registerLine(
     // What is lent may have left before; everything else leaves stock with its sale.
     skipStockDecrease: line.comodato ? line.skipStockDecrease : !stored?.comodato && stored?.skipStockDecrease,
     numeroItem: stored?.numeroItem,
+    quantidadeDevolvida: undefined,
   };
   if (!line.produtoId) {
     if (!stored && !salesSettings(context).permiteProdutoAvulso) {

@@ -34,6 +34,7 @@ import { checkChanges } from "../../../core/limits.ts";
 import { readMessage, type JsonObject } from "../../../core/protoJson.ts";
 import { publish } from "../../../core/realtime.ts";
 import { newId } from "../../../core/records.ts";
+import { demandLeast } from "../../stock/shared/whereabouts.ts";
 import { stepsOf } from "./joining.ts";
 import { settleStock } from "./stock.ts";
 
@@ -300,6 +301,7 @@ export function storeOrder(
     demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order, before);
     order = withSituation(context, order);
+    demandLeast(context, order, before);
     for (const check of stepsOf("check", order)) check(context, order, before);
     for (const complete of stepsOf("complete", order)) order = complete(context, order, before);
     const following = before ? stepsOf("goods", order).map((look) => look(context, order, before)) : [];

@@ -15,6 +15,7 @@ import {
   type StockDocument,
   type StockLine,
 } from "../../stock/shared/moveStock.ts";
+import { onTrucks } from "../../stock/shared/whereabouts.ts";
 import { salesSettings } from "./settings.ts";
 
 const SALE = "VENDA";
@@ -139,9 +140,14 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
     (situacao === "FECHADO" ||
       (situacao === "PENDENTE" && (atOnce || nfeSituacao === "AUTORIZADA" || nfceSituacao === "AUTORIZADA")));
   const isDone = hasLeft(order);
-  // A unit or batch that was named is taken at once: nobody else may choose it, and no payment finds it gone.
-  const isOut = ({ batch, serial }: PedidoProdutoJson) =>
-    isDone || (isSale && order.situacao === "PENDENTE" && Boolean(batch?.id || serial?.ids?.length));
+  const away = isDone || order.situacao !== "PENDENTE" ? undefined : onTrucks(context, order);
+  // A unit or batch that was named is taken at once: nobody else may choose it, and no payment finds it gone. What is on the
+  // road or with the customer can't be sold to others either.
+  const isOut = ({ id, batch, serial }: PedidoProdutoJson) =>
+    isDone ||
+    (isSale &&
+      order.situacao === "PENDENTE" &&
+      Boolean(batch?.id || serial?.ids?.length || (away && away(id).least > 0)));
   settleMaterials(context, order, before, hasLeft);
   const known = new Map(before?.produtos?.map((line) => [line.id, line]));
   const document = documentOf(order, isOwed(context, order));

@@ -13,15 +13,14 @@ import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
-import { returnsOf } from "../../nfe/shared/returns.ts";
 import { taxesByLine } from "../../nfe/shared/surcharges.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { givenFor } from "../../orders/shared/saleTitles.ts";
+import { backByNotes, onTrucks } from "../../stock/shared/whereabouts.ts";
 import { valueOfLetter } from "../../titles/shared/creditLetters.ts";
 
 export const returns = (context: Context): Records<typeof DevolucaoSchema> => context.records(DevolucaoSchema);
@@ -124,6 +123,8 @@ const paidFor = ({ valorTotal, descontoRateado }: PedidoProdutoJson): Cents =>
 interface Left {
   line: PedidoProdutoJson;
   quantity: number;
+  /** Of it on its way to the customer: nobody can give that back yet. */
+  onRoad: number;
   cents: Cents;
   /** What the sale's note charged on top of the line, and what is left of that. */
   taxes: { whole: Cents; cents: Cents };
@@ -131,34 +132,20 @@ interface Left {
   serials: string[];
 }
 
-/** What came back with notes that were made from the sale's own note, by product. */
-function backByNotes(context: Context, order: PedidoJson): Map<string, number> {
-  const back = new Map<string, number>();
-  for (const note of returnsOf(context, { chave: saleKey(order) })) {
-    // The goods of the others came with a return.
-    for (const item of note.estoquePeloPedido ? [] : (note.produtos ?? [])) {
-      const id = item.variationProductId || item.produtoId || "";
-      back.set(id, (back.get(id) ?? 0) + stockQuantity(item));
-    }
-  }
-  return back;
-}
-
 /** What is left of each line: goods count as returned once their return is finished. `except` names a return that does not count. */
 export function leftOf(context: Context, order: PedidoJson, except = ""): Map<string, Left> {
   const back = finishedReturnsOf(context, order.id!).flatMap(({ id, produtos = [] }) =>
     id === except ? [] : produtos,
   );
-  const byNotes = backByNotes(context, order);
+  const byNotes = backByNotes(context, order, true);
+  const trucks = onTrucks(context, order);
   const taxes = taxesByLine(context, order);
   let surplus = 0;
   const left = new Map(
     (order.produtos ?? []).filter(isSold).map((line) => {
       const mine = back.filter(({ vendaItemId }) => vendaItemId === line.id);
       const kept = round(Number(line.quantidade) - mine.reduce((total, item) => total + Number(item.quantidade), 0), 6);
-      const product = line.variationProductId || line.produtoId || "";
-      const noted = Math.min(kept, byNotes.get(product) ?? 0);
-      if (noted) byNotes.set(product, byNotes.get(product)! - noted);
+      const noted = Math.min(kept, byNotes.get(line.id!) ?? 0);
       const quantity = round(kept - noted, 6);
       const restOf = (whole: Cents, returned: Cents) =>
         quantity ? Math.max(0, whole - returned - proportion(whole, noted, line.quantidade)) : 0;
@@ -169,7 +156,8 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
       surplus += Math.max(0, taxesBack - taxed);
       const returned = new Set(mine.flatMap(({ serialIds = [] }) => serialIds));
       const serials = (line.serial?.ids ?? []).filter((id) => !returned.has(id));
-      return [line.id!, { line, quantity, serials, cents, taxes: { whole: taxed, cents: taxesLeft } }];
+      const { onRoad } = trucks(line.id);
+      return [line.id!, { line, quantity, onRoad, serials, cents, taxes: { whole: taxed, cents: taxesLeft } }];
     }),
   );
   // A note in place of a cancelled one may tax the lines otherwise: what one got back beyond its new share, the others lack.
@@ -206,9 +194,13 @@ export function withLateNote(context: Context, record: DevolucaoJson): Devolucao
 
 const unitPrice = (line: PedidoProdutoJson) => round(fromCents(paidFor(line)) / Number(line.quantidade), 4);
 
+/** What the customer can give back now. */
+const returnable = ({ quantity, onRoad }: Left): number => Math.max(0, round(quantity - onRoad, 6));
+
 export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJson[] =>
-  [...leftOf(context, order).values()].map(({ line, quantity, cents, serials }) => {
-    const isReturnable = order.situacao === "FECHADO" && quantity > 0;
+  [...leftOf(context, order).values()].map((left) => {
+    const { line, quantity, cents, serials } = left;
+    const now = order.situacao === "FECHADO" ? returnable(left) : 0;
     return {
       vendaItemId: line.id,
       produtoId: line.produtoId,
@@ -216,11 +208,11 @@ export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJso
       produtoNome: line.nome,
       codigo: line.codigo,
       un: line.un,
-      quantidadeDisponivel: isReturnable ? quantity : 0,
+      quantidadeDisponivel: now,
       valorUnitario: unitPrice(line),
       quantidadeVendida: line.quantidade,
       quantidadeDevolvida: round(Number(line.quantidade) - quantity, 6),
-      valorDisponivel: isReturnable ? fromCents(cents) : 0,
+      valorDisponivel: now ? fromCents(worth(left, now, paidFor(line), cents)) : 0,
       seriais: serials.map((id) => ({ id, numero: line.serial?.serialNumbers?.[line.serial.ids!.indexOf(id)] ?? id })),
     };
   });
@@ -279,12 +271,17 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
     const rest = quantity > 0 ? `restam ${amount(quantity)} ${line.un ?? ""}`.trim() : "tudo já foi devolvido";
     throw invalid(`De "${line.nome}" ${rest}. Não é possível devolver ${amount(wanted)}.`, "devolucao.produtos");
   }
+  if (wanted > returnable(found))
+    throw invalid(
+      `De "${line.nome}" ${amount(found.onRoad)} ${line.un ?? ""} ainda estão em um carregamento que saiu. Registre a entrega ou conclua o carregamento, e devolva depois.`,
+      "devolucao.produtos",
+    );
   const cents = worth(found, wanted, paidFor(line), found.cents);
   const taxes = worth(found, wanted, found.taxes.whole, found.taxes.cents);
   const serialIds = serialsBack(found, wanted, item.serialIds);
   // A further entry of the same line gets what this one leaves.
   left.set(line.id!, {
-    line,
+    ...found,
     quantity: round(quantity - wanted, 6),
     cents: found.cents - cents,
     taxes: { ...found.taxes, cents: found.taxes.cents - taxes },
@@ -324,8 +321,8 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
   let items = record.produtos ?? [];
   if (order && left && record.importarDadosOrigem && !items.length) {
     items = [...left.values()]
-      .filter(({ quantity }) => quantity > 0)
-      .map(({ line, quantity }) => ({ vendaItemId: line.id, quantidade: quantity }));
+      .filter((item) => returnable(item) > 0)
+      .map((item) => ({ vendaItemId: item.line.id, quantidade: returnable(item) }));
   }
   const produtos = items.map((item): DevolucaoProdutoJson => {
     // Rows of a page are numbered; two pages would give the same number.

@@ -1,0 +1,245 @@
+/** Goods are in one place at a time: in stock, on a truck, with the customer or back. */
+import "../../core/zone.ts";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
+import type { Context } from "../../core/context.ts";
+import { newId } from "../../core/records.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let pote: string;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", endCidade: "Recife" }]);
+  ana = shop.as("loja.admin");
+  ana.records(PersonSchema).create({ name: "Rita Souza" }, "rita");
+  ana.records(PersonSchema).create({ name: "João" }, "joao");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  ana.records(ConfigSchema).create({ nome: "Loja" }, "loja");
+});
+afterAll(() => shop.close());
+beforeEach(() => {
+  pote = newProduct(20);
+  takeAt("item");
+});
+
+function newProduct(there: number): string {
+  const { id = "" } = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Pote", un: "UN", valorUnitario: 10, situacao: "ATIVO" });
+  moveStock(ana, { origem: "MANUAL", origemId: newId() }, [{ lineId: "1", produtoId: id, quantidade: there }]);
+  return id;
+}
+const takeAt = (moment: "item" | "closing") =>
+  ana.records(ConfigSchema).update("loja", {
+    ...ana.records(ConfigSchema).get("loja"),
+    vendas: { baixaEstoqueMomento: moment === "closing" ? "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" : undefined },
+  });
+const ask = <T = { pedido: PedidoJson }>(verb: string, path: string, body: object = {}) =>
+  shop.call<T>(ana, verb, path, body);
+
+const free = (id = pote) => Number(ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0);
+const order = (id: string) => orders(ana).get(id);
+const isDelivered = (id: string) => Boolean(order(id).dataHoraEntrega);
+async function sell(...quantities: number[]): Promise<string> {
+  const produtos = quantities.map((quantidade) => ({ produtoId: pote, quantidade }));
+  const { pedido } = await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita" }, produtos } });
+  return pedido.id!;
+}
+async function pay(id: string): Promise<string> {
+  const payment = newId();
+  await ask("POST", `/pedidos/${id}/payments`, {
+    payments: [{ id: payment, formaPagamentoId: "cash", valorPago: order(id).valorTotal }],
+  });
+  return payment;
+}
+async function sellPaid(quantity: number): Promise<string> {
+  const id = await sell(quantity);
+  await pay(id);
+  return id;
+}
+const change = (id: string, quantidade: number, line = 0) => {
+  const product = order(id).produtos![line]!;
+  return outcome(ask("PUT", `/pedidos/${id}/produtos/${product.id}`, { product: { ...product, quantidade } }));
+};
+const cancel = (id: string, onlyCheck = false) =>
+  outcome(ask("POST", `/pedidos/${id}/cancel`, { reason: "Cliente desistiu", onlyCheck }));
+const remove = (id: string) => outcome(ask("DELETE", `/pedidos/${id}`));
+async function giveBack(id: string, quantidade: number): Promise<string> {
+  const itens = [{ vendaItemId: order(id).produtos![0]!.id, quantidade }];
+  return outcome(
+    ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", { pedidoId: id, itens }).then(
+      ({ devolucao }) => ask("POST", `/devolucao/${devolucao.id}/finaliza`),
+    ),
+  );
+}
+
+const truck = async () =>
+  (await ask<{ shipment: ShipmentJson }>("POST", "/shipments", { shipment: { driverPersonId: "joao" } })).shipment.id!;
+const load = (truckId: string, orderId: string, quantity: number, line = 0) =>
+  outcome(
+    ask("POST", `/shipments/${truckId}/orders`, {
+      items: [{ orderId, orderItemId: order(orderId).produtos![line]!.id, quantity }],
+    }),
+  );
+const leave = async (truckId: string) =>
+  outcome(ask("POST", `/shipments/${truckId}/check`).then(() => ask("POST", `/shipments/${truckId}/start`)));
+const say = (newStatus: "DELIVERED" | "DELIVERY_FAILED") => (truckId: string, orderId: string) =>
+  outcome(
+    ask("POST", `/shipments/${truckId}/delivery`, {
+      orderId,
+      newStatus,
+      recipientName: "Rita",
+      failureReason: "Portão fechado",
+    }),
+  );
+const [deliver, fail] = [say("DELIVERED"), say("DELIVERY_FAILED")];
+const end = (truckId: string) => outcome(ask("POST", `/shipments/${truckId}/complete`));
+async function send(orderId: string, quantity: number, line = 0): Promise<string> {
+  const id = await truck();
+  expect(await load(id, orderId, quantity, line)).toBe("done");
+  expect(await leave(id)).toBe("done");
+  return id;
+}
+const toLoad = async (orderId: string) =>
+  Number(/só restam ([\d,]+)/.exec(await load(await truck(), orderId, 999))?.[1] ?? 0);
+const away = expect.stringContaining("GOODS_AWAY");
+
+it("goods on the road stay sold until they are back, whoever cancels, deletes or changes the sale", async () => {
+  const id = await sell(4);
+  const road = await send(id, 4);
+  expect([await cancel(id, true), await cancel(id), await remove(id), await change(id, 3)]).toEqual([
+    away,
+    away,
+    away,
+    away,
+  ]);
+  expect(await cancel(id)).toMatch(
+    /Pedido Nº \d+: 4 UN de Pote saíram no carregamento nº \d+\. Conclua o carregamento, ou registre que a mercadoria voltou, e cancele depois\./,
+  );
+  const line = order(id).produtos![0]!;
+  expect(await outcome(ask("DELETE", `/pedidos/${id}/produtos/${line.id}`))).toEqual(away);
+  expect(
+    await outcome(ask("PUT", `/pedidos/${id}/produtos/${line.id}`, { product: { ...line, produtoId: newProduct(9) } })),
+  ).toEqual(away);
+  expect(free()).toBe(16);
+  await end(road);
+  expect([await cancel(id), free()]).toEqual(["done", 20]);
+});
+
+it("what was delivered can only be cancelled once the office has recorded that it came back", async () => {
+  const id = await sell(4);
+  const road = await send(id, 4);
+  await deliver(road, id);
+  await end(road);
+  expect(await cancel(id)).toContain("Registre no carregamento que a mercadoria voltou, e cancele depois");
+  await fail(road, id);
+  expect([await cancel(id), free()]).toEqual(["done", 20]);
+});
+
+it("an order can shrink to what has left, and the trucks behind it leave with no more than the rest", async () => {
+  const id = await sell(5);
+  await send(id, 3);
+  const second = await truck();
+  await load(second, id, 2);
+  expect([await change(id, 2), await change(id, 4), free()]).toEqual([away, "done", 16]);
+  expect(await leave(second)).toContain("só 1 ainda pode sair");
+  expect([await load(second, id, 1), await leave(second), free()]).toEqual(["done", "done", 16]);
+  const whole = await sell(10);
+  const third = await truck();
+  await load(third, whole, 6);
+  expect([await change(whole, 5), await leave(third)]).toEqual(["done", expect.stringContaining("menos itens")]);
+  expect([await load(third, whole, 5), await leave(third)]).toEqual(["done", "done"]);
+});
+
+it("only the line that is on the road is kept", async () => {
+  const id = await sell(3, 4);
+  await send(id, 3);
+  expect([await cancel(id), await change(id, 1, 1), free()]).toEqual([away, "done", 16]);
+});
+
+it("customers return what is in the house or with them, and nobody loads that again", async () => {
+  const onRoad = await sellPaid(5);
+  const road = await send(onRoad, 5);
+  expect([await giveBack(onRoad, 2), free()]).toEqual([expect.stringContaining("carregamento que saiu"), 15]);
+  await deliver(road, onRoad);
+  expect([await giveBack(onRoad, 2), free(), await toLoad(onRoad)]).toEqual(["done", 17, 0]);
+
+  const early = await sellPaid(5);
+  await giveBack(early, 2);
+  const truckId = await truck();
+  const { pedidoList = [] } = await ask<{ pedidoList?: PedidoJson[] }>("POST", "/pedidos/list", {
+    forShipmentId: truckId,
+  });
+  expect(pedidoList.find(({ id }) => id === early)?.produtos?.[0]?.quantidadeDevolvida).toBe(2);
+  expect([await load(truckId, early, 5), await load(truckId, early, 3), await leave(truckId)]).toEqual([
+    expect.stringContaining("só restam 3"),
+    "done",
+    "done",
+  ]);
+  await deliver(truckId, early);
+  expect([free(), isDelivered(early)]).toEqual([14, true]);
+
+  const late = await sellPaid(5);
+  await deliver(await send(late, 3), late);
+  expect(isDelivered(late)).toBe(false);
+  expect([await giveBack(late, 2), isDelivered(late), free()]).toEqual(["done", true, 11]);
+
+  const loaded = await sellPaid(5);
+  const waits = await truck();
+  await load(waits, loaded, 5);
+  await giveBack(loaded, 2);
+  expect([await leave(waits), await load(waits, loaded, 3), await leave(waits), free()]).toEqual([
+    expect.stringContaining("foi devolvido"),
+    "done",
+    "done",
+    8,
+  ]);
+});
+
+it("where stock is taken at the closing, goods leave it with their truck", async () => {
+  takeAt("closing");
+  const id = await sell(2);
+  const truckId = await truck();
+  await load(truckId, id, 2);
+  const seen = [free()];
+  const then = async (step: Promise<unknown>) => (await step, seen.push(free()));
+  await then(leave(truckId));
+  await then(deliver(truckId, id));
+  const payment = await pay(id);
+  await then(ask("POST", `/pedidos/${id}/payments/${payment}/cancel`, { reason: "Nota falsa" }));
+  expect(seen).toEqual([20, 18, 18, 18]);
+
+  const back = await sell(2);
+  const road = await send(back, 2);
+  expect(free()).toBe(16);
+  await end(road);
+  expect([free(), await toLoad(back)]).toEqual([18, 2]);
+});
+
+it("goods that nobody took in stay on their truck until the trip ends", async () => {
+  const id = await sell(4);
+  const first = await send(id, 4);
+  await fail(first, id);
+  const second = await truck();
+  expect(await load(second, id, 4)).toContain("já está em outro carregamento");
+  await end(first);
+  expect([await load(second, id, 4), free()]).toEqual(["done", 16]);
+});
+
+it("who confirms the receipt has the goods: the trip's end brings nothing back", async () => {
+  const id = await sell(2);
+  const road = await send(id, 2);
+  await ask("POST", `/pedidos/${id}/confirma-recebimento`);
+  await end(road);
+  const { shipment } = await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${road}`);
+  expect([shipment.orders![0]!.deliveryStatus, await remove(id), free()]).toEqual(["DELIVERED", away, 18]);
+});

@@ -1,0 +1,193 @@
+/**
+ * Where the goods of a sale are, from the trucks, returns and fiscal notes as they are stored. It reads these by their
+ * schemas alone, so that all who store a sale can ask it.
+ */
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import { ShipmentLinkSchema, ShipmentSchema, type ShipmentJson } from "#schema/shipment/shipment_pb.js";
+import { quantityText } from "../../../../src/core/format/numbers.ts";
+import { round } from "../../../../src/core/money/money.ts";
+import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import {
+  hasLeft,
+  rounded,
+  saleOnTruck,
+  whereaboutsOf,
+  type Whereabouts,
+} from "../../../../src/modules/stock/shared/whereabouts.ts";
+import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
+
+/** All trucks that hold goods of one of the orders, cancelled ones too. */
+export function trucksOf(context: Context, ordersIds: readonly string[]): ShipmentJson[] {
+  if (!ordersIds.length) return [];
+  const links = context.records(ShipmentLinkSchema).list({ match: { orderId: [...ordersIds] } });
+  const ids = [...new Set(links.map(({ shipmentId = "" }) => shipmentId))];
+  return ids.length ? context.records(ShipmentSchema).list({ ids }) : [];
+}
+
+const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
+
+const withKey = (
+  context: Context,
+  keys: readonly string[],
+  match: { reimpressao?: true; finalidadeEmissao?: string },
+) =>
+  keys.length
+    ? context
+        .records(NfeSchema)
+        .list({
+          match: { tipo: "nfe", ...match },
+          conditions: [{ fieldName: "referencias[*].chave", operator: "IN", value: keys.join(",") }],
+        })
+        .filter(({ situacao = "" }) => !gone.has(situacao))
+    : [];
+
+/** Full notes that stand for these consumer notes. */
+export const replacementsOf = (context: Context, notes: readonly NfeJson[]): NfeJson[] =>
+  withKey(
+    context,
+    notes.flatMap(({ tipo, chave }) => (tipo === "nfce" && chave ? chave : [])),
+    { reimpressao: true },
+  );
+
+/** Notes that give goods of these ones back, open ones as well. */
+export const returnNotesOf = (context: Context, notes: readonly NfeJson[]): NfeJson[] =>
+  withKey(
+    context,
+    notes.flatMap(({ chave }) => chave || []),
+    { finalidadeEmissao: "dev" },
+  );
+
+const productOf = ({ variationProductId, produtoId }: NfeProdutoJson | PedidoProdutoJson): string =>
+  variationProductId || produtoId || "";
+
+/**
+ * What came back of each line with notes that were made from the sale's own one. The goods of all others came with a
+ * return. `isOpen` takes those along that are still being typed, so that nobody returns the same piece meanwhile.
+ */
+export function backByNotes(context: Context, order: PedidoJson, isOpen = false): Map<string, number> {
+  const { nfeId, nfceId, produtos = [] } = order;
+  const records = context.records(NfeSchema);
+  const own = [nfeId, nfceId]
+    .flatMap((id) => (id ? (records.find(id) ?? []) : []))
+    .filter(({ situacao }) => situacao === "AUTORIZADA");
+  const full = replacementsOf(context, own);
+  const returns = returnNotesOf(context, [...own, ...full]).filter(
+    ({ estoquePeloPedido, situacao }) => !estoquePeloPedido && (isOpen || situacao === "AUTORIZADA"),
+  );
+  const result = new Map<string, number>();
+  if (!returns.length) return result;
+
+  const items = new Map([...own, ...full].flatMap((note) => note.produtos ?? []).map((item) => [item.id, item]));
+  const lines = new Map(produtos.map((line) => [line.id, line]));
+  const lineOf = (item: NfeProdutoJson): PedidoProdutoJson | undefined =>
+    lines.get(item.vendaItemId) ??
+    (item.vendaItemId ? undefined : produtos.find((line) => productOf(line) === productOf(item)));
+  /** By line and product: a kit's note may list its parts. */
+  const parts = new Map<string, Map<string, number>>();
+  for (const item of returns.flatMap((note) => note.produtos ?? [])) {
+    const source = items.get(item.referenciaId);
+    const sold = (source && items.get(source.referenciaId)) || source;
+    const line = sold && lineOf(sold);
+    if (!line) continue;
+    const isWhole = productOf(line) === productOf(sold);
+    const pieces = isWhole
+      ? stockQuantity(item)
+      : (stockQuantity(item) / stockQuantity(sold)) * Number(line.quantidade ?? 0);
+    const same = parts.get(line.id!) ?? new Map<string, number>();
+    same.set(productOf(sold), (same.get(productOf(sold)) ?? 0) + pieces);
+    parts.set(line.id!, same);
+  }
+  // Of a kit as much is back as of the part of which most came.
+  for (const [id, same] of parts) result.set(id, round(Math.max(...same.values()), 6));
+  return result;
+}
+
+/** What customers have given back of each line. */
+export function returnedOf(context: Context, order: PedidoJson): (lineId: string) => number {
+  // An open sale has no return.
+  const returns = order.devolucaoId
+    ? context.records(DevolucaoSchema).list({ match: { vendaId: order.id, situacao: "FINALIZADA" } })
+    : [];
+  const back = backByNotes(context, order);
+  for (const { vendaItemId = "", quantidade } of returns.flatMap(({ produtos = [] }) => produtos))
+    back.set(vendaItemId, round((back.get(vendaItemId) ?? 0) + Number(quantidade ?? 0), 6));
+  return (lineId) => back.get(lineId) ?? 0;
+}
+
+export interface Asked {
+  /** The truck that is being loaded or leaves. */
+  exceptTruck?: string;
+  /** What is made for the sale: no more of it can leave than is finished. */
+  production?: readonly ProductionOrderJson[];
+  /** Where the caller has them already, such as for many orders. */
+  trucks?: readonly ShipmentJson[];
+}
+
+export function whereabouts(
+  context: Context,
+  order: PedidoJson,
+  { exceptTruck, production, trucks = trucksOf(context, [order.id!]) }: Asked = {},
+): (lineId?: string) => Whereabouts {
+  return whereaboutsOf(order, { trucks, production, returned: returnedOf(context, order) }, exceptTruck);
+}
+
+/** What trucks alone say of each line, without looking for returns. */
+export const onTrucks = (
+  context: Context,
+  order: PedidoJson,
+  trucks = trucksOf(context, [order.id!]),
+): ((lineId?: string) => Pick<Whereabouts, "loaded" | "onRoad" | "delivered" | "least">) =>
+  whereaboutsOf(order, { trucks, returned: () => 0 });
+
+const isCancelled = (order: PedidoJson | undefined): boolean => !order || order.situacao === "CANCELADO";
+
+/**
+ * Refuses a document that would have fewer goods than have left with trucks. `order` is the document as it is to be
+ * stored; nothing where it is to be deleted. After a merge its goods go on in another one.
+ */
+export function demandLeast(context: Context, order: PedidoJson | undefined, before: PedidoJson | undefined): void {
+  if (!before || isCancelled(before) || order?.situacao === "USADO EM MESCLAGEM") return;
+  const lines = new Map(isCancelled(order) ? [] : order!.produtos?.map((line) => [line.id, line]));
+  const left = (before.produtos ?? []).flatMap((line) => {
+    const now = lines.get(line.id);
+    const quantity = now && productOf(now) === productOf(line) ? Number(now.quantidade ?? 0) : 0;
+    return quantity < Number(line.quantidade ?? 0) ? { line, quantity } : [];
+  });
+  const trucks = left.length ? trucksOf(context, [before.id!]).filter((truck) => hasLeft(truck)) : [];
+  if (!trucks.length) return;
+  const of = onTrucks(context, before, trucks);
+  const fault = left.find(({ line, quantity }) => rounded(quantity) < of(line.id).least);
+  if (!fault) return;
+  const { id, nome, un = "" } = fault.line;
+  const { least, delivered } = of(id);
+  const numbers = trucks
+    .filter(({ status, orders = [] }) =>
+      orders.some(
+        (one) =>
+          status !== "CANCELLED" &&
+          saleOnTruck(one) === before.id &&
+          one.deliveryStatus !== "RETURNED" &&
+          one.items?.some(({ orderItemId }) => orderItemId === id),
+      ),
+    )
+    .map(({ number }) => number);
+  const wayOut = delivered
+    ? "Registre no carregamento que a mercadoria voltou"
+    : "Conclua o carregamento, ou registre que a mercadoria voltou";
+  const next = !order ? "exclua" : isCancelled(order) ? "cancele" : "altere";
+  throw new Refusal(
+    409,
+    "GOODS_AWAY",
+    `${documentLabel(before)}: ${quantityText(least)} ${un} de ${nome} ${least === 1 ? "saiu" : "saíram"} no carregamento nº ${numbers.join(", ")}. ${wayOut}, e ${next} depois.`.replace(
+      /  +/g,
+      " ",
+    ),
+  );
+}
