@@ -18,13 +18,12 @@ import { rule } from "../../core/rules.ts";
 import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { inStage } from "../orders/shared/stages.ts";
-import { trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
+import { isBrought, trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
 import {
   asDelivered,
   backFromRoad,
   configOf,
-  isWhole,
   shipments,
   storeShipment,
   trackingEvent,
@@ -155,7 +154,7 @@ function markOrder(
   const order = orders(context).find(saleOnTruck(own));
   if (!order || order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM") return "";
   const isDelivered = status === "DELIVERED";
-  const reached = isDelivered && isWhole(context, order);
+  const reached = isDelivered && isBrought(context, order);
   const wasReached = !isDelivered && own.deliveryStatus === "DELIVERED";
   const move = (stored: PedidoJson): PedidoJson => {
     const next = withDeliveryStep(stored, shipment, status, at);
@@ -265,25 +264,37 @@ rule(method.trackByCode, ({ code = "" }, { store, caller }) => {
   try {
     const { context, data } = openLink<{ orderId: string }>(store, "tracking", code);
     const order = orders(context).find(data.orderId);
-    const trips = trucksOf(context, [data.orderId])
+    // Merged, it goes on with all that its customer gets.
+    const goesOn = order?.situacao === "USADO EM MESCLAGEM" ? orders(context).find(order.mesclagemId!) : undefined;
+    const ids = [data.orderId, goesOn?.id];
+    const trips = trucksOf(
+      context,
+      ids.flatMap((id) => id ?? []),
+    )
       .toSorted((a, b) => Number(a.number) - Number(b.number))
       .flatMap(({ status, orders: loaded = [] }) =>
         loaded
-          .filter(({ orderId }) => orderId === data.orderId)
+          .filter((one) => ids.includes(one.orderId) || ids.includes(saleOnTruck(one)))
           .map((one) => ({ ...one, isCancelled: status === "CANCELLED" })),
       );
     const last = trips.findLast(({ isCancelled }) => !isCancelled) ?? trips.at(-1);
     if (!order || !last) throw new Refusal(404, "NOT_FOUND", "Esta entrega não existe mais. Fale com a loja.");
     forgetAttempts(guesser);
     const isOnRoad = last.deliveryStatus === "OUT_FOR_DELIVERY";
+    const { situacao, dataHoraCancelamento: eventAt } = goesOn ?? order;
+    const end =
+      situacao === "CANCELADO" ? [{ eventAt, status: "CANCELLED", description: "O pedido foi cancelado." }] : [];
     return {
       code,
       orderNumber: order.numero,
       currentStatus: last.deliveryStatus ?? "PENDING",
       expectedDelivery: isOnRoad ? last.expectedDelivery : undefined,
-      events: trips
-        .flatMap(({ events = [] }) => events)
-        .toSorted((a, b) => (b.eventAt ?? "").localeCompare(a.eventAt ?? "")),
+      events: [
+        ...end,
+        ...trips
+          .flatMap(({ events = [] }) => events)
+          .toSorted((a, b) => (b.eventAt ?? "").localeCompare(a.eventAt ?? "")),
+      ],
     };
   } catch (error) {
     if (error instanceof Refusal && error.status === 404) noteFailure(guesser);

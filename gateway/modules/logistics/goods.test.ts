@@ -1,13 +1,14 @@
 /** Goods are in one place at a time: in stock, on a truck, with the customer or back. */
 import "../../core/zone.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
+import type { ShipmentJson, TrackByCodeResponseJson } from "#schema/shipment/shipment_pb.js";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -242,4 +243,123 @@ it("who confirms the receipt has the goods: the trip's end brings nothing back",
   await end(road);
   const { shipment } = await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${road}`);
   expect([shipment.orders![0]!.deliveryStatus, await remove(id), free()]).toEqual(["DELIVERED", away, 18]);
+});
+
+const merge = (...ids: string[]) => ask("POST", "/pedidos/mescla", { tipo: "ped", ids });
+
+it("merged orders are loaded once, whatever of them has left, and the driver goes by his papers", async () => {
+  const [a, b] = [await sell(3), await sell(2)];
+  const road = await send(a, 3);
+  const { pedido } = await merge(a, b);
+  const id = pedido.id!;
+  const second = await truck();
+  expect([await load(second, id, 3), await load(second, id, 1, 0), await load(second, id, 2, 1), free()]).toEqual([
+    expect.stringContaining("não resta nada"),
+    expect.stringContaining("não resta nada"),
+    "done",
+    15,
+  ]);
+  expect(await cancel(id)).toEqual(away);
+  expect([await deliver(road, a), isDelivered(id)]).toEqual(["done", false]);
+  await leave(second);
+  expect([await deliver(second, id), isDelivered(id), free()]).toEqual(["done", true, 15]);
+  const { shipment } = await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${road}`);
+  const { orderNumber, orderStatus, trackingCode } = shipment.orders![0]!;
+  expect([orderNumber, orderStatus]).toEqual([order(a).numero, "USADO EM MESCLAGEM"]);
+  // Who bought A follows what became of all that he gets.
+  expect(await ask("GET", `/public/rastreio/${trackingCode}`)).toMatchObject({
+    orderNumber,
+    currentStatus: "DELIVERED",
+  });
+  await pay(id);
+  const { response } = await ask<{ response: { data: string } }>("POST", `/shipments/${road}/settlement`);
+  expect((JSON.parse(response.data) as { data: PedidoJson[] }).data.map(({ numero }) => numero)).toEqual([
+    pedido.numero,
+  ]);
+});
+
+it("a truck that waits takes the merged order in place of the others, and is checked again", async () => {
+  const [a, b] = [await sell(3), await sell(2)];
+  const waits = await truck();
+  await load(waits, a, 3);
+  await ask("POST", `/shipments/${waits}/check`);
+  const id = (await merge(a, b)).pedido.id!;
+  expect(await outcome(ask("POST", `/shipments/${waits}/start`))).toContain("Confira");
+  expect([await leave(waits), free()]).toEqual(["done", 15]);
+  expect(await load(await truck(), id, 2, 1)).toBe("done");
+});
+
+it("an order that was handed over at the counter is not merged with one that waits", async () => {
+  const [a, b] = [await sell(3), await sell(2)];
+  const paths = ["data_hora_entrega"];
+  await ask("PUT", `/pedidos/${a}`, { pedido: { dataHoraEntrega: new Date().toISOString() }, updateMask: { paths } });
+  expect(await outcome(merge(a, b))).toContain("já foi entregue, e Pedido");
+  expect([order(a).situacao, order(b).situacao, free()]).toEqual(["PENDENTE", "PENDENTE", 15]);
+});
+
+it("goods stay in their batches when orders are merged", async () => {
+  const products = ana.records(ProdutoSchema);
+  products.update(pote, { ...products.get(pote), hasBatchControl: true });
+  const enter = (batchNumber: string, year: number) =>
+    moveStock(ana, { origem: "MANUAL", origemId: newId() }, [
+      {
+        lineId: "1",
+        produtoId: pote,
+        quantidade: 5,
+        batch: { batchNumber, expirationDate: `${year}-01-10T03:00:00Z` },
+      },
+    ]);
+  const held = () =>
+    ana
+      .records(BatchSchema)
+      .list({ match: { productId: pote }, orderBy: [{ fieldName: "batchNumber" }] })
+      .map(({ quantity }) => quantity);
+  enter("B", 2092);
+  const [a, b] = [await sell(3), await sell(2)];
+  await send(a, 3);
+  enter("A", 2091);
+  expect(held()).toEqual([5, 0]);
+  await merge(a, b);
+  expect(held()).toEqual([5, 0]);
+});
+
+it("a copy of a delivered order has been delivered to nobody", async () => {
+  const id = await sell(3);
+  await deliver(await send(id, 3), id);
+  const { pedido } = await ask("POST", `/pedidos/${id}/clone`);
+  expect([pedido.delivery?.statusHistory, pedido.dataHoraEntrega, free()]).toEqual([undefined, undefined, 14]);
+  expect(await load(await truck(), pedido.id!, 3)).toBe("done");
+});
+
+it("the customer of a cancelled order reads that it was cancelled", async () => {
+  const id = await sell(3);
+  const waits = await truck();
+  await load(waits, id, 3);
+  const { shipment } = await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${waits}`);
+  await cancel(id);
+  const { events = [] } = await ask<TrackByCodeResponseJson>(
+    "GET",
+    `/public/rastreio/${shipment.orders![0]!.trackingCode}`,
+  );
+  expect(events.map(({ description }) => description)).toEqual([
+    "O pedido foi cancelado.",
+    "O pedido está sendo preparado.",
+  ]);
+});
+
+it("lines that two sales number alike stay two when these become one", async () => {
+  const other = newProduct(100);
+  const numbered = async (produtoId: string, quantidade: number) => {
+    const produtos = [{ id: "1", produtoId, quantidade }];
+    return (await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita" }, produtos } })).pedido.id!;
+  };
+  const { pedido } = await merge(await numbered(pote, 3), await numbered(other, 4));
+  expect([free(), free(other)]).toEqual([17, 96]);
+  const second = pedido.produtos![1]!;
+  await ask("DELETE", `/pedidos/${pedido.id}/produtos/${second.id}`);
+  expect([free(), free(other), order(pedido.id!).produtos!.length]).toEqual([17, 100, 1]);
+  // Other programs may repeat one within a sale.
+  const produtos = [1, 2].map((quantidade) => ({ id: "1", produtoId: other, quantidade }));
+  await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita" }, produtos } });
+  expect(free(other)).toBe(97);
 });

@@ -19,8 +19,9 @@ import { rule } from "../../core/rules.ts";
 import { withCarrier } from "../orders/shared/carrier.ts";
 import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { productionFor } from "../production/shared/madeFor.ts";
-import { trucksOf, whereabouts, type Asked } from "../stock/shared/whereabouts.ts";
+import { isBrought, trucksOf, whereabouts, type Asked } from "../stock/shared/whereabouts.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
 import {
   asDelivered,
@@ -28,7 +29,6 @@ import {
   configOf,
   factsOf,
   intoRoad,
-  isWhole,
   shipments,
   storeShipment,
   trackingEvent,
@@ -171,6 +171,19 @@ const loadedItem = (line: NonNullable<PedidoJson["produtos"]>[number], quantity:
   unit: line.un,
 });
 
+const loadedOrder = (
+  context: Context,
+  order: PedidoJson,
+  items: ShipmentOrderItemJson[],
+  before?: ShipmentOrderJson,
+): ShipmentOrderJson => ({
+  trackingCode: makeLink(context, "tracking", { orderId: order.id! }, { days: Infinity, same: order.id! }),
+  events: [trackingEvent("PENDING")],
+  ...before,
+  ...factsOf(order),
+  items,
+});
+
 /** Sets the quantities of these orders: one chosen again is not loaded twice. */
 function load(
   context: Context,
@@ -219,11 +232,7 @@ function load(
         known.delete(orderId);
         continue;
       }
-      const fresh: ShipmentOrderJson = {
-        trackingCode: makeLink(context, "tracking", { orderId }, { days: Infinity, same: orderId }),
-        events: [trackingEvent("PENDING")],
-      };
-      known.set(orderId, { ...fresh, ...before, ...factsOf(order), items: loaded });
+      known.set(orderId, loadedOrder(context, order, loaded, before));
     }
     // What was checked is no longer what is on the truck.
     return storeShipment(context, { ...shipment, dispatchStatus: undefined, orders: [...known.values()] });
@@ -478,6 +487,40 @@ rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({
 const changedFacts = (order: PedidoJson, before: PedidoJson) =>
   JSON.stringify(factsOf(order)) !== JSON.stringify(factsOf(before));
 
+/** Its goods go on in another order: a truck that has left keeps the number of its papers, the others are checked again. */
+function followMerge(
+  context: Context,
+  sources: readonly PedidoJson[],
+  merged: PedidoJson,
+  { idOf }: JoinedLines,
+): void {
+  const ids = new Set(sources.map(({ id }) => id));
+  const isMoved = (one: ShipmentOrderJson) => ids.has(saleOnTruck(one));
+  const itemsOf = (one: ShipmentOrderJson) =>
+    (one.items ?? []).map((item) => ({ ...item, orderItemId: idOf(saleOnTruck(one), item.orderItemId) }));
+  for (const truck of trucksOf(
+    context,
+    [...ids].flatMap((id) => id ?? []),
+  )) {
+    const { status, orders: loaded = [] } = truck;
+    if (status === "CANCELLED") continue;
+    if (hasLeft(truck)) {
+      const next = loaded.map((one) => (isMoved(one) ? { ...one, items: itemsOf(one), mergedInto: merged.id } : one));
+      storeShipment(context, { ...truck, orders: next }, { version: false });
+      continue;
+    }
+    const own = loaded.filter((one) => isMoved(one) || one.orderId === merged.id);
+    const one = loadedOrder(
+      context,
+      merged,
+      own.flatMap(itemsOf),
+      own.find(({ orderId }) => orderId === merged.id),
+    );
+    const next = loaded.flatMap((other) => (other === own[0] ? one : own.includes(other) ? [] : other));
+    storeShipment(context, { ...truck, dispatchStatus: undefined, orders: next }, { version: false });
+  }
+}
+
 const isHandedOver = ({ dataHoraEntrega, confirmationReceipt }: PedidoJson): boolean =>
   Boolean(dataHoraEntrega || confirmationReceipt?.dateTime);
 
@@ -512,12 +555,13 @@ const keptOf = ({ produtos = [], valorDevolvido }: PedidoJson) =>
   JSON.stringify([produtos.map(({ id, quantidade }) => [id, quantidade]), valorDevolvido]);
 
 joinSales("shipments", {
+  merged: followMerge,
   complete(context, order, before) {
     if (!before || isVoid(order)) return order;
     const told = deliverByWord(context, order, before);
     // What was still to come is not wanted any more, or came back already: the customer has all the rest.
     const isDone =
-      !told.dataHoraEntrega && (told !== order || keptOf(order) !== keptOf(before)) && isWhole(context, told);
+      !told.dataHoraEntrega && (told !== order || keptOf(order) !== keptOf(before)) && isBrought(context, told);
     return isDone ? asDelivered(context, told, new Date().toISOString()) : told;
   },
   changed: (context, order, before) => {

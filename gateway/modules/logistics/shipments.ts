@@ -9,11 +9,11 @@ import {
   type ShipmentJson,
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
-import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
+import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { inStage, movedOn } from "../orders/shared/stages.ts";
-import { trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
+import { trucksOf } from "../stock/shared/whereabouts.ts";
 
 export const shipments = (context: Context) => context.records(ShipmentSchema);
 const links = (context: Context) => context.records(ShipmentLinkSchema);
@@ -79,18 +79,6 @@ export const withDeliveryStep = (
     ],
   },
 });
-
-/** Trucks have brought all of the order that its customer has not given back. */
-export function isWhole(context: Context, order: PedidoJson): boolean {
-  const trucks = trucksOf(context, [order.id!]);
-  if (!trucks.length) return false;
-  const of = whereabouts(context, order, { trucks });
-  const lines = (order.produtos ?? []).map(({ id }) => of(id));
-  return (
-    lines.some(({ delivered }) => delivered > 0) &&
-    lines.every(({ ordered, returned, delivered }) => rounded(delivered) >= rounded(ordered - returned))
-  );
-}
 
 /** In its stage of delivery; a company without one keeps the time alone. */
 export function asDelivered(context: Context, order: PedidoJson, at: string): PedidoJson {

@@ -223,19 +223,26 @@ function paymentFor(
   };
 }
 
-/** Ids by position: the same file again finds the same lines, so that nothing moves twice. */
-const lineId = (kind: string, index: number) => `importado-${kind}-${index + 1}`;
+/**
+ * Ids by position: the same file again finds the same lines, so that nothing moves twice. They name their document, since
+ * lines of several may come together; those of earlier imports do not.
+ */
+function lineId({ id, produtos = [], servicos = [] }: PedidoJson, kind: "p" | "s", index: number): string {
+  const earlier = `importado-${kind}-${index + 1}`;
+  const isKnown = (kind === "p" ? produtos : servicos).some((line) => line.id === earlier);
+  return isKnown ? earlier : `${id}-${kind}-${index + 1}`;
+}
 
 const withLines = (context: Context, order: PedidoJson, file: PedidoJson, options: ImportOptions): PedidoJson => ({
   ...order,
   produtos: numbered(
     (file.produtos ?? []).map((line, index) =>
-      productFor(context, order, { ...line, id: lineId("p", index) }, options),
+      productFor(context, order, { ...line, id: lineId(order, "p", index) }, options),
     ),
   ),
   servicos: numbered(
     (file.servicos ?? []).map((line, index) =>
-      serviceFor(context, order, { ...line, id: lineId("s", index) }, options),
+      serviceFor(context, order, { ...line, id: lineId(order, "s", index) }, options),
     ),
   ),
 });

@@ -20,6 +20,8 @@ import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellPages
 import { demandNoPendingRelease, joined, releaseFor } from "./releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
 import { stepsOf } from "./shared/joining.ts";
+import { joinLines } from "./shared/ownLines.ts";
+import { isBrought } from "../stock/shared/whereabouts.ts";
 
 /** These name the one document that they came with: a payment link for a part would never close the whole. */
 const OWN = new Set([
@@ -69,6 +71,7 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
       const source = sources.find((order) => !isEmpty(order[name]));
       return source ? [[name, source[name]]] : [];
     });
+  const first = sources.find(({ delivery }) => !isEmpty(delivery));
   const tags = new Map(sources.flatMap(({ tags: own = [] }) => own.map((tag) => [tag.value, tag])));
   // The customer was told a day for each part: the nearest one binds.
   const nearest = (name: "validade" | "previsaoEntrega") => sources.flatMap((order) => order[name] || []).toSorted()[0];
@@ -77,9 +80,28 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
     os: machinesOf(sources),
     tags: [...tags.values()],
     obs: [...new Set(sources.map(({ obs = "" }) => obs.trim()).filter(Boolean))].join("\n").slice(0, 5000),
+    // What was delivered of it, trucks go on telling.
+    ...(first?.delivery && { delivery: { ...first.delivery, statusHistory: [] } }),
+    dataHoraEntrega: sources.every(({ dataHoraEntrega }) => dataHoraEntrega)
+      ? sources
+          .flatMap(({ dataHoraEntrega = [] }) => dataHoraEntrega)
+          .toSorted()
+          .at(-1)
+      : undefined,
     validade: nearest("validade"),
     previsaoEntrega: nearest("previsaoEntrega"),
   };
+}
+
+/** The whole would count as delivered or as waiting, and either is wrong for one of them. Trucks tell what they have brought. */
+function demandSameDelivery(context: Context, sources: readonly PedidoJson[]): void {
+  const byHand = sources.find((order) => order.dataHoraEntrega && !isBrought(context, order));
+  const waiting = sources.find(({ dataHoraEntrega }) => !dataHoraEntrega);
+  if (byHand && waiting)
+    throw invalid(
+      `${documentLabel(byHand)} já foi entregue, e ${documentLabel(waiting)} ainda não. Deixe o que foi entregue fora da mesclagem.`,
+      "ids",
+    );
 }
 
 function demandMergeable(context: Context, tipo: string, sources: readonly PedidoJson[], pessoaId: string): void {
@@ -176,8 +198,11 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
   const wanted = [...new Set(ids)];
   if (wanted.length < 2) throw invalid("Escolha pelo menos dois documentos para mesclar.", "ids");
   const pedido = context.transaction(() => {
-    const sources = wanted.map((id) => readOrder(context, id, "altera"));
-    demandMergeable(context, tipo, sources, pessoaId);
+    const stored = wanted.map((id) => readOrder(context, id, "altera"));
+    demandMergeable(context, tipo, stored, pessoaId);
+    demandSameDelivery(context, stored);
+    const lines = joinLines(stored);
+    const { sources } = lines;
     const id = newId();
     // Their goods are back before they leave for the new document, so that the last piece can be in both.
     for (const source of sources) {
@@ -194,35 +219,41 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
     const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
     const header = headerOf(sources);
-    const created = createOrder(context, {
-      ...header,
-      ...(tipo === "TIPO_CONTRACT" && {
-        contract: {
-          ...header.contract,
-          proporcional: fromCents(sources.reduce((total, { contract }) => total + toCents(contract?.proporcional), 0)),
-        },
-      }),
-      id,
-      tipo,
-      acompanhamento: firstStage(context, tipo),
-      produtos: numbered(
-        sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false }))),
-      ),
-      servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
-      alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
-      // Of a document that cost nothing the rest of its discount takes nothing off the others.
-      descontoValor: fromCents(
-        sources.reduce((total, order) => total + Math.min(toCents(order.descontoValor), grossCents(order)), 0),
-      ),
-      acrescimoValor: sum("acrescimoValor"),
-      acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
-      valorFrete: sum("valorFrete"),
-      ...discountsOf(sources),
-      liberacao: releaseOf(sources),
-      limites: limitsOf(sources),
-      // The coupon's uses pass on by these.
-      pedidosVinculados: sources.map((source) => linkTo(source, source)),
-    });
+    const created = createOrder(
+      context,
+      {
+        ...header,
+        ...(tipo === "TIPO_CONTRACT" && {
+          contract: {
+            ...header.contract,
+            proporcional: fromCents(
+              sources.reduce((total, { contract }) => total + toCents(contract?.proporcional), 0),
+            ),
+          },
+        }),
+        id,
+        tipo,
+        acompanhamento: firstStage(context, tipo),
+        produtos: numbered(
+          sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false }))),
+        ),
+        servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
+        alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
+        // Of a document that cost nothing the rest of its discount takes nothing off the others.
+        descontoValor: fromCents(
+          sources.reduce((total, order) => total + Math.min(toCents(order.descontoValor), grossCents(order)), 0),
+        ),
+        acrescimoValor: sum("acrescimoValor"),
+        acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
+        valorFrete: sum("valorFrete"),
+        ...discountsOf(sources),
+        liberacao: releaseOf(sources),
+        limites: limitsOf(sources),
+        // The coupon's uses pass on by these.
+        pedidosVinculados: sources.map((source) => linkTo(source, source)),
+      },
+      lines.formerOf,
+    );
     // The money was booked when it came in, so what follows payments hears nothing of them here.
     const paid = { ...created, pagamentos: sources.flatMap(({ pagamentos = [] }) => pagamentos) };
     for (const source of sources) {
@@ -232,9 +263,10 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     }
     const text = `Mesclagem de ${sources.map((source) => documentLabel(source)).join(", ")}`;
     const files = sources.flatMap((source) => source.files ?? []);
-    const merged = storeOrder(context, withEvent(context, { ...paid, files }, "PEDIDO_EVENT_TYPE_MERGED", text), paid);
-    for (const follow of stepsOf("merged", merged)) follow(context, sources, merged);
-    return merged;
+    // Trucks first: stock follows from where the goods are.
+    for (const follow of stepsOf("merged", created)) follow(context, stored, created, lines);
+    const whole = withEvent(context, { ...paid, files }, "PEDIDO_EVENT_TYPE_MERGED", text);
+    return storeOrder(context, whole, paid, undefined, lines.formerOf);
   });
   tellPages(context, pedido);
   return { pedido };

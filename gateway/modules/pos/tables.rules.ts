@@ -11,6 +11,7 @@ import { rule } from "../../core/rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales, stepsOf } from "../orders/shared/joining.ts";
+import { joinLines } from "../orders/shared/ownLines.ts";
 
 const PERMISSION = "vendas.mesa";
 const settings = (context: Context) => salesSettings(context).consumo;
@@ -216,15 +217,19 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
       (total, { consumptionControl }) => total + Number(consumptionControl?.guestsCount ?? 0),
       0,
     );
-    const merged = changeOrder(context, target.id!, (order) => {
+    const joined = joinLines(others, target);
+    for (const follow of stepsOf("merged", target)) follow(context, others, target, joined);
+    const taken = (order: PedidoJson): PedidoJson => {
       // Each line is new to this order, so its goods leave stock for it.
-      const lines = others.flatMap(({ produtos = [] }) =>
+      const lines = joined.sources.flatMap(({ produtos = [] }) =>
         produtos.map((line) => ({ ...line, pedidoId: order.id, stockDecreaseApplied: false })),
       );
       const produtos = [...(order.produtos ?? []), ...lines].map((line, index) => ({ ...line, numeroItem: index + 1 }));
       const servicos = [
         ...(order.servicos ?? []),
-        ...others.flatMap(({ servicos: services = [] }) => services.map((line) => ({ ...line, pedidoId: order.id }))),
+        ...joined.sources.flatMap(({ servicos: services = [] }) =>
+          services.map((line) => ({ ...line, pedidoId: order.id })),
+        ),
       ];
       const consumptionControl = { ...moved(context, order, targetNumber, at.sector), guestsCount: guests };
       const text = `Recebeu ${others.map((other) => other.consumptionControl?.displayName || documentLabel(other)).join(", ")}${reason ? `: ${reason}` : ""}`;
@@ -241,8 +246,8 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
         "PEDIDO_EVENT_TYPE_MERGED",
         text,
       );
-    });
-    for (const follow of stepsOf("merged", merged)) follow(context, others, merged);
+    };
+    const merged = changeOrder(context, target.id!, taken, { formerOf: joined.formerOf });
     return { success: true, message: `Tudo está agora em ${merged.consumptionControl!.displayName}.` };
   });
 });

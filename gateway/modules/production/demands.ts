@@ -14,6 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
+import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { movedOn } from "../orders/shared/stages.ts";
 import { linkedOrderIds, saleKey } from "./links.ts";
 import { productionOrders, storeProductionOrder } from "./orders.ts";
@@ -129,7 +130,12 @@ export function followSale(context: Context, sale: PedidoJson): void {
 }
 
 /** Sales became one: who worked for them works for that one, and nothing is made twice. */
-export function followMerge(context: Context, sources: readonly PedidoJson[], merged: PedidoJson): void {
+export function followMerge(
+  context: Context,
+  sources: readonly PedidoJson[],
+  merged: PedidoJson,
+  { idOf }: JoinedLines,
+): void {
   const ids = new Set(sources.map(({ id }) => id));
   const sale = { saleOrderId: merged.id, saleOrderNumber: String(merged.numero ?? 0) };
   const facts = {
@@ -143,7 +149,11 @@ export function followMerge(context: Context, sources: readonly PedidoJson[], me
     sources.map(({ id }) => saleKey(id)),
   );
   for (const order of linked.length ? productionOrders(context).list({ ids: linked }) : []) {
-    const demands = order.demands?.map((demand) => (ids.has(demand.saleOrderId) ? { ...demand, ...facts } : demand));
+    const demands = order.demands?.map((demand) =>
+      ids.has(demand.saleOrderId)
+        ? { ...demand, ...facts, saleOrderItemId: idOf(demand.saleOrderId, demand.saleOrderItemId) }
+        : demand,
+    );
     storeProductionOrder(context, { ...order, ...(ids.has(order.saleOrderId) && sale), demands }, { version: false });
   }
 }

@@ -76,7 +76,10 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
     sent,
     parts,
   );
-  return withOwnNotes(sameRental(sameCycle(next, stored, stored.tipo || sent.tipo), stored, sent), stored);
+  const own = withOwnNotes(sameRental(sameCycle(next, stored, stored.tipo || sent.tipo), stored, sent), stored);
+  // What became of its goods is told by those who move them, and of this document alone.
+  const statusHistory = stored.delivery?.statusHistory;
+  return own.delivery ? { ...own, delivery: { ...own.delivery, statusHistory } } : own;
 }
 
 /** A page says when notes are issued by themselves; the notes are what they are. */

@@ -10,6 +10,7 @@
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
+import type { JoinedLines } from "./ownLines.ts";
 
 type Change<Result> = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => Result;
 
@@ -53,8 +54,8 @@ export interface SalesSteps {
 
   // --- Ending it
 
-  /** Goes along when documents become one; their lines kept their ids. */
-  merged: (context: Context, sources: readonly PedidoJson[], merged: PedidoJson) => void;
+  /** Goes along when documents become one. `sources` are as they were; `lines` tells under which ids their goods go on. */
+  merged: (context: Context, sources: readonly PedidoJson[], merged: PedidoJson, lines: JoinedLines) => void;
   /** Runs before a document is cancelled, such as the cancellation of its notes; what it throws stops everything. */
   cancel: (context: Context, order: PedidoJson, reason: string) => PedidoJson;
 }

@@ -36,6 +36,7 @@ import { publish } from "../../../core/realtime.ts";
 import { newId } from "../../../core/records.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
 import { stepsOf } from "./joining.ts";
+import { withOwnLines, type JoinedLines } from "./ownLines.ts";
 import { settleStock } from "./stock.ts";
 
 export type DocumentRight = "consulta" | "cria" | "altera" | "exclui";
@@ -293,11 +294,12 @@ export function storeOrder(
   changed: PedidoJson,
   before: PedidoJson | undefined,
   action?: "CREATE" | "UPDATE",
+  formerOf?: JoinedLines["formerOf"],
 ): PedidoJson {
   const { store, orgId, caller } = context;
   return context.transaction(() => {
     demandLimits(PedidoSchema, changed, before);
-    let order = withFittingPercent(withSurcharge(context, settled(context, changed), before), before);
+    let order = withFittingPercent(withSurcharge(context, settled(context, withOwnLines(changed)), before), before);
     demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order, before);
     order = withSituation(context, order);
@@ -305,7 +307,7 @@ export function storeOrder(
     for (const check of stepsOf("check", order)) check(context, order, before);
     for (const complete of stepsOf("complete", order)) order = complete(context, order, before);
     const following = before ? stepsOf("goods", order).map((look) => look(context, order, before)) : [];
-    order = settleStock(context, order, before);
+    order = settleStock(context, order, before, formerOf);
     order = {
       ...order,
       validadeDescricao: order.validade ? `Válido até ${formatDatetime(order.validade, "DD/MM/YYYY")}` : "",
@@ -348,12 +350,16 @@ export function changeOrder(
   context: Context,
   id: string,
   change: (order: PedidoJson) => PedidoJson,
-  { right = "altera", action }: { right?: DocumentRight | null; action?: "UPDATE" } = {},
+  {
+    right = "altera",
+    action,
+    formerOf,
+  }: { right?: DocumentRight | null; action?: "UPDATE"; formerOf?: JoinedLines["formerOf"] } = {},
 ): PedidoJson {
   const order = context.transaction(() => {
     const before = right ? readOrder(context, id, right) : orders(context).get(id);
     const after = change(before);
-    return after === before ? before : storeOrder(context, after, before, action);
+    return after === before ? before : storeOrder(context, after, before, action, formerOf);
   });
   tellPages(context, order);
   return order;
@@ -368,7 +374,7 @@ function knownCustomer(context: Context, pessoa: PedidoJson["pessoa"]): PedidoJs
 }
 
 /** What a new document of a company starts with. */
-export function createOrder(context: Context, order: PedidoJson): PedidoJson {
+export function createOrder(context: Context, order: PedidoJson, formerOf?: JoinedLines["formerOf"]): PedidoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();
   return context.transaction(() => {
@@ -398,7 +404,7 @@ export function createOrder(context: Context, order: PedidoJson): PedidoJson {
       "PEDIDO_EVENT_TYPE_CREATED",
       `${documentLabel(fresh)} criad${documentType(tipo).artigo}`,
     );
-    return storeOrder(context, created, undefined, "CREATE");
+    return storeOrder(context, created, undefined, "CREATE", formerOf);
   });
 }
 

@@ -16,6 +16,7 @@ import {
   type StockLine,
 } from "../../stock/shared/moveStock.ts";
 import { onTrucks } from "../../stock/shared/whereabouts.ts";
+import type { FormerLine, JoinedLines } from "./ownLines.ts";
 import { salesSettings } from "./settings.ts";
 
 const SALE = "VENDA";
@@ -130,8 +131,25 @@ function settleMaterials(
   if (changed.length) moveStock(context, documentOf(order, isOwed(context, order)), changed);
 }
 
-/** Moves what has changed since the document was stored last. */
-export function settleStock(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+const withFormer = (part: StockLine, { id = "" }: PedidoProdutoJson, former: FormerLine | undefined): StockLine =>
+  former
+    ? {
+        ...part,
+        inPlaceOf: {
+          origem: SALE,
+          origemId: former.orderId,
+          lineId: `${former.lineId}${part.lineId.slice(id.length)}`,
+        },
+      }
+    : part;
+
+/** Moves what has changed since the document was stored last. `formerOf` names the lines from which others took over their goods. */
+export function settleStock(
+  context: Context,
+  order: PedidoJson,
+  before: PedidoJson | undefined,
+  formerOf?: JoinedLines["formerOf"],
+): PedidoJson {
   const atOnce = salesSettings(context).baixaEstoqueMomento !== "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO";
   const isSale = !documentType(order.tipo).isOffer;
   // With an authorised note goods are on their way, whether they are paid or not.
@@ -169,7 +187,7 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
       moveStock(
         context,
         isInTheCar(context, line) ? { ...document, isOwed: true } : document,
-        partsOf(context, order, line),
+        partsOf(context, order, line).map((part) => withFormer(part, line, formerOf?.(line.id))),
       );
     return leaves === Boolean(line.stockDecreaseApplied) ? line : { ...line, stockDecreaseApplied: leaves };
   });

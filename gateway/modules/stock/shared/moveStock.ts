@@ -71,6 +71,11 @@ export interface StockLine {
   serial?: SerialInfoJson;
   /** The line whose goods come back: they go into the batches from which they were taken. */
   returnOf?: { origem: StockSource; origemId: string; lineId: string };
+  /**
+   * The line of another document whose goods these were until now. What it had taken and given back leaves again from the
+   * same place, batches and units; nobody asks whether there is enough.
+   */
+  inPlaceOf?: { origem: StockSource; origemId: string; lineId: string };
   /** The movement that this one puts right: when that is taken back, so is this one. */
   corrigeId?: string;
 }
@@ -156,21 +161,38 @@ function moveLine(
   const product = storedProduct(context, productId);
   if (!product) throw notFound("O produto não está mais no cadastro.");
   if (document.origem !== "AJUSTE") checkVariation(product, line);
-  const location = stockLocation(context, line.estoqueId || placeOf(context, line) || open?.estoqueId);
-  const { lineId: _1, variationProductId: _2, quantidade: _3, returnOf, ofNoBatch, ...details } = line;
+  const former = takenBefore(context, line, productId, quantity);
+  const place = former?.estoqueId || line.estoqueId || placeOf(context, line) || open?.estoqueId;
+  const location = stockLocation(context, place);
+  const { lineId: _1, variationProductId: _2, quantidade: _3, returnOf, inPlaceOf: _4, ofNoBatch, ...details } = line;
   const movement: MovimentoEstoqueJson = {
     ...document,
     ...details,
     ...(ofNoBatch && { lotes: [] }),
+    ...(former && { lotes: former.lotes ?? [], serial: former.serial }),
     ...(returnOf && returned(context, returnOf, line, quantity)),
     quantidade: quantity,
     produtoId: productId,
     estoqueId: location.id,
     estoqueNome: location.nome,
   };
-  const moved = post(context, product, stateOf(context, document, line.lineId).nextId, movement, last?.lotes, isOwed);
+  const { nextId } = stateOf(context, document, line.lineId);
+  const moved = post(context, product, nextId, movement, last?.lotes, isOwed || Boolean(former));
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
   return moved;
+}
+
+/** What the other document's line had taken, where that is just what this one takes. */
+function takenBefore(
+  context: Context,
+  { inPlaceOf, batch }: StockLine,
+  productId: string,
+  quantity: number,
+): MovimentoEstoqueJson | undefined {
+  const { open, last } = inPlaceOf ? stateOf(context, inPlaceOf, inPlaceOf.lineId) : {};
+  const isSame =
+    !open && last?.produtoId === productId && sizeOf(last) === quantity && (last.batch?.id ?? "") === (batch?.id ?? "");
+  return isSame ? last : undefined;
 }
 
 /** Where the chosen batch or unit stands, or stood when it was sold. */

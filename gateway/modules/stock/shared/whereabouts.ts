@@ -146,6 +146,18 @@ export const onTrucks = (
 ): ((lineId?: string) => Pick<Whereabouts, "loaded" | "onRoad" | "delivered" | "least">) =>
   whereaboutsOf(order, { trucks, returned: () => 0 });
 
+/** Trucks have brought all of the sale that its customer has not given back. */
+export function isBrought(context: Context, order: PedidoJson): boolean {
+  const trucks = trucksOf(context, [order.id!]);
+  if (!trucks.length) return false;
+  const of = whereabouts(context, order, { trucks });
+  const lines = (order.produtos ?? []).map(({ id }) => of(id));
+  return (
+    lines.some(({ delivered }) => delivered > 0) &&
+    lines.every(({ ordered, returned, delivered }) => rounded(delivered) >= rounded(ordered - returned))
+  );
+}
+
 const isCancelled = (order: PedidoJson | undefined): boolean => !order || order.situacao === "CANCELADO";
 
 /**

@@ -78,8 +78,8 @@ export function useMergePanel(service: PedidoMesclaService, onSuccess: () => voi
     await work.run(
       async () => {
         const found = await service.getPedidosByFilter({ pessoaId, vendedorId });
-        // What could not be picked is not merged either.
-        state.list = found.filter((order) => !mergeProblem(order, pessoaId)).map(rowOf);
+        // What could not be picked is not merged either. What the customer has already waits for nothing.
+        state.list = found.filter((order) => !order.dataHoraEntrega && !mergeProblem(order, pessoaId)).map(rowOf);
       },
       {
         title: `${titulo}: busca`,

@@ -1,0 +1,88 @@
+/**
+ * Each line of a document has an id of its own: by it and the document's, stock, trucks, returns, notes and production know
+ * the line. Documents from files and other programs number their lines alike, so whoever brings them together asks here.
+ */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { newId } from "../../../core/records.ts";
+
+export interface FormerLine {
+  orderId: string;
+  lineId: string;
+}
+
+export interface JoinedLines {
+  /** The documents as they are to be joined. */
+  sources: PedidoJson[];
+  /** Under which id a line goes on. */
+  idOf: (orderId?: string, lineId?: string) => string;
+  /** Where the line stood before. */
+  formerOf: (lineId?: string) => FormerLine | undefined;
+}
+
+const members = ["produtos", "servicos"] as const;
+
+/** Lines that several documents number alike get new ids, with all that the documents say of them. `taken`: what is there already. */
+export function joinLines(given: readonly PedidoJson[], taken: PedidoJson = {}): JoinedLines {
+  const used = { produtos: new Set<string>(), servicos: new Set<string>() };
+  for (const member of members) for (const { id = "" } of taken[member] ?? []) used[member].add(id);
+  const ids = new Map<string, string>();
+  const former = new Map<string, FormerLine>();
+  const sources = given.map((order) => {
+    const renamed = { produtos: new Map<string, string>(), servicos: new Map<string, string>() };
+    for (const member of members) {
+      for (const { id: lineId = "" } of order[member] ?? []) {
+        const id = used[member].has(lineId) ? newId() : lineId;
+        used[member].add(id);
+        renamed[member].set(lineId, id);
+        if (member === "servicos") continue;
+        ids.set(`${order.id}|${lineId}`, id);
+        former.set(id, { orderId: order.id!, lineId });
+      }
+    }
+    const { produtos, servicos } = renamed;
+    const either = (id = "") => produtos.get(id) ?? servicos.get(id) ?? id;
+    const given = <Given extends { itens?: { itemId?: string; servico?: boolean }[] }>(discount: Given): Given => ({
+      ...discount,
+      itens: discount.itens?.map((item) => ({
+        ...item,
+        itemId: (item.servico ? servicos : produtos).get(item.itemId ?? "") ?? item.itemId,
+      })),
+    });
+    const { alteracoes, cupomAplicado, descontoAplicado, liberacao } = order;
+    return {
+      ...order,
+      produtos: order.produtos?.map((line) => ({ ...line, id: produtos.get(line.id ?? "") })),
+      servicos: order.servicos?.map((line) => ({ ...line, id: servicos.get(line.id ?? "") })),
+      alteracoes: alteracoes?.map((one) => ({ ...one, id: either(one.id) })),
+      ...(cupomAplicado && { cupomAplicado: given(cupomAplicado) }),
+      ...(descontoAplicado && { descontoAplicado: given(descontoAplicado) }),
+      ...(liberacao && {
+        liberacao: { ...liberacao, linhas: liberacao.linhas?.map((line) => ({ ...line, id: either(line.id) })) },
+      }),
+    };
+  });
+  return {
+    sources,
+    idOf: (orderId, lineId = "") => ids.get(`${orderId}|${lineId}`) ?? lineId,
+    formerOf: (lineId = "") => former.get(lineId),
+  };
+}
+
+const distinct = <Line extends { id?: string }>(lines: readonly Line[]): Line[] => {
+  const seen = new Set<string>();
+  return lines.map((line) => {
+    const id = line.id && !seen.has(line.id) ? line.id : newId();
+    seen.add(id);
+    return id === line.id ? line : { ...line, id };
+  });
+};
+
+/** The document with one line for each id: a change of one would else change another. */
+export function withOwnLines(order: PedidoJson): PedidoJson {
+  const isClear = members.every((member) => {
+    const lines = order[member] ?? [];
+    return new Set(lines.map(({ id }) => id || undefined)).size === lines.length && lines.every(({ id }) => id);
+  });
+  if (isClear) return order;
+  return { ...order, produtos: distinct(order.produtos ?? []), servicos: distinct(order.servicos ?? []) };
+}
