@@ -23,12 +23,12 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
-import { bookPayment, methodOf, titles } from "../titles/shared/titles.ts";
+import { bookPayment, cancelPayment, methodOf, titles } from "../titles/shared/titles.ts";
 import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
-import { findMovement, postMovement } from "./shared/movements.ts";
+import { findMovement, postMovement, reverseMovement } from "./shared/movements.ts";
 import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
 const { method } = ConciliacaoService;
@@ -374,6 +374,7 @@ function match(
         line.situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.",
       );
     if (!movimentoCaixaId && !contaId) throw invalid("Escolha o movimento ou a conta que corresponde à linha.");
+    takeBackFormer(context, line, { movimentoCaixaId, contaId });
     const movementId = movimentoCaixaId || payTitle(context, line, contaId, formaPagamentoId);
     const movement = context.records(MovimentoCaixaSchema).get(movementId);
     if (movement.caixa !== line.caixaId)
@@ -391,6 +392,22 @@ function match(
       observacao,
     });
   });
+}
+
+/** A line is money that moved once: what an earlier match has booked for it goes when it turns out to be something else. */
+function takeBackFormer(
+  context: Context,
+  { id = "", movimentoCaixaId: former = "" }: ExtratoLancamentoJson,
+  { movimentoCaixaId, contaId }: ConciliarItemJson,
+): void {
+  const movement = former && former !== movimentoCaixaId && context.records(MovimentoCaixaSchema).find(former);
+  if (!movement || movement.reversedById) return;
+  const { source = "", sourceId = "", sourceKey = "" } = movement;
+  const key = sourceKey.slice(source.length + 1);
+  const reason = "A linha do extrato é de outro lançamento";
+  if (source === "EXTRATO" && sourceId === id) reverseMovement(context, former, reason);
+  if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`))
+    cancelPayment(context, sourceId, key, reason);
 }
 
 /** The payment of a line's title is booked once: what an earlier match has paid is found again. */

@@ -148,6 +148,38 @@ it("launches a line again under other words, and lets go of what was launched by
   expect(balance()).toBe(before - 12_30);
 });
 
+it("puts right a line that was matched or launched as something else", async () => {
+  const before = balance();
+  const [wrong, right] = makeTitles(
+    ana,
+    { tipo: "rec", origem: "ENTRADA", origemId: "swap" },
+    ["Errada", "Certa"].map((descricao) => ({
+      key: descricao,
+      descricao,
+      valor: 310,
+      vencimento: new Date().toISOString(),
+    })),
+  );
+  const states = () => [wrong, right].map(({ id }) => titles(ana).get(id!).situacao);
+  await send(ofx([[1, "310.00", "PIX RECEBIDO", "swap"]]));
+  const { id: lancamentoId } = (await list("PENDENTE")).find(({ valor }) => valor === 310)!;
+  const undo = () => post("desconciliar", { lancamentoIds: [lancamentoId] });
+  for (const [{ id: contaId }, expected] of [
+    [wrong, ["QUITADO", "PENDENTE"]],
+    [right, ["PENDENTE", "QUITADO"]],
+    [wrong, ["QUITADO", "PENDENTE"]],
+  ] as const) {
+    expect(await accept({ lancamentoId, contaId })).toMatchObject({ conciliados: "1", erros: [] });
+    expect([states(), balance() - before]).toEqual([expected, 310_00]);
+    await undo();
+  }
+  await post("lancar", { lancamentoId, descricao: "Venda avulsa" });
+  expect([states(), balance() - before]).toEqual([["PENDENTE", "PENDENTE"], 310_00]);
+  await undo();
+  await accept({ lancamentoId, contaId: right.id });
+  expect([states(), balance() - before]).toEqual([["PENDENTE", "QUITADO"], 310_00]);
+});
+
 it("takes one counterpart for one of two equal lines", async () => {
   const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "3" }, [
     { key: "1", descricao: "Mensalidade", valor: 50, vencimento: new Date().toISOString() },

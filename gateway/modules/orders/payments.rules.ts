@@ -32,11 +32,13 @@ import { rule } from "../../core/rules.ts";
 import { findAccount } from "../cash/shared/accounts.ts";
 import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { ownLetter } from "../titles/shared/creditLetters.ts";
+import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { demandRelease, demandSaleApproval, REFUND } from "./releases.ts";
 import { cancelOrder } from "./shared/cancel.ts";
 import { receiveBy } from "./shared/receiving.ts";
+import { SALE } from "./shared/saleTitles.ts";
 
 const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
@@ -84,8 +86,9 @@ function exchanged(
 }
 
 /** A payment as it is stored: what the method says counts, not what the page sent. */
-function paymentOf(
+function storedPayment(
   context: Context,
+  order: PedidoJson,
   sent: PedidoPagamentoJson,
   method: PaymentMethodJson,
   paid: Cents,
@@ -95,7 +98,7 @@ function paymentOf(
 ): PedidoPagamentoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();
-  const id = sent.id || newId();
+  const id = sent.id ? ownPaymentId(context, SALE, order, sent.id, order.pessoa?.id) : newId();
   const due = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
   const [count, most] = [
     Math.max(Number(sent.numeroParcelas || 1), due.length),
@@ -166,7 +169,7 @@ function withPayments(
   discounts = true,
   isPaid = false,
 ): PedidoJson {
-  const news = sent.filter(({ id }) => !id || !order.pagamentos?.some((payment) => payment.id === id));
+  const news = sent.filter(({ id }) => !paymentOf(order, id));
   if (!news.length) return order;
   demandPayable(order);
   demandRelease(context, order, order);
@@ -206,8 +209,9 @@ function withPayments(
     const late = Math.min(charges, isPaid ? Math.max(0, paid - (rest - charges)) : paid);
     charges -= late;
     rest -= paid;
-    const stored = paymentOf(
+    const stored = storedPayment(
       context,
+      order,
       payment,
       method,
       paid,
@@ -245,7 +249,7 @@ rule(PedidoService.method.addPayment, ({ parentId = "", payments = [], skipFinan
   );
   return {
     pedido,
-    pagamento: pedido.pagamentos?.find(({ id }) => id === payments[0].id) ?? pedido.pagamentos?.at(-1),
+    pagamento: paymentOf(pedido, payments[0].id) ?? pedido.pagamentos?.at(-1),
     pedidos: [pedido],
     troco: fromCents(changeCents(pedido)),
   };
@@ -377,7 +381,7 @@ rule(
     const motivo = reason.trim();
     if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
     const takeBack = (order: PedidoJson) => {
-      const payment = findLine(order.pagamentos, paymentId, "Este pagamento");
+      const payment = paymentOf(order, paymentId) ?? findLine(order.pagamentos, paymentId, "Este pagamento");
       // A repeated call finds the work done.
       if (payment.situacao === "CANCELADO") return order;
       if (order.situacao === "CANCELADO")
@@ -412,7 +416,7 @@ function demandRefund(
 
 rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, context) => ({
   pedido: changeOrder(context, parentId, (order) => {
-    const payment = order.pagamentos?.find(({ id }) => id === paymentId);
+    const payment = paymentOf(order, paymentId);
     if (!payment) return order;
     if (payment.situacao !== "LANCADO")
       throw invalid("Só é possível excluir um pagamento que ainda não foi efetivado. Cancele este pagamento.");

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type {
@@ -217,4 +218,40 @@ it("takes the fixed fee of a card once, however many titles it pays", async () =
       .map(({ valor }) => valor)
       .toSorted(),
   ).toEqual([48.5, 96.6]);
+});
+
+it("moves the money of each payment, whatever other documents call theirs", async () => {
+  const letter = issueLetter(ana, { pessoa: { id: "rita", nome: "Rita Prado" }, valor: 100 });
+  const ways = [
+    ["cash", {}, 30],
+    ["card", {}, 30],
+    ["", { cartaCreditoId: letter.id }, 0],
+  ] as const;
+  const inAccount = () => balanceOf(ana, accountOf(ana).id!);
+  for (const [formaPagamentoId, more, moved] of ways) {
+    const before = inAccount();
+    const payment = { id: `1${formaPagamentoId}`, formaPagamentoId, ...more };
+    const [first, second] = [debt(10), debt(20)];
+    for (const { id, valor } of [first, second, second]) await pay(ana, id, { ...payment, valor });
+    expect(inAccount() - before).toBe(toCents(moved));
+    // The payment that goes back is the one of its own debt.
+    await shop.call(ana, "POST", "/contas/delete-pagamento", { id: second.id, pagamentoId: payment.id });
+    expect([titles(ana).get(first.id!).situacao, titles(ana).get(second.id!).situacao]).toEqual([
+      "QUITADO",
+      "PENDENTE",
+    ]);
+    expect(inAccount() - before).toBe(toCents(moved && 10));
+  }
+  const { saldo } = ana.records(CartaCreditoSchema).get(letter.id!);
+  expect(saldo).toBe(90);
+  // Sales as well, at once or on credit.
+  const before = inAccount();
+  for (const way of ["cash", "cash", "house", "house"]) await sell(ana, way, `n-${way}`);
+  expect(inAccount() - before).toBe(200_00);
+  expect(
+    titles(ana).count({
+      match: { origem: "PEDIDO" },
+      conditions: [{ fieldName: "origemId", operator: "CONTAINS", value: "n-house" }],
+    }),
+  ).toBe(2);
 });

@@ -22,6 +22,7 @@ import { demandPostable, groupsOthers } from "../cash/shared/chart.ts";
 import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { debtOn, isBooked, settled } from "./shared/debt.ts";
+import { paymentOf } from "./shared/paymentIds.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
 import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
@@ -270,11 +271,11 @@ function changePayment(
   paymentId: string,
   change: (payment: PagamentoJson) => PagamentoJson,
 ): ContasJson {
-  if (!title.pagamentos?.some(({ id }) => id === paymentId))
-    throw invalid("Este pagamento não existe mais. Abra a conta de novo.", "pagamentoId");
+  const wanted = paymentOf(title, paymentId);
+  if (!wanted) throw invalid("Este pagamento não existe mais. Abra a conta de novo.", "pagamentoId");
   return keepTitle(
     context,
-    { ...title, pagamentos: title.pagamentos.map((payment) => (payment.id === paymentId ? change(payment) : payment)) },
+    { ...title, pagamentos: title.pagamentos!.map((payment) => (payment === wanted ? change(payment) : payment)) },
     title,
   );
 }
@@ -283,7 +284,7 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
   const title = readTitle(context, id, "baixa");
   const answer = (contas: ContasJson) => ({
     contas,
-    pagamento: contas.pagamentos?.find((payment) => payment.id === pagamentoId),
+    pagamento: paymentOf(contas, pagamentoId),
   });
   if (pagamento.situacao === "CANCELADO") {
     const reason = pagamento.motivoCancelamento?.trim() ?? "";
@@ -302,7 +303,7 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
 
 rule(ContasService.method.deletePagamento, ({ id = "", pagamentoId = "" }, context) => {
   const title = readTitle(context, id, "baixa");
-  const payment = title.pagamentos?.find((candidate) => candidate.id === pagamentoId);
+  const payment = paymentOf(title, pagamentoId);
   if (payment && isBooked(payment) && payment.situacao !== "LANCADO")
     throw invalid("Este pagamento veio de uma venda ou do banco. Cancele-o, com o motivo.");
   return { contas: cancelPayment(context, id, pagamentoId, "Excluído", { remove: true }) };

@@ -118,6 +118,9 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
   return context.transaction(() => {
     const known = findMovement(context, source, key);
     if (known) {
+      // Counted as done, it would pay two debts with one movement.
+      if (known.sourceId !== sourceId)
+        throw invalid("Um pagamento com este identificador já foi lançado em outro documento.", "id");
       if (known.reversedById) throw invalid("Este lançamento já foi estornado. Faça um novo.");
       return known;
     }

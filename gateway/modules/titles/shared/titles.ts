@@ -32,6 +32,7 @@ import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
+import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { replacedBy, replacementText, withSiblings } from "./successors.ts";
 import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
 
@@ -285,7 +286,7 @@ export function bookPayment(
 ): { title: ContasJson; payment: PagamentoJson } {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
-    const known = payment.id ? title.pagamentos?.find(({ id }) => id === payment.id) : undefined;
+    const known = paymentOf(title, payment.id);
     if (known) return { title, payment: known };
     demandPayable(context, title);
     const dataHora = paidAt(payment.dataHora);
@@ -309,7 +310,7 @@ export function bookPayment(
     }
     const booked: PagamentoJson = {
       ...payment,
-      id: payment.id || newId(),
+      id: payment.id ? ownPaymentId(context, "TITULO", title, payment.id, title.pessoaId) : newId(),
       situacao: payment.situacao ?? "LANCADO",
       dataHora,
       valor: fromCents(amount),
@@ -536,15 +537,16 @@ function moveMoney(
 export function cancelPayment(
   context: Context,
   titleId: string,
-  paymentId: string,
+  wantedId: string,
   motivo: string,
   { remove = false } = {},
 ): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
-    const payment = title.pagamentos?.find(({ id }) => id === paymentId);
+    const payment = paymentOf(title, wantedId);
     // Another user, or a first try whose answer was lost, has taken it back.
     if (!payment || !isBooked(payment)) return title;
+    const paymentId = payment.id!;
     if (title.faturaId)
       throw invalid(
         `${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`,
