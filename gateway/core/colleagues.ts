@@ -1,6 +1,7 @@
-/** A page saves what it read some time ago, and a colleague has changed the record since. */
+/** Two people at one record: a page saves what it read some time ago, or does what a colleague has done already. */
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
+import { dayOf, dayText, today } from "../../src/core/money/days.ts";
 import { joinChanges } from "../../src/core/services/bothChanged.ts";
 import { captionOf } from "./captions.ts";
 import type { Context } from "./context.ts";
@@ -87,4 +88,29 @@ export function besideColleagues<Desc extends DescMessage>(
     throw new Refusal(409, "CHANGED_MEANWHILE", text);
   }
   return { ...mine, ...Object.fromEntries(joined) } as MessageJsonType<Desc>;
+}
+
+/**
+ * For steps that hand out money, goods or a voucher, and are done already: whoever did it may have lost the answer, and gets it
+ * again. Anybody else reads whose work it was, so that nobody is given anything twice. `what`: "A devolução nº 3 já foi finalizada".
+ */
+export function demandOwnWork<Desc extends DescMessage>(
+  context: Context,
+  desc: Desc,
+  id: string,
+  isDone: (record: MessageJsonType<Desc>) => unknown,
+  what: string,
+): void {
+  const versions = context.records(desc).versions(id);
+  const undone = versions.findIndex(({ data }) => !isDone(data as MessageJsonType<Desc>));
+  const done = versions[(undone < 0 ? versions.length : undone) - 1];
+  if (!done || done.userId === (context.caller.user?.id ?? "")) return;
+  const isToday = dayOf(done.at) === today();
+  const time = new Date(done.at).toLocaleTimeString("pt-BR", { hour: "2-digit", minute: "2-digit" });
+  const moment = isToday ? `às ${time}` : `em ${dayText(dayOf(done.at))}, às ${time}`;
+  throw new Refusal(
+    409,
+    "DONE_BY_OTHER",
+    `${what} por ${done.userName || "Sistema"} ${moment}. Nada foi feito de novo.`,
+  );
 }

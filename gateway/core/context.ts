@@ -42,6 +42,10 @@ export interface Caller {
   signature?: string;
 }
 
+const OF_PORTAL = " (portal)";
+/** Of a record without a user: a customer has written it in his portal. */
+export const isPortalAuthor = (userName = ""): boolean => userName.endsWith(OF_PORTAL);
+
 export class Context {
   readonly store: Store;
   readonly caller: Caller;
@@ -82,7 +86,7 @@ export class Context {
       : partner
         ? { id: partner.id!, name: `${partner.name} (contador)` }
         : customer
-          ? { id: "", name: `${customer.name} (portal)` }
+          ? { id: "", name: `${customer.name}${OF_PORTAL}` }
           : system;
     return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author, (path) =>
       isClosedPath(this, desc, path),

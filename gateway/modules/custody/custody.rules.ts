@@ -19,6 +19,7 @@ import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
+import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -297,7 +298,11 @@ function bringBack(context: Context, custody: CustodiaJson): void {
 rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "" }, context) =>
   context.transaction(() => {
     const custody = custodies(context).get(id);
-    if (custody.status === "CUSTODIA_STATUS_DEVOLVIDA") return { custodia: custody };
+    const isOver = ({ status }: CustodiaJson) => status === "CUSTODIA_STATUS_DEVOLVIDA";
+    if (isOver(custody)) {
+      demandOwnWork(context, CustodiaSchema, id, isOver, "A devolução deste equipamento já foi registrada");
+      return { custodia: custody };
+    }
     demandActive(custody);
     if (condicaoDevolucao.trim().length < 3)
       throw invalid("Informe a condição do equipamento na devolução.", "condicaoDevolucao");

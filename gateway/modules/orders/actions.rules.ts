@@ -1,9 +1,10 @@
 /** What is made from a document, hung on it, or sent out of it. */
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -17,9 +18,16 @@ import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } f
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
 
-rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => ({
-  pedido: cancelOrder(context, id, reason, onlyCheck),
-}));
+/** Its customer gets his money back once, from one of two colleagues. */
+rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => {
+  const order = readOrder(context, id, "altera");
+  const isOver = ({ situacao }: PedidoJson) => situacao === "CANCELADO";
+  if (isOver(order)) {
+    const { artigo } = documentType(order.tipo);
+    demandOwnWork(context, PedidoSchema, id, isOver, `${documentLabel(order)} já foi cancelad${artigo}`);
+  }
+  return { pedido: cancelOrder(context, id, reason, onlyCheck) };
+});
 
 // --- Documents made from others
 

@@ -2,7 +2,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { today } from "../../../src/core/money/days.ts";
@@ -25,6 +25,7 @@ import {
   owedCents,
 } from "../../../src/modules/orders/shared/totals.ts";
 import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
+import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -383,7 +384,12 @@ rule(
     const takeBack = (order: PedidoJson) => {
       const payment = paymentOf(order, paymentId) ?? findLine(order.pagamentos, paymentId, "Este pagamento");
       // A repeated call finds the work done.
-      if (payment.situacao === "CANCELADO") return order;
+      if (payment.situacao === "CANCELADO") {
+        const isOver = (one: PedidoJson) => paymentOf(one, payment.id)?.situacao === "CANCELADO";
+        const what = `O pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} já foi cancelado`;
+        demandOwnWork(context, PedidoSchema, parentId, isOver, what);
+        return order;
+      }
       if (order.situacao === "CANCELADO")
         throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
       if (isEffective(payment) && salesSettings(context).estornoPagamentoExigeLiberacao)

@@ -213,7 +213,8 @@ joinSales("payments", {
       if (!movement || movement.reversedById) continue;
       const kept = inAccount(context, payment, keptCents(order, payment), movement.caixaTipoMoeda);
       const surplus = toCents(movement.valor) - kept;
-      if (surplus <= 0) continue;
+      // A merged document brings the change of its parts along.
+      if (surplus <= 0 || findMovement(context, SALE, changeKey(payment))) continue;
       postMovement(context, {
         account: movement.caixa,
         amount: -surplus,

@@ -11,6 +11,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -350,6 +351,22 @@ function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): D
   return { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero };
 }
 
+function demandOwnRefund(context: Context, record: DevolucaoJson, refund?: "letter" | "cash"): void {
+  const { id = "", valorDinheiro, cartaCreditoNumero } = record;
+  const [what, isDone] = {
+    cash: [
+      `O cliente já recebeu ${formataDinheiro(valorDinheiro)} em dinheiro por esta devolução: o valor foi entregue`,
+      ({ movimentoCaixaId }: DevolucaoJson) => movimentoCaixaId,
+    ],
+    letter: [
+      `A carta de crédito nº ${cartaCreditoNumero} desta devolução já foi emitida`,
+      ({ cartaCreditoId }: DevolucaoJson) => cartaCreditoId,
+    ],
+    none: [`${labelOf(record)} já foi finalizada`, ({ situacao }: DevolucaoJson) => situacao === "FINALIZADA"],
+  }[refund ?? "none"] as [string, (record: DevolucaoJson) => unknown];
+  demandOwnWork(context, DevolucaoSchema, id, isDone, what);
+}
+
 /** A repeated call finds the return finished and adds only the letter or the cash that it asks for. */
 rule(
   DevolucaoService.method.finaliza,
@@ -363,7 +380,9 @@ rule(
       if (stored.situacao === "FINALIZADA") {
         const isMissing =
           (gerarCartaCredito && !stored.cartaCreditoId) || (devolverDinheiro && !stored.movimentoCaixaId);
-        return isMissing ? returns(context).update(devolucaoId, refunded(withLateNote(context, stored))) : stored;
+        if (isMissing) return returns(context).update(devolucaoId, refunded(withLateNote(context, stored)));
+        demandOwnRefund(context, stored, gerarCartaCredito ? "letter" : devolverDinheiro ? "cash" : undefined);
+        return stored;
       }
       demandPending(stored);
       const record = completed(context, stored);
@@ -400,9 +419,10 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
   devolucao: context.transaction(() => {
     const record = returns(context).get(devolucaoId);
     demandFinished(record);
-    return record.cartaCreditoId
-      ? record
-      : returns(context).update(devolucaoId, withLetter(context, withLateNote(context, record)));
+    if (!record.cartaCreditoId)
+      return returns(context).update(devolucaoId, withLetter(context, withLateNote(context, record)));
+    demandOwnRefund(context, record, "letter");
+    return record;
   }),
 }));
 
@@ -460,7 +480,15 @@ followRecords((store, { typeName }, { org, id, action }) => {
 rule(DevolucaoService.method.cancela, ({ devolucaoId = "", motivo = "" }, context) => {
   const reason = motivo.trim();
   if (!reason) throw invalid("Informe o motivo do cancelamento.", "motivo");
-  return { devolucao: context.transaction(() => cancelReturn(context, returns(context).get(devolucaoId), reason)) };
+  return {
+    devolucao: context.transaction(() => {
+      const record = returns(context).get(devolucaoId);
+      const isOver = ({ situacao }: DevolucaoJson) => situacao === "CANCELADA";
+      if (isOver(record))
+        demandOwnWork(context, DevolucaoSchema, devolucaoId, isOver, `${labelOf(record)} já foi cancelada`);
+      return cancelReturn(context, record, reason);
+    }),
+  };
 });
 
 function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotivo: string): DevolucaoJson {

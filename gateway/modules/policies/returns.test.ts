@@ -278,6 +278,46 @@ it("gives cash back to whoever bought, once, and takes it back with the return",
   expect(cash()).toBe(before);
 });
 
+it.each([
+  ["devolverDinheiro", "entregue"],
+  ["gerarCartaCredito", "já foi emitida"],
+])("tells a colleague that %s was done, and by whom", async (refund, reason) => {
+  const system = shop.system.users;
+  if (!system.find("davi"))
+    system.create(
+      {
+        name: "Davi",
+        username: "davi",
+        email: "davi@x.example",
+        defaultOrgId: "loja",
+        orgs: { loja: memberOf("loja", "admin") },
+      },
+      "davi",
+    );
+  const davi = shop.as("davi");
+  const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }]);
+  const itens = [{ vendaItemId: "c", quantidade: 2 }];
+  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens });
+  const finish = (who: Context) =>
+    outcome(shop.call(who, "POST", `/devolucao/${devolucaoId}/finaliza`, { [refund]: true }));
+  expect([await finish(ana), await finish(ana)]).toEqual(["done", "done"]);
+  expect(await finish(davi)).toMatch(new RegExp(`${reason} por (?!Davi).*Nada foi feito de novo`));
+  const cancel = (who: Context) =>
+    outcome(shop.call(who, "POST", `/devolucao/${devolucaoId}/cancela`, { motivo: "Engano" }));
+  expect([await cancel(davi), await cancel(davi), await cancel(ana)]).toEqual([
+    "done",
+    "done",
+    expect.stringContaining("por Davi"),
+  ]);
+  // The customer of a cancelled sale gets his money from one of them.
+  const undo = (who: Context) => outcome(shop.call(who, "POST", `/pedidos/${id}/cancel`, { reason: "Desistiu" }));
+  expect([await undo(ana), await undo(ana), await undo(davi)]).toEqual([
+    "done",
+    "done",
+    expect.stringContaining("já foi cancelado por"),
+  ]);
+});
+
 it("gives cash back only once and only with consent, where refunds need it", async () => {
   const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
   const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 0);

@@ -17,6 +17,7 @@ import type {
   PortalOrderJson,
   PublicRequestViewJson,
 } from "#schema/portal/portal_pb.js";
+import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
@@ -127,7 +128,7 @@ const pay = (id: string) =>
       pagamentos: [
         ...(order.pagamentos ?? []),
         {
-          id: `p${order.numero}`,
+          id: `p${order.id}`,
           situacao: "EFETIVADO",
           tipoPagamento: "PIX",
           valorPago: order.valorTotal,
@@ -329,6 +330,18 @@ it("a daily report of two people counts sixteen hours, is closed to its customer
     await outcome(send("PUT", `/portal/daily-reports/${made.id}`, { dataExecucao: "2027-03-05T15:00:00Z" })),
   ).toContain("RELATORIO_TRAVADO");
   expect(await outcome(call(world.as("loja.admin"), "POST", `/rdo/${made.id}/reabre`))).toBe("done");
+
+  // By the hours of the company's own people he is billed: he may read them.
+  const { rdo } = await call<{ rdo: RdoJson }>(world.as("loja.admin"), "POST", "/rdo", {
+    rdo: { pedidoId: order.id, dataExecucao: "2027-03-06T15:00:00Z", equipe: [{ ...crew[0], pessoaNome: "Davi" }] },
+  });
+  const path = `/portal/daily-reports/${rdo.id}`;
+  expect(await send("GET", path)).toMatchObject({ daEmpresa: true, totalMinutos: 480 });
+  for (const [verb, more, body] of [
+    ["PUT", "", { dataExecucao: "2027-03-06T15:00:00Z", equipe: [] }],
+    ["POST", "/finalize", {}],
+  ] as const)
+    expect(await outcome(send(verb, path + more, body))).toContain("só ela pode alterá-lo");
 });
 
 it("a message reaches the team, and its answer the customer who asked", async () => {

@@ -7,6 +7,7 @@ import type {
   OpenDemandJson,
   ProductionOrderJson,
 } from "#schema/productionorder/productionorder_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { exactQuantity, openQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, isOpen } from "../../../src/modules/production/shared/orderFields.ts";
@@ -15,6 +16,7 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
+import { usableStock } from "../stock/shared/batches.ts";
 import { movedOn } from "../orders/shared/stages.ts";
 import { linkedOrderIds, saleKey } from "./links.ts";
 import { productionOrders, storeProductionOrder } from "./orders.ts";
@@ -158,15 +160,32 @@ export function followMerge(
   }
 }
 
+/**
+ * Whether all that is made here for the sale is there: what its lines were given, or else in stock. An order may be for a part of
+ * a line alone.
+ */
+function isMade(context: Context, { id = "", produtos = [] }: PedidoJson): boolean {
+  const demands = ordersForSale(context, id)
+    .filter(({ status }) => status !== CANCELLED)
+    .flatMap((order) => order.demands?.filter(({ saleOrderId }) => saleOrderId === id) ?? []);
+  return produtos.every((line) => {
+    const own = demands.filter(({ saleOrderItemId }) => saleOrderItemId === line.id);
+    const made = own.reduce((total, { fulfilledQuantity = 0 }) => total + fulfilledQuantity, 0);
+    const quantity = line.quantidade ?? 0;
+    if (exactQuantity(quantity - made) <= 0) return true;
+    if (own.some((demand) => openQuantity(demand) > 0)) return false;
+    const product = context.records(ProdutoSchema).find(madeProductId(line));
+    if (!product || (!own.length && !(product.composto && product.composicaoFixa))) return true;
+    return usableStock(context, product) + (line.stockDecreaseApplied ? quantity : 0) >= quantity;
+  });
+}
+
 /** Moves the sales of an order to "in production" or "made", forwards only, where their pipeline has such a stage. */
 export function moveSales(context: Context, order: ProductionOrderJson): void {
   for (const id of new Set(order.demands?.map(({ saleOrderId }) => saleOrderId!))) {
     const sale = context.records(PedidoSchema).find(id);
     if (!sale || !isWaiting(sale)) continue;
-    const demands = ordersForSale(context, id)
-      .filter(({ status }) => status !== CANCELLED)
-      .flatMap((one) => one.demands?.filter(({ saleOrderId }) => saleOrderId === id) ?? []);
-    const code = demands.every((demand) => openQuantity(demand) === 0) ? "PRODUZIDO" : "EM_PRODUCAO";
+    const code = isMade(context, sale) ? "PRODUZIDO" : "EM_PRODUCAO";
     changeOrder(context, id, (stored) => movedOn(context, stored, code), { right: null });
   }
 }

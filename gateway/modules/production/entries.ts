@@ -1,18 +1,21 @@
 /** What was made: inputs leave stock, the product enters it, and the sales that wait get theirs, all in one step. */
-import type {
-  AllocationJson,
-  ProductionEntryJson,
-  ProductionInputJson,
-  ProductionOrderJson,
-  UsedUnitsJson,
+import {
+  ProductionOrderSchema,
+  type AllocationJson,
+  type ProductionEntryJson,
+  type ProductionInputJson,
+  type ProductionOrderJson,
+  type UsedUnitsJson,
 } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { multiply, round, sum } from "../../../src/core/money/money.ts";
 import { exactQuantity, openQuantity, suggestAllocations } from "../../../src/modules/production/shared/allocation.ts";
 import { neededQuantity, otherCosts, perPiece } from "../../../src/modules/production/shared/costs.ts";
 import { FINISHED, IN_PROGRESS } from "../../../src/modules/production/shared/orderFields.ts";
+import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { moveStock, recostStock, type StockDocument } from "../stock/shared/moveStock.ts";
 import { moveSales } from "./demands.ts";
@@ -266,15 +269,31 @@ function recostGoods(context: Context, order: ProductionOrderJson): void {
   recostStock(context, documentOf(order), lines.reverse());
 }
 
+/** Somebody has reported pieces while the page still asked for all of them: what it brings would be lost. */
+function demandNothingMade(
+  { entries = [], productUnit = "" }: ProductionOrderJson,
+  { producedQuantity, lostQuantity }: Ending,
+) {
+  if (!entries.length || !(producedQuantity || lostQuantity)) return;
+  const made = exactQuantity(entries.reduce((total, { goodQuantity = 0 }) => total + goodQuantity, 0));
+  const { userName } = entries.at(-1)!;
+  throw new Refusal(
+    409,
+    "CHANGED_MEANWHILE",
+    `Enquanto isso, ${userName} apontou produção nesta ordem, que está com ${quantityText(made)} ${productUnit || "un"} prontos. Nada foi finalizado: aponte o que falta, e finalize depois.`,
+  );
+}
+
 /** Once there are entries, they alone say what was made and under which batch. */
-function ended(
-  context: Context,
-  stored: ProductionOrderJson,
-  { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch }: Ending,
-): ProductionOrderJson {
-  // An answer that was lost on its way is given again.
-  if (stored.status === FINISHED) return stored;
+function ended(context: Context, stored: ProductionOrderJson, ending: Ending): ProductionOrderJson {
+  const { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch } = ending;
+  if (stored.status === FINISHED) {
+    const isOver = ({ status }: ProductionOrderJson) => status === FINISHED;
+    demandOwnWork(context, ProductionOrderSchema, stored.id!, isOver, `${orderLabel(stored)} já foi finalizada`);
+    return stored;
+  }
   if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
+  demandNothingMade(stored, ending);
   const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
   const made = { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits };
   const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, made);

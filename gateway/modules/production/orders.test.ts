@@ -19,6 +19,7 @@ import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -397,6 +398,29 @@ it("refuses what cannot be made, and then moves nothing", async () => {
   }
 });
 
+it("refuses to finish with what it can't book, and tells a colleague whose work it was", async () => {
+  await make({ productId: jam.id, plannedQuantity: 10 });
+  await step("start");
+  await step("entries", { goodQuantity: 4 });
+  const { id } = order;
+  const finish = (body: object, context = shop) =>
+    outcome(ask("POST", `/production/orders/${id}/finish`, body, context));
+  expect(await finish({ producedQuantity: 10 })).toContain("Nada foi finalizado");
+  expect((await read()).status).toBe("IN_PROGRESS");
+  expect([await finish({ notes: "Fim" }), await finish({ notes: "Fim" })]).toEqual(["done", "done"]);
+  companies.system.users.create(
+    {
+      name: "Bia",
+      username: "bia",
+      email: "bia@x.example",
+      defaultOrgId: "shop",
+      orgs: { shop: memberOf("shop", "admin") },
+    },
+    "bia",
+  );
+  expect(await finish({ producedQuantity: 10 }, companies.as("bia"))).toMatch(/já foi finalizada por (?!Bia)/);
+});
+
 it("moves the sale along its pipeline, forwards only", async () => {
   const etapas = ["NOVO", "EM_PRODUCAO", "PRODUZIDO", "ENTREGUE"].map((code) => ({
     id: code,
@@ -405,7 +429,7 @@ it("moves the sale along its pipeline, forwards only", async () => {
     active: true,
   }));
   const pipeline = shop.records(AcompanhamentoSchema).create({ name: "Fábrica", type: "ORDER", active: true, etapas });
-  const sale = sell("Bia", 2, 20);
+  const sale = sell("Bia", 5, 20);
   const stage = () => shop.records(PedidoSchema).get(sale.id!).acompanhamento?.code;
   changeOrder(shop, sale.id!, (stored) => ({ ...stored, acompanhamento: { id: "NOVO", code: "NOVO" } }));
   await make({ productId: jam.id, plannedQuantity: 2 });
@@ -414,6 +438,14 @@ it("moves the sale along its pipeline, forwards only", async () => {
   await step("start");
   expect(stage()).toBe("EM_PRODUCAO");
   await step("entries", { goodQuantity: 2 });
+  // Three more are wanted, and nobody makes them yet.
+  expect(stage()).toBe("EM_PRODUCAO");
+  const first = order;
+  await make({ productId: jam.id, plannedQuantity: 3 });
+  await step("demands", { demands: [demandOf(sale, 3)] });
+  await step("start");
+  await step("entries", { goodQuantity: 3 });
+  order = first;
   expect(stage()).toBe("PRODUZIDO");
   changeOrder(shop, sale.id!, (stored) => ({ ...stored, acompanhamento: { id: "ENTREGUE", code: "ENTREGUE" } }));
   await step("finish");

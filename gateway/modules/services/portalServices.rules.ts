@@ -11,7 +11,7 @@ import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
 import { openPortal } from "../../core/access/customers.ts";
-import type { Context } from "../../core/context.ts";
+import { isPortalAuthor, type Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
@@ -81,9 +81,11 @@ const crewMember = ({
   observacao,
 });
 
-const reportView = (
-  context: Context,
-  {
+/** His own hours a customer writes himself; by those of the company's people he is billed. */
+const isOfCustomer = ({ fields: { userId, userName } = {} }: RdoJson): boolean => !userId && isPortalAuthor(userName);
+
+const reportView = (context: Context, rdo: RdoJson): PortalDailyReportJson => {
+  const {
     id = "",
     codigo,
     dataExecucao,
@@ -93,20 +95,22 @@ const reportView = (
     equipe = [],
     status,
     pedidoId,
-  }: RdoJson,
-): PortalDailyReportJson => ({
-  id,
-  codigo,
-  dataExecucao,
-  situacaoServico,
-  servicoRealizado,
-  impedimentos,
-  serviceOrderId: pedidoId,
-  equipe: equipe.map(crewMember),
-  finalizado: Boolean(status) && status !== "RDO_STATUS_RASCUNHO",
-  totalMinutos: equipe.reduce((sum, row) => sum + minutosTrabalhados(row), 0),
-  fotos: filesOf(context, id).map((file) => ({ id: file.id, url: file.link, name: file.fileName || file.name })),
-});
+  } = rdo;
+  return {
+    id,
+    codigo,
+    dataExecucao,
+    situacaoServico,
+    servicoRealizado,
+    impedimentos,
+    serviceOrderId: pedidoId,
+    equipe: equipe.map(crewMember),
+    finalizado: Boolean(status) && status !== "RDO_STATUS_RASCUNHO",
+    totalMinutos: equipe.reduce((sum, row) => sum + minutosTrabalhados(row), 0),
+    fotos: filesOf(context, id).map((file) => ({ id: file.id, url: file.link, name: file.fileName || file.name })),
+    daEmpresa: !isOfCustomer(rdo),
+  };
+};
 
 /** First whose it is: a stranger's report does not exist, whatever the company allows. */
 function ownOrder(context: Context, id: string | undefined) {
@@ -120,6 +124,12 @@ function ownReport(context: Context, id: string | undefined): RdoJson {
   if (!rdo) throw notFound("Relatório não encontrado.");
   ownOrder(context, rdo.pedidoId);
   return rdo;
+}
+
+function demandOwnDraft(rdo: RdoJson): void {
+  if (!isOfCustomer(rdo))
+    throw new Refusal(403, "OF_COMPANY", `O relatório ${rdo.codigo} é da equipe da empresa, e só ela pode alterá-lo.`);
+  demandDraft(rdo);
 }
 
 function written(
@@ -168,7 +178,7 @@ rule(PortalService.method.createDailyReport, ({ id, ...given }, context) => ({
 rule(PortalService.method.updateDailyReport, ({ id, ...given }, context) =>
   context.transaction(() => {
     const stored = ownReport(context, id);
-    demandDraft(stored);
+    demandOwnDraft(stored);
     if (!given.dataExecucao) throw invalid("Informe a data do serviço.", "dataExecucao");
     return {
       report: reportView(
@@ -184,7 +194,7 @@ rule(PortalService.method.finalizeDailyReport, ({ id }, context) =>
     const stored = ownReport(context, id);
     // A second click, or one whose answer was lost, finds it done.
     if (stored.status === "RDO_STATUS_FINALIZADO") return { report: reportView(context, stored) };
-    demandDraft(stored);
+    demandOwnDraft(stored);
     if (!stored.equipe?.length) throw invalid("Adicione quem trabalhou no dia antes de finalizar.", "equipe");
     return { report: reportView(context, reports(context).update(id!, finished(context, stored))) };
   }),
@@ -194,7 +204,7 @@ const MOST_PHOTOS = 60;
 
 rule(PortalService.method.uploadDailyReportPhoto, ({ id = "", file, fileName }, context) => {
   const stored = ownReport(context, id);
-  demandDraft(stored);
+  demandOwnDraft(stored);
   if (filesOf(context, id).length >= MOST_PHOTOS) throw invalid(`Um relatório tem até ${MOST_PHOTOS} fotos.`, "file");
   addOwnerFiles(context, { resource: "rdo", id, pathTable: "rdo" }, [readPicture(file, fileName)]);
   return { report: reportView(context, stored) };

@@ -8,6 +8,7 @@ import {
   type StockMovementJson,
 } from "#schema/stockmovement/stock_movement_pb.js";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
+import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
@@ -309,7 +310,11 @@ const inTurn = <Result>(context: Context, work: () => Result | Promise<Result>):
 rule(StockMovementService.method.finaliza, async ({ movementId = "" }, context) =>
   inTurn(context, async () => {
     const movement = movements(context).get(movementId);
-    if (movement.situacao === "FINALIZADA") return { stockMovement: movement };
+    const isOver = ({ situacao }: StockMovementJson) => situacao === "FINALIZADA";
+    if (isOver(movement)) {
+      demandOwnWork(context, StockMovementSchema, movementId, isOver, "Esta movimentação já foi finalizada");
+      return { stockMovement: movement };
+    }
     const lines = (movement.produtos ?? []).map(({ id }) => id!);
     const steps: Step[] = [
       ["begin"],

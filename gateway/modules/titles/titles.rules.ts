@@ -12,6 +12,7 @@ import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
+import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
@@ -289,6 +290,8 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
   if (pagamento.situacao === "CANCELADO") {
     const reason = pagamento.motivoCancelamento?.trim() ?? "";
     if (!reason) throw invalid("Informe o motivo do cancelamento.", "pagamento.motivoCancelamento");
+    const isOver = (one: ContasJson) => paymentOf(one, pagamentoId)?.situacao === "CANCELADO";
+    if (isOver(title)) demandOwnWork(context, ContasSchema, id, isOver, "Este pagamento já foi cancelado");
     return answer(cancelPayment(context, id, pagamentoId, reason));
   }
   // Money that has moved is not moved again: only its notes and its proof change.

@@ -5,7 +5,7 @@ import { $confirm, $showMessage } from "@/core/dialogs";
 import { tell } from "@/core/dialogs/useWork";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents } from "@/core/money/money";
-import { isRejection } from "@/core/services/errors";
+import { isRefusal, isRejection } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { type NoteOn, notesOn } from "../shared/notes";
@@ -114,7 +114,7 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
     try {
       await stored(step);
     } catch (failure) {
-      if (isRejection(failure)) {
+      if (isRejection(failure) || isRefusal(failure, "DONE_BY_OTHER")) {
         state.mostraCancelamento = false;
         await reload();
       }
