@@ -11,19 +11,23 @@ import type {
 } from "#schema/nfse/service_pb.js";
 import type { ServicoJson as CodeJson } from "#schema/nfseservico/nfseservico_pb.js";
 import type { EmissaoAutomaticaJson } from "#schema/pedido/dfe_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import type { Content } from "../../core/content.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { moneyFaults } from "../../checkMoney.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { fillCities } from "../cities/cidade.rules.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { fillCodes } from "./shared/codes.ts";
-import { makeTitles, titles } from "../titles/shared/titles.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isDue, issueDue } from "./automatic.rules.ts";
 import { cancelNote, settleCancellations } from "./shared/cancellation.ts";
 import { settleNotes } from "./shared/emission.ts";
@@ -605,35 +609,56 @@ describe("from a sale", () => {
   });
 });
 
-it("withheld taxes are no debt of the customer, until the note is cancelled", async () => {
-  const context = companies.as("oficina.admin");
-  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
-    pedido: { tipo: "ped", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address } },
-  });
-  const service = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150 };
-  await ask("POST", `/pedidos/${pedido.id}/servicos`, { serviceId: `${pedido.id}1`, service });
-  const [title] = makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId: pedido.id! }, [
-    { key: "1", valor: 300, vencimento: "2027-01-20T03:00:00Z", descricao: "Venda" },
-  ]);
-  const owed = () => titles(context).get(title.id!).valorAberto;
-  const {
-    pedido: { nfseId = "" },
-  } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", {
-    ids: [pedido.id],
-    tipo: "nfse",
-    apenasGerar: true,
-  });
-  const { fields: _, ...note } = await read(nfseId);
-  await ask("PUT", `/nfse/${nfseId}`, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
-  await emit(nfseId);
-  expect(owed()).toBe(285);
-  await ask("POST", "/nfse/cancelar", {
-    id: nfseId,
-    codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
-    motivoCancelamento: "Emitida para o cliente errado",
-  });
-  expect(owed()).toBe(300);
-});
+it.each(["debt", "note"])(
+  "withheld taxes are no debt of the customer, whether the %s was there first",
+  async (first) => {
+    const context = companies.as("oficina.admin");
+    const methods = context.records(PaymentMethodSchema);
+    if (!methods.find("house")) {
+      const parcelas = [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias }));
+      methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, parcelas }, "house");
+      context.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+    }
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { id: "rita", nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+        servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150 }],
+      },
+    });
+    const debts = () =>
+      debtsOfSale(context, orders(context).get(pedido.id!)).filter(({ situacao }) => situacao === "PENDENTE");
+    const owed = () => debts().map(({ valorAberto }) => valorAberto);
+    const sell = (id: string) =>
+      ask("POST", `/pedidos/${pedido.id}/payments`, {
+        payments: [{ id: `${id}-${first}`, formaPagamentoId: "house", valorPago: 300, numeroParcelas: 3 }],
+      });
+    let nfseId = "";
+    const issue = async () => {
+      const request = { ids: [pedido.id], tipo: "nfse", apenasGerar: true };
+      nfseId = (await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", request)).pedido.nfseId!;
+      const { fields: _, ...note } = await read(nfseId);
+      await ask("PUT", `/nfse/${nfseId}`, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
+      await emit(nfseId);
+    };
+    if (first === "debt") await sell("a");
+    await issue();
+    if (first === "note") await sell("a");
+    expect(owed()).toEqual([95, 95, 95]);
+    // Sold anew under the same note, the tax is taken off once more, and once only.
+    await ask("POST", `/pedidos/${pedido.id}/payments/a-${first}/cancel`, { reason: "Outras parcelas" });
+    expect(owed()).toEqual([]);
+    await sell("b");
+    expect(owed()).toEqual([95, 95, 95]);
+    await ask("POST", "/nfse/cancelar", {
+      id: nfseId,
+      codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
+      motivoCancelamento: "Emitida para o cliente errado",
+    });
+    expect(owed()).toEqual([100, 100, 100]);
+    expect(moneyFaults(context)).toEqual([]);
+  },
+);
 
 describe("by themselves", () => {
   const cycle = (emissaoAutomatica: EmissaoAutomaticaJson, more: PedidoJson = {}): PedidoJson => ({

@@ -18,8 +18,10 @@ import { findMovement, postMovement, reverseMovement } from "../cash/shared/move
 import { demandRate } from "../cash/shared/rates.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
+import { isBooked, isReturn } from "../titles/shared/debt.ts";
 import { followSale } from "../titles/shared/receivables.ts";
 import {
+  cancelPayment,
   dateBack,
   demandCredit,
   demandPunctuality,
@@ -195,6 +197,10 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
     const origin = { origem: SALE, origemId: titleKey(payment, part) };
     // Taken back, they no longer name the sale.
     const known = titles(context).list({ match: origin });
+    // What nobody has paid, such as withheld taxes, is no money that would be left over.
+    for (const { id = "", pagamentos = [] } of known)
+      for (const lowered of pagamentos.filter((one) => isBooked(one) && isReturn(one)))
+        cancelPayment(context, id, lowered.id!, reason);
     takeBackTitles(context, origin, reason);
     for (const title of known) followSale(context, title);
   }

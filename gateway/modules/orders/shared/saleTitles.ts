@@ -1,4 +1,5 @@
 /** What customers have given for their sales, and still owe of them. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isEffective, keptCents } from "../../../../src/modules/orders/shared/totals.ts";
@@ -12,6 +13,14 @@ export const SALE = "PEDIDO" as const;
 
 /** By it an instalment finds its title. */
 export const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson): string => `${id}-${numero}`;
+
+/** What the customer himself owes, or has owed, of a sale: cards are owed by their acquirers. */
+export function debtsOfSale(context: Context, { pagamentos = [] }: PedidoJson): ContasJson[] {
+  const origemId = pagamentos
+    .filter(({ tipoPagamento }) => !isCard(tipoPagamento))
+    .flatMap((payment) => (payment.parcelas ?? []).map((part) => titleKey(payment, part)));
+  return origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
+}
 
 function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): Given {
   const origemId = isCard(payment.tipoPagamento) ? [] : (payment.parcelas ?? []).map((part) => titleKey(payment, part));
