@@ -74,6 +74,7 @@ function step(
   status: EventJson["status"],
   what: string,
   more: EventJson = {},
+  endsPaid = false,
 ): { event?: EventJson } {
   const event = getEvent(context, id);
   if (event.status === status) return { event };
@@ -85,7 +86,8 @@ function step(
     );
   }
   return {
-    event: changeEvent(context, id, (stored) => ({ ...stored, ...more, status }), { ignoreConflicts: true }).event,
+    event: changeEvent(context, id, (stored) => ({ ...stored, ...more, status }), { ignoreConflicts: true, endsPaid })
+      .event,
   };
 }
 
@@ -94,11 +96,11 @@ rule(method.confirmEvent, ({ id = "" }, context) => {
   if (status === "EVENT_STATUS_IN_PROGRESS") return { event: getEvent(context, id) };
   return step(context, id, "EVENT_STATUS_CONFIRMED", "confirmado");
 });
-rule(method.cancelEvent, ({ id = "", reason }, context) => {
+rule(method.cancelEvent, ({ id = "", reason, cancelPaid }, context) => {
   const event = getEvent(context, id);
   return event.recurrenceRule
     ? { event: cancelSeries(context, event, reason?.trim()) }
-    : step(context, id, "EVENT_STATUS_CANCELLED", "cancelado", { cancelReason: reason?.trim() });
+    : step(context, id, "EVENT_STATUS_CANCELLED", "cancelado", { cancelReason: reason?.trim() }, cancelPaid);
 });
 
 rule(method.checkAvailability, ({ scheduleId, startTime, endTime, excludeEventId, resourceIds = [] }, context) => {

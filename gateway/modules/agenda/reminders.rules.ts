@@ -1,4 +1,4 @@
-/** Reminders to customers, each once for a start of the event: after a move they are due again. */
+/** What customers hear of their times: reminders, each once for a start of the event, and that it was moved or cancelled. */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
@@ -10,15 +10,26 @@ import { escapeHtml } from "../../core/pages.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
-import { eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
+import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
+import { changesToTell, endNotice } from "./shared/notices.ts";
 import { isSent, noteSent } from "./shared/reminders.ts";
 
 const MINUTE = 60_000;
 /** As long before an event as a reminder may be. */
 const AHEAD = 43_200 * MINUTE;
-const EVENT = "agenda.compromisso.lembrete";
 
-async function remind(context: Context, event: EventJson, minutesBefore: number): Promise<void> {
+const KINDS = { reminder: "lembrete", cancelled: "cancelado", moved: "remarcado" } as const;
+
+/**
+ * `isFirst` is asked in the step that sends it, and notes it. Without an address or an account nothing goes out, and nothing is
+ * said to have: somebody may add it in time.
+ */
+async function tellCustomer(
+  context: Context,
+  event: EventJson,
+  what: keyof typeof KINDS,
+  isFirst: () => boolean,
+): Promise<void> {
   const mail = event.customerEmail?.trim() ?? "";
   const phone = event.customerPhone ?? "";
   const channel = isEmailAddress(mail) ? "CHANNEL_EMAIL" : isPhoneNumber(phone) ? whatsAppOf(context) : undefined;
@@ -33,12 +44,10 @@ async function remind(context: Context, event: EventJson, minutesBefore: number)
     "empresa.nome": org?.orgCodinome || org?.name || "",
     "empresa.telefone": org?.telefone ?? "",
   };
-  const template = channel && (await templateFor(context, { eventType: EVENT, channel }));
+  const eventType = `agenda.compromisso.${KINDS[what]}`;
+  const template = channel && (await templateFor(context, { eventType, channel }));
   context.transaction(() => {
-    const reminder = { minutesBefore };
-    // Without an address or an account nothing goes out, and nothing is said to have: somebody may add it in time.
-    if (!template || isSent(context, event, reminder)) return;
-    noteSent(context, event, reminder);
+    if (!template || !isFirst()) return;
     const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
     send(context, [
       {
@@ -55,6 +64,15 @@ async function remind(context: Context, event: EventJson, minutesBefore: number)
   });
 }
 
+/** Without an account to send with, the next minute tries again. */
+async function orLater(step: Promise<void>): Promise<void> {
+  try {
+    await step;
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) console.error("Aviso de horário:", failure);
+  }
+}
+
 /** What fell due while the gateway was off is sent as long as the event is still to come. */
 export async function remindCustomers(context: Context, now = Date.now()): Promise<void> {
   for (const event of eventsBetween(context, now, now + AHEAD)) {
@@ -63,18 +81,34 @@ export async function remindCustomers(context: Context, now = Date.now()): Promi
     for (const reminder of event.reminders ?? []) {
       const { minutesBefore = 0 } = reminder;
       if (start - minutesBefore * MINUTE > now || isSent(context, event, reminder)) continue;
-      try {
-        await remind(context, event, minutesBefore);
-      } catch (failure) {
-        // Without an account to send with, the next minute tries again.
-        if (!(failure instanceof Refusal)) console.error("Lembrete de horário:", failure);
-      }
+      const isFirst = () => {
+        const isNew = !isSent(context, event, reminder);
+        if (isNew) noteSent(context, event, reminder);
+        return isNew;
+      };
+      await orLater(tellCustomer(context, event, "reminder", isFirst));
     }
+  }
+}
+
+/** Nobody stands before a closed door: whose time is another one now, or none, hears of it. */
+export async function tellChanges(context: Context, now = Date.now()): Promise<void> {
+  for (const known of changesToTell(context)) {
+    const event = events(context).find(known.id!);
+    const isOff = !event || isCancelled(event);
+    const isMoved = !isOff && timeOf(event.startTime) !== timeOf(known.startTime);
+    const isFirst = () => endNotice(context, known);
+    // Moved back, or over: there is nothing to say any more.
+    if (!(isOff || isMoved) || timeOf((isOff ? known : event).startTime) <= now) isFirst();
+    else await orLater(tellCustomer(context, isOff ? known : event, isOff ? "cancelled" : "moved", isFirst));
   }
 }
 
 everyMinute(async (store) => {
   for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status === "STATUS_ACTIVE") await remindCustomers(new Context(store, { orgId }));
+    if (data.status !== "STATUS_ACTIVE") continue;
+    const context = new Context(store, { orgId });
+    await tellChanges(context);
+    await remindCustomers(context);
   }
 });

@@ -8,8 +8,8 @@ import { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
 import "../messages/messageTemplate.rules.ts";
-import { remindCustomers } from "./reminders.rules.ts";
-import { book, changeEvent } from "./shared/bookings.ts";
+import { remindCustomers, tellChanges } from "./reminders.rules.ts";
+import { book, changeEvent, deleteEvent } from "./shared/bookings.ts";
 import { withSentReminders } from "./shared/reminders.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-reminders-"));
@@ -47,6 +47,31 @@ it("reminds a customer once, and again after a move", async () => {
   }));
   await remindCustomers(company, start + 86_400_000 - 3_600_000);
   expect(sent()).toBe(2);
+});
+
+it("tells a customer once that his time was moved or cancelled by the company", async () => {
+  const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
+  const stamp = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
+  const customerEmail = "davi@abre.example";
+  const { event } = book(company, { title: "Corte", scheduleId: "salas", customerEmail, startTime: stamp(90) });
+  const subjects = () => mailsTo(store, customerEmail).map(({ subject }) => subject);
+  const move = (hours: number) =>
+    changeEvent(company, event!.id!, (stored) => ({ ...stored, startTime: stamp(hours), endTime: stamp(hours + 1) }));
+  const tell = async () => {
+    for (let i = 0; i < 2; i++) await tellChanges(company);
+    return subjects().length;
+  };
+  move(100);
+  move(110);
+  expect(await tell()).toBe(1);
+  changeEvent(company, event!.id!, (stored) => ({ ...stored, title: "Corte e barba" }));
+  expect(await tell()).toBe(1);
+  deleteEvent(company, event!.id!);
+  expect(await tell()).toBe(2);
+  expect(subjects().toSorted()).toEqual([
+    expect.stringContaining("foi cancelado"),
+    expect.stringContaining("mudou para"),
+  ]);
 });
 
 it("says of no reminder that it went out while the customer has no address", async () => {

@@ -206,6 +206,22 @@ export const messageEvents: MessageEvent[] = [
     subject: "Seu horário em {{agenda.data}}",
     text: "Seu horário de {{agenda.servico}} é em {{agenda.data}}, às {{agenda.hora}}. Se não puder vir, avise a gente.",
   },
+  {
+    id: "agenda.compromisso.remarcado",
+    name: "Horário remarcado",
+    group: "Agenda",
+    variables: appointment,
+    subject: "Seu horário mudou para {{agenda.data}}",
+    text: "Seu horário de {{agenda.servico}} mudou: agora é em {{agenda.data}}, às {{agenda.hora}}. Se não puder vir, avise a gente.",
+  },
+  {
+    id: "agenda.compromisso.cancelado",
+    name: "Horário cancelado",
+    group: "Agenda",
+    variables: appointment,
+    subject: "Seu horário em {{agenda.data}} foi cancelado",
+    text: "Seu horário de {{agenda.servico}}, em {{agenda.data}}, às {{agenda.hora}}, foi cancelado. Para marcar outro, fale com a gente.",
+  },
 ];
 
 const toVariable = ([name, text, example]: Variable): VariableJson => ({ text, expression: `{{${name}}}`, example });

@@ -5,6 +5,9 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService, type CreateAuthorizationRequestJson } from "#schema/portal/portal_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
@@ -12,7 +15,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { book, changeEvent } from "../agenda/shared/bookings.ts";
+import { beforeEnding, book, changeEvent } from "../agenda/shared/bookings.ts";
 import { events } from "../agenda/shared/events.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
@@ -144,6 +147,21 @@ joinSales("portalAuthorizations", {
         { ignoreConflicts: true },
       );
   },
+});
+
+/** The other way round: nobody pays for a time that is no more, and what was paid for it does not lie about unseen. */
+beforeEnding((context, { id = "", cancelReason }, { endsPaid }) => {
+  const order = orders(context).first({ match: { agendaEventId: id, tipo: AUTHORIZATION } });
+  if (!order || order.situacao === "CANCELADO") return;
+  const paid = paidCents(order);
+  if (paid > 0 && !endsPaid) {
+    throw new Refusal(
+      409,
+      "EVENT_PAID",
+      `${formataDinheiro(fromCents(paid))} estão pagos por este compromisso, na ${documentLabel(order)}. Cancele-a também, e devolva o valor ao cliente, ou escolha outro horário.`,
+    );
+  }
+  cancelOrder(context, order.id!, cancelReason || "O compromisso foi cancelado", false, paid > 0 ? "altera" : null);
 });
 
 // --- Requests

@@ -273,6 +273,18 @@ describe("an authorization", () => {
     expect(await outcome(ask(customers.ana, "14:30"))).toBe("done");
     pay(authorization.id!);
     expect(system.records(EventSchema).get(stored.agendaEventId!).status).toBe("EVENT_STATUS_CONFIRMED");
+    // The office cancels or deletes the time: what was paid for it is said, and goes along only where that is meant.
+    const office = (verb: string, path = "", body = {}) =>
+      outcome(call(world.as("loja.admin"), verb, `/agenda/events/${stored.agendaEventId}${path}`, body));
+    const states = () => [
+      orders(system).get(authorization.id!).situacao,
+      system.records(EventSchema).get(stored.agendaEventId!).status,
+    ];
+    for (const refused of [office("DELETE"), office("POST", "/cancel", { reason: "Médico doente" })])
+      expect(await refused).toMatch(/EVENT_PAID.*R\$.* estão pagos por este compromisso/);
+    expect(states()).toEqual(["FECHADO", "EVENT_STATUS_CONFIRMED"]);
+    expect(await office("POST", "/cancel", { reason: "Médico doente", cancelPaid: true })).toBe("done");
+    expect(states()).toEqual(["CANCELADO", "EVENT_STATUS_CANCELLED"]);
   });
 
   it("asked for without an account tells nothing of a person, and gives its time back when nobody pays", async () => {

@@ -12,6 +12,7 @@ export const refusalCodes = [
   "CODE_EXPIRED",
   "DEVOLUCAO_EXISTENTE",
   "DONE_BY_OTHER",
+  "EVENT_PAID",
   "INCONSISTENT",
   "LOJA_DESATIVADA",
   "MESA_OCUPADA",

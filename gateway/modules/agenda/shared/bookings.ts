@@ -19,6 +19,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import {
   conflictsOf,
   events,
+  eventsBetween,
   getEvent,
   isCancelled,
   MOST_DAYS,
@@ -29,6 +30,7 @@ import {
   zoneOf,
   zonesOf,
 } from "./events.ts";
+import { noteChange } from "./notices.ts";
 import { closingHoliday, openHours, without, type Stretch } from "./hours.ts";
 import { dayId, endOfSeries, readRule, shiftedDays } from "./series.ts";
 
@@ -105,6 +107,8 @@ export interface Booked {
 
 export interface BookingTerms {
   ignoreConflicts?: boolean;
+  /** What was paid for an appointment that ends is cancelled as well. */
+  endsPaid?: boolean;
   /** Only what `freeTimes` offers, for customers; a time that was just taken is refused without saying by whom. */
   onlyFree?: boolean;
 }
@@ -200,6 +204,11 @@ export function book(context: Context, sent: EventJson, { ignoreConflicts, onlyF
   });
 }
 
+type Ending = (context: Context, event: EventJson, terms: { endsPaid?: boolean }) => void;
+const endings: Ending[] = [];
+/** What was made for an appointment refuses its end, or goes along with it. */
+export const beforeEnding = (ending: Ending): void => void endings.push(ending);
+
 const sameTimes = (one: EventJson, other: EventJson) =>
   timeOf(one.startTime) === timeOf(other.startTime) &&
   timeOf(one.endTime) === timeOf(other.endTime) &&
@@ -228,7 +237,7 @@ export function changeEvent(
   context: Context,
   id: string,
   next: (event: EventJson) => EventJson,
-  { ignoreConflicts }: BookingTerms = {},
+  { ignoreConflicts, endsPaid }: BookingTerms = {},
 ): Booked {
   return context.transaction(() => {
     const before = getEvent(context, id);
@@ -246,6 +255,8 @@ export function changeEvent(
       isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));
     const conflicts = isAsked && !ignoreConflicts ? conflictsOf(context, after) : [];
     if (conflicts.length) return { conflicts };
+    if (isCancelled(after) && !isCancelled(before)) for (const end of endings) end(context, after, { endsPaid });
+    if (isMoved || isCancelled(after)) noteChange(context, before);
     ownRecord(context, key);
     const zone = zonesOf(context);
     const changedDays =
@@ -261,6 +272,8 @@ export function changeEvent(
 export function cancelSeries(context: Context, series: EventJson, cancelReason = ""): EventJson {
   return context.transaction(() => {
     const now = Date.now();
+    const next = eventsBetween(context, now, now + 60 * DAY).find(({ seriesId }) => seriesId === series.id);
+    if (next) noteChange(context, { ...next, serviceName: `${next.serviceName || next.title} (toda a série)` });
     for (const day of events(context).list({ match: { seriesId: series.id } })) {
       const isToCome = timeOf(day.startTime) > now && !isCancelled(day) && day.status !== "EVENT_STATUS_COMPLETED";
       if (isToCome) events(context).update(day.id!, { ...day, status: "EVENT_STATUS_CANCELLED", cancelReason });
@@ -276,7 +289,10 @@ export function cancelSeries(context: Context, series: EventJson, cancelReason =
 /** One day of a series goes alone; the others stay. */
 export function deleteEvent(context: Context, id: string, hard = false): void {
   context.transaction(() => {
-    const { id: key = "", seriesId, recurrenceRule } = ownRecord(context, id);
+    const event = ownRecord(context, id);
+    const { id: key = "", seriesId, recurrenceRule } = event;
+    if (!isCancelled(event)) for (const end of endings) end(context, event, {});
+    noteChange(context, event);
     // The days that were changed by themselves belong to the series.
     const own = recurrenceRule
       ? events(context)

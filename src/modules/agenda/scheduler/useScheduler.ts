@@ -5,6 +5,7 @@ import { nationalHoliday } from "@/core/brazil/holidays";
 import { useWork } from "@/core/dialogs/useWork";
 import { $confirm } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
+import { getErrorMessage, isRefusal } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { type Evento, EventoService } from "../shared/EventoService";
 import { wallOf } from "../shared/zones";
@@ -114,8 +115,28 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
   }
   const confirm = (id: string) =>
     work.run(() => takeIn(service.confirmEvento(id)), { failed: "Não foi possível confirmar o compromisso." });
-  const cancel = (id: string, reason: string) =>
-    work.run(() => takeIn(service.cancelEvento(id, reason)), { failed: "Não foi possível cancelar o compromisso." });
+  /** `moves`: the customer has paid for it, and the user prefers to look for another time. */
+  async function cancel(id: string, reason: string, moves: () => void): Promise<boolean> {
+    const orAsk = async () => {
+      try {
+        await takeIn(service.cancelEvento(id, reason));
+      } catch (failure) {
+        if (!isRefusal(failure, "EVENT_PAID")) throw failure;
+        const answer = await $confirm(getErrorMessage(failure), {
+          title: "Compromisso pago",
+          type: "warning",
+          confirmButtonText: "Cancelar os dois",
+          extraButtonText: "Escolher outro horário",
+          cancelButtonText: "Voltar",
+        }).catch(() => undefined);
+        if (answer === "extra") moves();
+        if (answer !== "confirm") return false;
+        await takeIn(service.cancelEvento(id, reason, true));
+      }
+      return true;
+    };
+    return work.run(orAsk, { failed: "Não foi possível cancelar o compromisso." });
+  }
   const remove = (id: string) =>
     work.run(() => takeIn(service.deleteEvento(id)), { failed: "Não foi possível excluir o compromisso." });
 

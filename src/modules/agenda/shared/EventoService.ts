@@ -100,8 +100,9 @@ export class EventoService extends BaseService<Evento> {
 
   confirmEvento = async (id: string): Promise<Evento | undefined> =>
     toEvento((await this.call(EventService.confirmEvent, { id })).event);
-  cancelEvento = async (id: string, reason: string): Promise<Evento | undefined> =>
-    toEvento((await this.call(EventService.cancelEvent, { id, reason })).event);
+  /** With `cancelPaid` what was paid for it is cancelled as well. */
+  cancelEvento = async (id: string, reason: string, cancelPaid = false): Promise<Evento | undefined> =>
+    toEvento((await this.call(EventService.cancelEvent, { id, reason, cancelPaid })).event);
   deleteEvento = async (id: string): Promise<void> => void (await this.call(EventService.deleteEvent, { id }));
   checkAvailability = (request: CheckAvailabilityRequestJson) => this.call(EventService.checkAvailability, request);
   availableSlots = (request: GetAvailableSlotsRequestJson) => this.call(EventService.getAvailableSlots, request);
