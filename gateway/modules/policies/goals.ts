@@ -186,17 +186,15 @@ function rewardsAt(goal: GoalJson, seller: SalespersonJson, percentage: number):
     }));
 }
 
-/** Whose sales count: the goal's salespeople, else the team's members, else everybody. */
+/** Whose sales count: the goal's salespeople, else the team's members, else everybody. A team that is gone has no members. */
 export function sellersOf(
   context: Context,
   { salespeople = [], teamId = "" }: GoalJson,
 ): SalespersonJson[] | undefined {
   if (salespeople.length) return salespeople;
-  const team = teamId ? context.records(TeamSchema).find(teamId) : undefined;
-  return (
-    team &&
-    (team.members ?? []).map(({ personId, personName }) => ({ salespersonId: personId, salespersonName: personName }))
-  );
+  if (!teamId) return undefined;
+  const { members = [] } = context.records(TeamSchema).find(teamId) ?? {};
+  return members.map(({ personId, personName }) => ({ salespersonId: personId, salespersonName: personName }));
 }
 
 export const isOver = ({ endDate }: GoalJson, now = Date.now()): boolean =>

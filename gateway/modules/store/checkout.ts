@@ -12,7 +12,7 @@ import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMeth
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentType, isDocumentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
+import { owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
 import { notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -373,6 +373,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
     obstacle: obstacleOf(order, store, short) || obstacle,
     notice: settings?.checkout?.notice,
     openValue: fromCents(Math.max(0, owedCents(order, { withEntered: true }))),
+    paidCharges: fromCents(paidCharges(order)),
   };
 }
 

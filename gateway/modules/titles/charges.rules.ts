@@ -301,7 +301,10 @@ path(
   ({ codigo }, { store }) => {
     const code = String(codigo ?? "");
     const charge = findCharge(store, code);
-    if (!charge) throw notFound("O banco não conhece este código. O boleto pode ter sido cancelado.");
+    if (!charge)
+      throw notFound(
+        "O banco não conhece este código. A cobrança pode ter mudado ou sido cancelada: abra o link de novo.",
+      );
     const paid = payAtBank(charge, /^[\d\s.]+$/.test(code) ? "BOLETO" : "PIX");
     return {
       mensagem: `${formataDinheiro(paidInReais(paid, paid.pagamentos!.at(-1)!))} pagos. A conta está quitada.`,

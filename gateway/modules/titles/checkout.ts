@@ -3,14 +3,14 @@ import { randomInt } from "node:crypto";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
-import { pixCode } from "../../../src/core/brazil/pix.ts";
+import { amountOfPix, pixCode } from "../../../src/core/brazil/pix.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { publicAddress } from "../../core/pages.ts";
 import type { Store } from "../../core/store.ts";
-import { bookPayment, keepTitle, titles, toPay } from "./shared/titles.ts";
+import { bookPayment, canBePaid, keepTitle, titles, toPay } from "./shared/titles.ts";
 
 const KEYS = "gateway.CheckoutKey";
 const SIGNS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
@@ -39,7 +39,7 @@ export interface OpenCharge {
   title: ContasJson;
 }
 
-/** What stands behind a key, a Pix code or the line of a boleto. A boleto of another amount or day is no longer one. */
+/** What stands behind a key, a Pix code or the line of a boleto. A code for another amount than what is owed today is no longer one. */
 export function findCharge(store: Store, code: string): OpenCharge | undefined {
   const digits = code.replace(/\D/g, "");
   const key = /0525([A-Za-z0-9]{25})/.exec(code)?.[1] ?? (/^[A-Za-z0-9]{25}$/.test(code.trim()) ? code.trim() : "");
@@ -49,6 +49,8 @@ export function findCharge(store: Store, code: string): OpenCharge | undefined {
   const context = new Context(store, { orgId: known.orgId });
   const title = titles(context).find(known.titleId);
   if (!title || (isBoleto && title.boletoLinhaDigitavel?.replace(/\D/g, "") !== digits)) return undefined;
+  const asked = amountOfPix(code.trim());
+  if (asked && title.situacao === "PENDENTE" && canBePaid(title) && asked !== toPay(title)) return undefined;
   return { context, title };
 }
 

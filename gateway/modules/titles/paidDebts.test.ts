@@ -23,10 +23,10 @@ import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
-import { findCharge, payAtBank, withCheckout } from "./checkout.ts";
+import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { issueLetter } from "./shared/creditLetters.ts";
-import { cancelPayment, makeTitles, titles } from "./shared/titles.ts";
+import { cancelPayment, keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -52,7 +52,10 @@ beforeAll(async () => {
   ana.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  methods.create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+  methods.create(
+    { nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: "loja@x.example" } } },
+    "pix",
+  );
   methods.create(
     {
       nome: "Crédito",
@@ -115,6 +118,16 @@ it("opens no till for what a customer pays at his bank, or what falls due by its
   const paid = titles(ana).get(title.id!);
   cancelPayment(ana, paid.id!, paid.pagamentos![0]!.id!, "Pago em dobro");
   expect(await close(ana, 0)).toMatchObject({ apurado: 0, diferenca: 0 });
+});
+
+it("a Pix code ends once another amount is owed", () => {
+  const title = withCheckout(ana, debt(500));
+  const code = pixOf(ana, title);
+  expect(findCharge(shop.store, code)?.title.id).toBe(title.id);
+  const changed = keepTitle(ana, { ...title, valor: 600 }, title);
+  expect(findCharge(shop.store, code)).toBeUndefined();
+  payAtBank(findCharge(shop.store, pixOf(ana, changed))!, "PIX");
+  expect(titles(ana).get(title.id!)).toMatchObject({ situacao: "QUITADO", totalPago: 600 });
 });
 
 it.each(["same", "later"])("counts a sale on credit once that is paid in the %s turn", async (turn) => {

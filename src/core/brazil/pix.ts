@@ -1,5 +1,6 @@
+import { getPixPayloadInfo } from "@brazilian-utils/brazilian-utils/get-pix-payload-info";
 import { generatePixPayload } from "@brazilian-utils/brazilian-utils/generate-pix-payload";
-import { type Cents, fromCents } from "../money/money.ts";
+import { type Cents, fromCents, toCents } from "../money/money.ts";
 
 export interface PixCharge {
   key: string;
@@ -13,3 +14,9 @@ export interface PixCharge {
 /** The text behind a Pix QR code, which is also what people copy and paste; nothing if the key is none. */
 export const pixCode = ({ key, merchant, city, amount, txid }: PixCharge): string =>
   generatePixPayload({ key, merchantName: merchant, merchantCity: city, amount: fromCents(amount), txid }) ?? "";
+
+/** What a Pix code charges; nothing where the text is none, or the payer types it. */
+export const amountOfPix = (code: string): Cents | undefined => {
+  const amount = getPixPayloadInfo(code)?.amount;
+  return amount ? toCents(amount) : undefined;
+};

@@ -2,6 +2,7 @@
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
+import { readNumber } from "../../../../src/core/format/numbers.ts";
 import { readWorkbook, TooLong } from "../../../../src/core/format/readWorkbook.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { readDocument as readCpfCnpj } from "../../../../src/modules/people/shared/columns.ts";
@@ -55,7 +56,7 @@ export type ReadDocument = typeof documentShape;
 
 const DAY = /\b(\d{2})\/(\d{2})\/(\d{4})\b/;
 const MONEY = /(?:R\$\s*)?(\d[\d.]*,\d{2})\b/;
-const amount = (text = "") => Number(text.replace(/\./g, "").replace(",", ".")) || 0;
+const amount = (text = "") => readNumber(text, 2) ?? 0;
 
 /** "Energia elétrica 12/01/2027 350,90": a title for each line with a day and an amount. */
 function readBills(text: string): ReadDocument["contas"] {

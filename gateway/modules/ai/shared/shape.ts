@@ -1,3 +1,5 @@
+import { readNumber } from "../../../../src/core/format/numbers.ts";
+
 type Value = string | number | boolean | null | Value[] | { [name: string]: Value };
 
 /** Brings what an AI has answered into the shape of an example; members that it does not have are dropped, missing ones empty. */
@@ -5,15 +7,7 @@ function fit(example: unknown, value: unknown): Value | undefined {
   if (typeof example === "string")
     return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
   if (typeof example === "number") {
-    const number =
-      typeof value === "string"
-        ? Number(
-            value
-              .replace(/^R\$\s*/, "")
-              .replace(/\.(?=\d{3}(\D|$))/g, "")
-              .replace(",", "."),
-          )
-        : Number(value ?? 0);
+    const number = typeof value === "string" ? (readNumber(value) ?? 0) : Number(value ?? 0);
     return Number.isFinite(number) ? number : 0;
   }
   if (typeof example === "boolean") return value === true || value === "true";

@@ -1,4 +1,5 @@
 /** What the played model needs to read and write: sentences, lists of words, and the lines of a document. */
+import { readNumber } from "../../../../src/core/format/numbers.ts";
 
 export const sentence = (text: string): string => {
   const bare = text.trim().replace(/\s+/g, " ");
@@ -28,7 +29,7 @@ export interface DocumentLine {
   valor: number;
 }
 
-const numberOf = (text = ""): number => Number(text.replace(/\.(?=\d{3}(\D|$))/g, "").replace(",", ".")) || 0;
+const numberOf = (text = ""): number => readNumber(text) ?? 0;
 
 /** "3 x café 32,90", "2 un Arroz 5kg R$ 28,00", "café;3;32,90". */
 export function readLines(text: string): DocumentLine[] {

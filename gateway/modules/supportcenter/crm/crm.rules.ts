@@ -1,6 +1,7 @@
 import { CrmService, type CrmConfigJson, type CrmProviderJson } from "#schema/supportcenter/crm/crm_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
+import { readNumber } from "../../../../src/core/format/numbers.ts";
 import type { Context } from "../../../core/context.ts";
 import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -233,12 +234,12 @@ rule(method.suggestDeal, ({ caseId }, context) => {
     .filter(({ isInternal, isSystem, deleted }) => !isInternal && !isSystem && !deleted);
   const first = (pattern: RegExp) => messages.map(({ content = "" }) => pattern.exec(content)).find(Boolean);
   const link = first(/https?:\/\/[^\s<>"]+/i)?.[0] ?? "";
-  const price = first(/R\$\s*(\d{1,3}(?:\.\d{3})*(?:,\d{2})?|\d+(?:,\d{2})?)/)?.[1] ?? "";
+  const price = first(/R\$\s*(\d(?:[\d.,]*\d)?)/)?.[1] ?? "";
   const offer = offerIn(context, link);
   const { departmentPipelines = [] } = storedConfig(context);
   return {
     title: item.title || offer.title || `${item.visitorName || "Cliente"}, ${caseText(item).toLowerCase()}`,
-    amount: offer.amount || Number(price.replaceAll(".", "").replace(",", ".")) || 0,
+    amount: offer.amount || (readNumber(price, 2) ?? 0),
     link,
     pipelineId: departmentPipelines.find(({ departmentId }) => departmentId === item.departmentId)?.pipelineId ?? "",
   };

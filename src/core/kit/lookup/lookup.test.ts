@@ -6,6 +6,8 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { registerScreen } from "@/core/screens";
 import { useAppStore } from "@/core/stores/app";
 import type { AnyRecord, AnyService } from "@/core/services/BaseService";
+import AppButton from "../AppButton.vue";
+import Dialog from "../dialog/Dialog.vue";
 import FForm from "../form/FForm.vue";
 import Lookup from "./Lookup.vue";
 import { columnsOf, textOf, toRow } from "./rows";
@@ -52,6 +54,37 @@ describe("lookup", () => {
     expect(find).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ main: text, type: "customer" }));
     expect(field.emitted("update:modelValue")).toEqual([[name]]);
     expect(field.emitted("value")).toEqual([[expect.objectContaining({ nome: name })]]);
+  });
+
+  it.each([
+    ["Xyzabc", 0],
+    ["Bruno", 1],
+    ["", 1],
+  ])("keeps a dialog's action waiting while %o names nothing", async (text, done) => {
+    const act = vi.fn();
+    const page = mount(
+      () =>
+        h(
+          Dialog,
+          { modelValue: true, title: "Alterar preços" },
+          {
+            default: () => h(Lookup, { component: "Pessoa" }),
+            footer: () => h(AppButton, { text: "Alterar", type: "primary", onClick: act }),
+          },
+        ),
+      { attachTo: document.body, global: { stubs: { transition: false } } },
+    );
+    await vi.waitFor(() => expect(document.querySelector(".f-dialog__footer button")).toBeTruthy());
+    const input = document.querySelector<HTMLInputElement>(".f-dialog__content input")!;
+    input.focus();
+    input.value = text;
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+    input.blur();
+    document.querySelector<HTMLElement>(".f-dialog__footer button")!.click();
+    await flushPromises();
+    await flushPromises();
+    expect(act).toHaveBeenCalledTimes(done);
+    page.unmount();
   });
 
   it("offers everybody who is typed, and first those who are looked for most", async () => {

@@ -51,6 +51,14 @@ export const isCardComplete = ({ nome, numero, codigo, vencimento, savedId }: Ca
 
 type Token = Pick<CardForm, "token" | "lastFourDigits" | "brand"> & Partial<Pick<CardForm, "expMonth" | "expYear">>;
 
+/** Without a token nothing is charged, however the service says that it did not take the card. */
+function demandToken(token: string | undefined, reason = ""): string {
+  if (token) return token;
+  throw new Error(
+    `O cartão não foi aceito, e nada foi cobrado${reason ? `: ${reason}` : ""}. Confira os dados ou use outro cartão.`,
+  );
+}
+
 async function post<Answer>(address: string, body: unknown, contentType: string): Promise<Answer> {
   try {
     const answer = await fetch(address, {
@@ -74,8 +82,7 @@ async function byMercadoPago(card: CardForm, key: string, cpfCnpj: string): Prom
   const [month = "", year = ""] = card.vencimento.split("/");
   const number = cpfCnpj.replace(/\W/g, "");
   const answer = await post<{
-    id: string;
-    error?: string;
+    id?: string;
     message?: string;
     last_four_digits?: string;
     payment_method_id?: string;
@@ -95,9 +102,8 @@ async function byMercadoPago(card: CardForm, key: string, cpfCnpj: string): Prom
         },
     "application/json",
   );
-  if (answer.error) throw new Error(answer.message || "Erro ao tokenizar cartão no Mercado Pago");
   return {
-    token: answer.id,
+    token: demandToken(answer.id, answer.message),
     lastFourDigits: answer.last_four_digits ?? "",
     brand: answer.payment_method_id || answer.brand || "",
     expMonth: answer.expiration_month,
@@ -108,7 +114,7 @@ async function byMercadoPago(card: CardForm, key: string, cpfCnpj: string): Prom
 async function byPagarme(card: CardForm, key: string): Promise<Token> {
   if (!key) throw new Error("Chave pública do Pagar.me não configurada");
   const [month = "", year = ""] = card.vencimento.split("/");
-  const answer = await post<{ id: string; message?: string; card?: { last_four_digits?: string; brand?: string } }>(
+  const answer = await post<{ id?: string; message?: string; card?: { last_four_digits?: string; brand?: string } }>(
     `${settings.pagarmeUrl}/core/v5/tokens?appId=${encodeURIComponent(key)}`,
     {
       type: "card",
@@ -124,9 +130,8 @@ async function byPagarme(card: CardForm, key: string): Promise<Token> {
     },
     "application/json;charset=UTF-8",
   );
-  if (answer.message) throw new Error(answer.message);
   return {
-    token: answer.id,
+    token: demandToken(answer.id, answer.message),
     lastFourDigits: answer.card?.last_four_digits ?? "",
     brand: answer.card?.brand ?? "",
     ...(!card.savedId && { expMonth: Number(month), expYear: Number(year) + 2000 }),

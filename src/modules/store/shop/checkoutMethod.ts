@@ -1,6 +1,7 @@
 /** How the buyer pays, and how much of it now. */
 import { computed, reactive, shallowRef } from "vue";
 import type { CheckoutDataJson, CheckoutMethodJson } from "#schema/ecommerce/checkout_pb.js";
+import { readNumber } from "@/core/format/numbers";
 import { toCents } from "./cartPricing";
 
 export function usePaymentMethod() {
@@ -9,7 +10,7 @@ export function usePaymentMethod() {
   /** Less than all that is owed, where the company takes that. */
   const part = reactive({ isOn: false, typed: "" });
   const partialValue = computed(() => {
-    const value = Number(part.typed.replace(/\./g, "").replace(",", "."));
+    const value = readNumber(part.typed, 2) ?? 0;
     return part.isOn && value > 0 ? toCents(value) : 0;
   });
 
@@ -19,6 +20,8 @@ export function usePaymentMethod() {
     isOfflinePayment: computed(() => Boolean(selectedFormaPagamento.value?.offline)),
     part,
     partialValue,
+    /** Without an amount it would be all that is owed. */
+    lacksAmount: computed(() => part.isOn && !selectedFormaPagamento.value?.offline && !partialValue.value),
     /** What will be charged by a method now. */
     amountOf: ({ offline, value }: CheckoutMethodJson): number =>
       (!offline && partialValue.value) || Number(value) || 0,

@@ -132,8 +132,7 @@ export function usePayment(host: Host) {
     if (!isCardComplete(card)) return refuse("Preencha todos os dados do cartão");
     return run(t("Processando pagamento..."), "Erro ao processar cartão", async () => {
       card.deviceId ||= getOrCreateDeviceId();
-      const token = await tokenize(card, method, form.customer.cpfCnpj);
-      if (token) Object.assign(card, token);
+      Object.assign(card, await tokenize(card, method, form.customer.cpfCnpj));
       const [month = "", year = ""] = card.vencimento.split("/");
       const [id, isOwn, company] = place();
       const paidCard = cardPayload({
@@ -171,6 +170,7 @@ export function usePayment(host: Host) {
 
   async function submitPayment(): Promise<void> {
     if (!selectedFormaPagamento.value) return;
+    if (host.method.lacksAmount.value) return refuse(t("Informe quanto quer pagar agora, como 10,50."));
     if (isOfflinePayment.value) return confirmOffline();
     if (selectedTipoPagamento.value === "PIX") return payWithPix();
     if (selectedTipoPagamento.value === "BOLETO") return payWithBoleto();

@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { emptyCard, tokenize } from "./cards";
 import {
   cartItemsTotal,
   cartLines,
@@ -11,6 +12,7 @@ import {
 } from "./cartPricing";
 import { isSameQuery, readState, writeState } from "./catalogFilters";
 import { parseCheckoutLink, parseCheckoutLinkCustomer } from "./checkoutLink";
+import { usePaymentMethod } from "./checkoutMethod";
 import { documentNumberLabelKey } from "./documentNumber";
 import { formatPhoneMask, isValidEmail, isValidPhone } from "./favoritesStore";
 import { mixItems } from "./mixItems";
@@ -53,6 +55,35 @@ test("a filtered catalogue is told by its address, and foreign keys stay", () =>
   expect(query).toEqual({ utm_source: "x", page: "2", cats: "doces", priceMin: "10", onSale: "1", sort: "price_asc" });
   expect([isSameQuery(query, { ...query }), isSameQuery(query, { ...query, brands: "b" })]).toEqual([true, false]);
 });
+
+test("a part is paid as it was typed, and without an amount nothing is", () => {
+  const { part, partialValue, lacksAmount } = usePaymentMethod();
+  part.isOn = true;
+  for (const [typed, amount] of [
+    ["10.50", 10.5],
+    ["10,50", 10.5],
+    ["1.050,00", 1050],
+    ["R$ 80", 80],
+    ["", 0],
+    ["-5", 0],
+    ["tudo", 0],
+  ] as const) {
+    part.typed = typed;
+    expect([typed, partialValue.value, lacksAmount.value]).toEqual([typed, amount, amount === 0]);
+  }
+  part.isOn = false;
+  expect(lacksAmount.value).toBe(false);
+});
+
+test.each([{}, { message: "Número inválido" }, { cause: [] }])(
+  "a card service that sends no token charges nothing, and says so: %o",
+  async (answer) => {
+    vi.stubGlobal("fetch", () => Promise.resolve(Response.json(answer, { status: 400 })));
+    const card = { ...emptyCard(), numero: "4111111111111111", vencimento: "12/30" };
+    for (const gateway of ["MERCADOPAGO", "PAGARME"])
+      await expect(tokenize(card, { gateway, integrationPublicKey: "key" }, "")).rejects.toThrow("nada foi cobrado");
+  },
+);
 
 test("an address brings items and the customer's document along", () => {
   expect(parseCheckoutLink({ produto: ["1001", " "], servico: "S1", qtd: ["2", "1", "3"] })).toEqual([

@@ -122,6 +122,7 @@ export default {
   "Gerar código Pix": "Make the Pix code",
   Grátis: "Free",
   Indisponível: "Unavailable",
+  "Informe quanto quer pagar agora, como 10,50.": "Enter how much to pay now, such as 10.50.",
   "Informe um CEP com 8 números.": "Enter a postcode of 8 digits.",
   "Informe um CPF (11 dígitos) ou CNPJ (14 dígitos)": "Enter a CPF (11 digits) or a CNPJ (14 digits)",
   "Informe um e-mail válido": "Enter a valid e-mail",
