@@ -8,6 +8,7 @@ import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { warningsAfterDelete } from "./access/orgGroups.ts";
 import { keepReadOnly } from "./records.ts";
+import { demandUnused } from "./uses.ts";
 import { actionOf, recordField, registers, routeOf, type Access, type Action, type Register } from "./schema.ts";
 
 type Operation = (request: JsonObject, context: Context) => JsonObject;
@@ -80,6 +81,7 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
     },
     delete: (request, context) => {
       const id = idOf(request);
+      if (context.records(record).find(id)) demandUnused(context, record, id);
       context.records(record).delete(id, Boolean(request.hard));
       const warnings =
         output.fields.some((field) => field.name === "avisos") &&

@@ -10,6 +10,7 @@ import { classificationsOn, withRatesOf, withRegimes } from "../../../src/module
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { livesOn } from "../../core/uses.ts";
 import { saleIcms } from "./shared/profiles.ts";
 import { ratesOn } from "./shared/rates.ts";
 
@@ -41,31 +42,17 @@ rule(method.clone, ({ id }, context) => {
 
 rule(method.listClassificacaoTributaria, () => classificationsOn(today(), ratesOn(today())));
 
-/** What points to the profile, in words. */
-function usesOf(context: Context, id: string): string[] {
-  const product = context.records(ProdutoSchema);
-  const categories = context.records(CategoriaSchema);
-  const count = product.count({ match: { tributacaoId: id } });
-  const service = context.records(ServicoSchema).first({ match: { "tributacao.tributacaoId": id } });
-  const issuer = context.records(EmitenteSchema).first({ match: { tributacaoId: id } });
-  const first = count ? product.first({ match: { tributacaoId: id } })!.nome : "";
-  const names = [
-    ...categories.list({ match: { tributacaoId: id } }),
-    ...categories.list({ match: { tributacaoRevendaId: id } }),
-  ].map(({ nome }) => nome);
-  return [
-    ...(count === 1 ? [`o produto "${first}"`] : count ? [`${count} produtos, como "${first}"`] : []),
-    ...[...new Set(names)].map((name) => `a categoria "${name}"`),
-    ...(service ? [`o serviço "${service.nome}"`] : []),
-    ...(issuer ? [`o emitente "${issuer.razaoSocial}"`] : []),
-    ...(context.records(ConfigSchema).find(context.orgId)?.dfe?.tributacaoId === id
-      ? ["a configuração da empresa, como tributação padrão"]
-      : []),
-  ];
-}
+for (const [by, at, one, many] of [
+  [ProdutoSchema, "tributacaoId", "o produto", "produtos"],
+  [CategoriaSchema, "tributacaoId", "a categoria", "categorias"],
+  [CategoriaSchema, "tributacaoRevendaId", "a categoria", "categorias"],
+  [ServicoSchema, "tributacao.tributacaoId", "o serviço", "serviços"],
+  [EmitenteSchema, "tributacaoId", "o emitente", "emitentes"],
+] as const)
+  livesOn({ of: TributacaoSchema, by, at, words: [one, many] });
 
 rule(method.delete, (request, context, generic) => {
-  const uses = usesOf(context, request.id!);
-  if (uses.length) throw invalid(`Esta tributação está em uso: ${uses.join("; ")}. Troque-a ali antes de excluir.`);
+  if (context.records(ConfigSchema).find(context.orgId)?.dfe?.tributacaoId === request.id)
+    throw invalid("Esta tributação é a padrão da empresa. Escolha outra nas configurações antes de excluir.");
   return generic(request);
 });

@@ -1,0 +1,45 @@
+import "./zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { DescMessage } from "@bufbuild/protobuf";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TeamSchema } from "#schema/sales/team/team_pb.js";
+import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
+import type { Context } from "./context.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { actionOf, registers, routeOf } from "./schema.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "./testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+function remove(record: DescMessage, id: string): Promise<string> {
+  const [service] = [...registers].find(([, register]) => register.record === record)!;
+  const { verb, path } = routeOf(service.methods.find((method) => actionOf(method, record) === "delete")!);
+  return outcome(shop.call(ana, verb, path.replace("{id}", id), { id }));
+}
+
+it.each<[DescMessage, DescMessage, (id: string) => JsonObject]>([
+  [CategoriaSchema, ProdutoSchema, (categoriaId) => ({ nome: "Café", categoriaId })],
+  [ProdutoSchema, ProdutoSchema, (itemId) => ({ nome: "Cesta", composto: true, composicao: [{ itemId }] })],
+  [GrupoPessoaSchema, TabelaPrecoSchema, (grupoId) => ({ nome: "Atacado", grupos: [{ grupoId }] })],
+  [CaixaSchema, PaymentMethodSchema, (caixaId) => ({ nome: "Pix", tipoPagamento: "PIX", caixaId })],
+  [PaymentMethodSchema, ConvenioSchema, (formaPagamentoId) => ({ pessoaId: "rita", pessoaNome: "Frota Azul", formaPagamentoId })],
+  [TeamSchema, GoalSchema, (teamId) => ({ name: "Janeiro", teamId })],
+])("a user can't delete what others live on: %o", async (record, follower, members) => {
+  const { id = "" } = ana.records(record).create({ nome: "Usado", name: "Usado" } as never) as { id?: string };
+  const user = ana.records(follower).create(members(id) as never) as { id?: string };
+  expect(await remove(record, id)).toMatch(/está em uso: .+Troque ali/);
+  ana.records(follower).remove(user.id!);
+  expect([await remove(record, id), ana.records(record).find(id)]).toEqual(["done", undefined]);
+});
