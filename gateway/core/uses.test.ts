@@ -34,7 +34,11 @@ it.each<[DescMessage, DescMessage, (id: string) => JsonObject]>([
   [ProdutoSchema, ProdutoSchema, (itemId) => ({ nome: "Cesta", composto: true, composicao: [{ itemId }] })],
   [GrupoPessoaSchema, TabelaPrecoSchema, (grupoId) => ({ nome: "Atacado", grupos: [{ grupoId }] })],
   [CaixaSchema, PaymentMethodSchema, (caixaId) => ({ nome: "Pix", tipoPagamento: "PIX", caixaId })],
-  [PaymentMethodSchema, ConvenioSchema, (formaPagamentoId) => ({ pessoaId: "rita", pessoaNome: "Frota Azul", formaPagamentoId })],
+  [
+    PaymentMethodSchema,
+    ConvenioSchema,
+    (formaPagamentoId) => ({ pessoaId: "rita", pessoaNome: "Frota Azul", formaPagamentoId }),
+  ],
   [TeamSchema, GoalSchema, (teamId) => ({ name: "Janeiro", teamId })],
 ])("a user can't delete what others live on: %o", async (record, follower, members) => {
   const { id = "" } = ana.records(record).create({ nome: "Usado", name: "Usado" } as never) as { id?: string };

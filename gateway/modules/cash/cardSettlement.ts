@@ -18,6 +18,7 @@ import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cardTypeText, scheduleOf } from "../../../src/modules/cash/shared/cardSales.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { makeTitles, takeBackTitles, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
 import { cardSales, matchDay } from "./cardSales.ts";
@@ -123,11 +124,17 @@ function moveGroup(
 
 /** An accepted closing may have booked the same money already, as a shortage of cash and a surplus of cards. */
 function correct(context: Context, closingId: string, tipoPagamento: string, amount: Cents, key: string): string[] {
-  const surplus = toCents(
-    context
-      .records(MovimentoCaixaSchema)
-      .sum("valor", { match: { source: "ACERTO", sourceId: closingId, tipoPagamento } }),
-  );
+  const movements = context.records(MovimentoCaixaSchema);
+  const booked = (type: string) => ({ match: { source: "ACERTO", sourceId: closingId, tipoPagamento: type } });
+  /** What was booked is taken back from where it stands. */
+  const placeOf = (type: string, operator: "GT" | "LT") =>
+    pick(movements.first({ ...booked(type), conditions: [{ fieldName: "valor", operator, value: "0" }] }) ?? {}, [
+      "planoContaId",
+      "planoContaNome",
+      "centroCustoId",
+      "centroCustoNome",
+    ]);
+  const surplus = toCents(movements.sum("valor", booked(tipoPagamento)));
   const part = Math.min(amount, surplus);
   if (part <= 0) return [];
   const posting = {
@@ -143,6 +150,7 @@ function correct(context: Context, closingId: string, tipoPagamento: string, amo
       key: `${key}:${closingId}:cartao`,
       tipoPagamento,
       ...usualPlaces(context, true),
+      ...placeOf(tipoPagamento, "GT"),
     }).id!,
     postMovement(context, {
       ...posting,
@@ -150,6 +158,7 @@ function correct(context: Context, closingId: string, tipoPagamento: string, amo
       key: `${key}:${closingId}:dinheiro`,
       tipoPagamento: "DINHEIRO",
       ...usualPlaces(context, false),
+      ...placeOf("DINHEIRO", "LT"),
     }).id!,
   ];
 }

@@ -76,6 +76,9 @@ rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, u
 
 rule(method.valeDiferenca, async ({ id = "" }, context) => {
   const closing = closings(context).get(id);
+  // The turn is counted again: signed for both times, one shortage would be owed twice.
+  if (closing.situacao === "REJEITADO")
+    throw invalid(`O fechamento nº ${closing.numero} foi rejeitado. O vale sai com a nova contagem.`);
   const falta = -toCents(closing.diferenca);
   if (falta <= 0) throw invalid("O vale só pode ser impresso quando há diferença negativa (falta) no caixa.");
   return {

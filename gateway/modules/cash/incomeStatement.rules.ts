@@ -1,4 +1,4 @@
-import { FinancialService } from "#schema/financial/financial_pb.js";
+import { FinancialService, type DreEntryJson } from "#schema/financial/financial_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
@@ -40,32 +40,24 @@ function contextOf(context: Context, orgId: string): Context {
 rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], chartOfAccountId }, context) => {
   if (reportType !== "REPORT_TYPE_DRE") throw invalid("Este relatório não existe.", "reportType");
   const wanted = readFilter(filter);
-  if (chartOfAccountId) {
-    const below = new Set([chartOfAccountId]);
-    const chart = context.records(PlanoContaSchema).list();
-    for (let size = 0; size !== below.size;) {
-      size = below.size;
-      for (const { id, parentId = "" } of chart) if (below.has(parentId)) below.add(id!);
-    }
-    const accounts = chartOfAccountId === "none" ? { outside: chart.map(({ id }) => id!) } : { within: [...below] };
-    return { entries: entriesOf(context, wanted, accounts) };
-  }
   const orgs = [...new Set(orgIds)].map((orgId) => contextOf(context, orgId));
+  if (chartOfAccountId) return { entries: entriesUnder(orgs.length ? orgs : [context], wanted, chartOfAccountId) };
   const statementOf = (own: Context) => addUp(earnings(own, wanted), own.records(PlanoContaSchema).list());
   const nameOf = (orgId: string) => context.orgs.get(orgId).orgCodinome || context.orgs.get(orgId).name;
   const empresas =
     orgs.length > 1 ? orgs.map((own) => ({ orgId: own.orgId, orgNome: nameOf(own.orgId), dre: statementOf(own) })) : [];
   const dre = empresas.length ? together(orgs, wanted) : statementOf(orgs[0] ?? context);
+  const names = (orgs.length ? orgs : [context]).map(({ orgId }) => nameOf(orgId)).join(", ");
   const period = `${dayText(dayOf(wanted.start))} a ${dayText(dayOf(wanted.end))}, regime de ${wanted.isCash ? "caixa" : "competência"}`;
   return {
     dre,
     empresas,
-    response: { htmlContent: dre.items?.length ? statementHtml(dre, nameOf(context.orgId) ?? "", period) : "" },
+    response: { htmlContent: dre.items?.length ? statementHtml(dre, names, period) : "" },
   };
 });
 
 /** Companies keep charts of their own: accounts of one code and name are one line of the group. */
-function together(orgs: readonly Context[], wanted: Wanted) {
+function sharedChart(orgs: readonly Context[]) {
   const chart = orgs.flatMap((own) => own.records(PlanoContaSchema).list());
   const keyOf = ({ codigo, nome }: { codigo?: string; nome?: string }) => `${codigo} ${nome}`;
   const first = new Map<string, string>();
@@ -74,8 +66,28 @@ function together(orgs: readonly Context[], wanted: Wanted) {
   const lines = chart
     .filter(({ id }) => shared.get(id!) === id)
     .map((account) => ({ ...account, parentId: shared.get(account.parentId ?? "") ?? "" }));
+  return { shared, lines };
+}
+
+function together(orgs: readonly Context[], wanted: Wanted) {
+  const { shared, lines } = sharedChart(orgs);
   const all = orgs
     .flatMap((own) => [...earnings(own, wanted)])
     .map((posting) => ({ ...posting, accountId: shared.get(posting.accountId) ?? "" }));
   return addUp(all, lines);
+}
+
+/** What stands behind a line of the statement, in all of its companies. */
+function entriesUnder(orgs: readonly Context[], wanted: Wanted, accountId: string): DreEntryJson[] {
+  const { shared, lines } = sharedChart(orgs);
+  const below = new Set([shared.get(accountId) ?? accountId]);
+  for (let size = 0; size !== below.size;) {
+    size = below.size;
+    for (const { id, parentId = "" } of lines) if (below.has(parentId)) below.add(id!);
+  }
+  const accounts =
+    accountId === "none"
+      ? { outside: [...shared.keys()] }
+      : { within: [...shared].flatMap(([id, line]) => (below.has(line) ? id : [])) };
+  return orgs.flatMap((own) => entriesOf(own, wanted, accounts)).toSorted((a, b) => a.date!.localeCompare(b.date!));
 }

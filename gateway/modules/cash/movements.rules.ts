@@ -66,6 +66,8 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
+  if (!isExit && Number(valor) < 0)
+    throw invalid("Um crédito entra na conta, e o valor é negativo. Escolha Débito.", "movimentoCaixa.operacao");
   const { tipoPagamento, createdAt } = movimentoCaixa;
   if (createdAt && dayOf(createdAt) > today())
     throw invalid("A data do lançamento não pode estar no futuro.", "movimentoCaixa.createdAt");

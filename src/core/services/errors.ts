@@ -217,6 +217,22 @@ export const isRefusal = (failure: unknown, code: RefusalCode): boolean =>
 export const isRejection = (failure: unknown, code = ""): boolean =>
   getErrorMessage(failure).includes(`Rejeicao ${code}`.trim());
 
+/** The record says what is asked for while it is asked; refused, it says what it said before. */
+export async function saying<Said extends object, Answer>(
+  record: Said,
+  changes: Partial<Said>,
+  step: () => Promise<Answer>,
+): Promise<Answer> {
+  const before = Object.fromEntries(Object.keys(changes).map((name) => [name, record[name as keyof Said]]));
+  Object.assign(record, changes);
+  try {
+    return await step();
+  } catch (failure) {
+    Object.assign(record, before);
+    throw failure;
+  }
+}
+
 /** A step whose answer may be lost: then what `read` finds tells how it stands. It is never done a second time from here. */
 export async function orAsItStands<Answer>(work: () => Promise<Answer>, read: () => Promise<Answer>): Promise<Answer> {
   try {

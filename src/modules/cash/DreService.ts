@@ -48,16 +48,18 @@ export class DreService extends BaseService {
   private ask(given: DreArguments, more: ReportRequestJson = {}): Promise<ReportResponseJson> {
     return this.call(
       calls.report,
-      { filter: { conditions: statementConditions(given) }, reportType: "REPORT_TYPE_DRE", ...more },
+      {
+        filter: { conditions: statementConditions(given) },
+        reportType: "REPORT_TYPE_DRE",
+        orgIds: given.orgIds ?? [],
+        ...more,
+      },
       { timeout: 60_000 },
     );
   }
 
   async gerar(given: DreArguments): Promise<DreJson & { empresas: DreEmpresaJson[] }> {
-    const { dre, empresas = [] } = await this.ask(given, {
-      metaLucro: given.metaLucro ?? 0,
-      orgIds: given.orgIds ?? [],
-    });
+    const { dre, empresas = [] } = await this.ask(given, { metaLucro: given.metaLucro ?? 0 });
     return { ...(dre ?? { items: [], warnings: [] }), empresas };
   }
 

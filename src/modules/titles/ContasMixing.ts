@@ -3,7 +3,7 @@ import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { useWork, type Work } from "@/core/dialogs/useWork";
-import { errorRecord, getErrorMessage, isRefusal } from "@/core/services/errors";
+import { errorRecord, getErrorMessage, isRefusal, saying } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import type { NoticeType } from "@/core/stores/notice";
 import type { ContaService } from "@/modules/titles/shared/ContaService";
@@ -138,8 +138,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
 
   /** The dialog that asks for the reason stays open after a failure, and tells it. */
   async function cancelar(motivo: string) {
-    service.record.motivoCancelamento = motivo;
-    await service.cancelar();
+    await saying(service.record, { motivoCancelamento: motivo }, () => service.cancelar());
     state.mostraCancelamento = false;
     $showMessage("Conta cancelado com sucesso!", "Cancelamento de conta", "success");
     void reload();

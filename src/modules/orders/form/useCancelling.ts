@@ -5,7 +5,7 @@ import { $confirm, $showMessage } from "@/core/dialogs";
 import { tell } from "@/core/dialogs/useWork";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents } from "@/core/money/money";
-import { isRefusal, isRejection } from "@/core/services/errors";
+import { isRefusal, isRejection, saying } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { type NoteOn, notesOn } from "../shared/notes";
@@ -96,10 +96,9 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
       ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 }
       : undefined;
     const title = names.value.tituloCancelamento;
-    await orTellRefusal(title, () => {
-      service.record.cancelamentoMotivo = reason;
-      return service.cancelarPedido(record.id);
-    });
+    await orTellRefusal(title, () =>
+      saying(service.record, { cancelamentoMotivo: reason }, () => service.cancelarPedido(record.id)),
+    );
     const { nomeDocumento, documentoArtigo } = names.value;
     $showMessage({
       title,
