@@ -1,115 +1,46 @@
 /** Goods are in one place at a time: in stock, on a truck, with the customer or back. */
-import "../../core/zone.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
-import { ConfigSchema } from "#schema/config/config_pb.js";
-import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson, TrackByCodeResponseJson } from "#schema/shipment/shipment_pb.js";
-import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
-import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
+import * as shop from "./testGoods.ts";
+import {
+  ana,
+  ask,
+  cancel,
+  change,
+  deliver,
+  end,
+  fail,
+  giveBack,
+  isDelivered,
+  leave,
+  load,
+  merge,
+  newProduct,
+  order,
+  pay,
+  remove,
+  send,
+  takeAt,
+  truck,
+} from "./testGoods.ts";
 
-let shop: TestCompanies;
-let ana: Context;
 let pote: string;
-beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", endCidade: "Recife" }]);
-  ana = shop.as("loja.admin");
-  ana.records(PersonSchema).create({ name: "Rita Souza" }, "rita");
-  ana.records(PersonSchema).create({ name: "João" }, "joao");
-  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  ana.records(ConfigSchema).create({ nome: "Loja" }, "loja");
-});
-afterAll(() => shop.close());
+beforeAll(shop.openShop);
+afterAll(shop.closeShop);
 beforeEach(() => {
   pote = newProduct(20);
   takeAt("item");
 });
 
-function newProduct(there: number): string {
-  const { id = "" } = ana
-    .records(ProdutoSchema)
-    .create({ nome: "Pote", un: "UN", valorUnitario: 10, situacao: "ATIVO" });
-  moveStock(ana, { origem: "MANUAL", origemId: newId() }, [{ lineId: "1", produtoId: id, quantidade: there }]);
-  return id;
-}
-const takeAt = (moment: "item" | "closing") =>
-  ana.records(ConfigSchema).update("loja", {
-    ...ana.records(ConfigSchema).get("loja"),
-    vendas: { baixaEstoqueMomento: moment === "closing" ? "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" : undefined },
-  });
-const ask = <T = { pedido: PedidoJson }>(verb: string, path: string, body: object = {}) =>
-  shop.call<T>(ana, verb, path, body);
-
-const free = (id = pote) => Number(ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0);
-const order = (id: string) => orders(ana).get(id);
-const isDelivered = (id: string) => Boolean(order(id).dataHoraEntrega);
-async function sell(...quantities: number[]): Promise<string> {
-  const produtos = quantities.map((quantidade) => ({ produtoId: pote, quantidade }));
-  const { pedido } = await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita" }, produtos } });
-  return pedido.id!;
-}
-async function pay(id: string): Promise<string> {
-  const payment = newId();
-  await ask("POST", `/pedidos/${id}/payments`, {
-    payments: [{ id: payment, formaPagamentoId: "cash", valorPago: order(id).valorTotal }],
-  });
-  return payment;
-}
-async function sellPaid(quantity: number): Promise<string> {
-  const id = await sell(quantity);
-  await pay(id);
-  return id;
-}
-const change = (id: string, quantidade: number, line = 0) => {
-  const product = order(id).produtos![line]!;
-  return outcome(ask("PUT", `/pedidos/${id}/produtos/${product.id}`, { product: { ...product, quantidade } }));
-};
-const cancel = (id: string, onlyCheck = false) =>
-  outcome(ask("POST", `/pedidos/${id}/cancel`, { reason: "Cliente desistiu", onlyCheck }));
-const remove = (id: string) => outcome(ask("DELETE", `/pedidos/${id}`));
-async function giveBack(id: string, quantidade: number): Promise<string> {
-  const itens = [{ vendaItemId: order(id).produtos![0]!.id, quantidade }];
-  return outcome(
-    ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", { pedidoId: id, itens }).then(
-      ({ devolucao }) => ask("POST", `/devolucao/${devolucao.id}/finaliza`),
-    ),
-  );
-}
-
-const truck = async () =>
-  (await ask<{ shipment: ShipmentJson }>("POST", "/shipments", { shipment: { driverPersonId: "joao" } })).shipment.id!;
-const load = (truckId: string, orderId: string, quantity: number, line = 0) =>
-  outcome(
-    ask("POST", `/shipments/${truckId}/orders`, {
-      items: [{ orderId, orderItemId: order(orderId).produtos![line]!.id, quantity }],
-    }),
-  );
-const leave = async (truckId: string) =>
-  outcome(ask("POST", `/shipments/${truckId}/check`).then(() => ask("POST", `/shipments/${truckId}/start`)));
-const say = (newStatus: "DELIVERED" | "DELIVERY_FAILED") => (truckId: string, orderId: string) =>
-  outcome(
-    ask("POST", `/shipments/${truckId}/delivery`, {
-      orderId,
-      newStatus,
-      recipientName: "Rita",
-      failureReason: "Portão fechado",
-    }),
-  );
-const [deliver, fail] = [say("DELIVERED"), say("DELIVERY_FAILED")];
-const end = (truckId: string) => outcome(ask("POST", `/shipments/${truckId}/complete`));
-async function send(orderId: string, quantity: number, line = 0): Promise<string> {
-  const id = await truck();
-  expect(await load(id, orderId, quantity, line)).toBe("done");
-  expect(await leave(id)).toBe("done");
-  return id;
-}
+const free = (id = pote) => shop.free(id);
+const sell = (...quantities: number[]) => shop.sell(pote, ...quantities);
+const sellPaid = (quantity: number) => shop.sellPaid(pote, quantity);
 const toLoad = async (orderId: string) =>
   Number(/só restam ([\d,]+)/.exec(await load(await truck(), orderId, 999))?.[1] ?? 0);
 const away = expect.stringContaining("GOODS_AWAY");
@@ -245,8 +176,6 @@ it("who confirms the receipt has the goods: the trip's end brings nothing back",
   expect([shipment.orders![0]!.deliveryStatus, await remove(id), free()]).toEqual(["DELIVERED", away, 18]);
 });
 
-const merge = (...ids: string[]) => ask("POST", "/pedidos/mescla", { tipo: "ped", ids });
-
 it("merged orders are loaded once, whatever of them has left, and the driver goes by his papers", async () => {
   const [a, b] = [await sell(3), await sell(2)];
   const road = await send(a, 3);
@@ -362,4 +291,36 @@ it("lines that two sales number alike stay two when these become one", async () 
   const produtos = [1, 2].map((quantidade) => ({ id: "1", produtoId: other, quantidade }));
   await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita" }, produtos } });
   expect(free(other)).toBe(97);
+});
+
+it("goods of a batch that was blocked stay in the house, whatever the company lets sell", async () => {
+  const products = ana.records(ProdutoSchema);
+  const cheese = newProduct(0, { nome: "Queijo", hasBatchControl: true });
+  const enter = (quantidade: number, batchNumber?: string) =>
+    moveStock(ana, { origem: "MANUAL", origemId: newId() }, [
+      { lineId: "1", produtoId: cheese, quantidade, ...(batchNumber && { batch: { batchNumber } }) },
+    ]);
+  enter(5, "A");
+  const batches = ana.records(BatchSchema);
+  const batch = () => batches.first({ match: { productId: cheese } })!;
+  const id = await shop.sell(cheese, 3);
+  batches.update(batch().id!, { ...batch(), status: "BATCH_STATUS_BLOCKED" });
+  const waits = await truck();
+  expect([await load(waits, id, 3), free(cheese)]).toEqual([
+    expect.stringContaining("o lote A de Queijo foi bloqueado"),
+    2,
+  ]);
+  expect(await outcome(shop.sell(cheese, 2))).toContain("2 UN bloqueadas");
+  // Less of what is sold already is nobody's new sale.
+  expect([await change(id, 2), free(cheese)]).toEqual(["done", 3]);
+  enter(4);
+  expect([await outcome(shop.sell(cheese, 2)), batch().quantity]).toEqual(["done", 3]);
+  // Others take their place.
+  expect([await load(waits, id, 2), await leave(waits), batch().quantity, free(cheese)]).toEqual([
+    "done",
+    "done",
+    5,
+    5,
+  ]);
+  expect(products.get(cheese).quantidadeEstoqueTotal).toBe(5);
 });

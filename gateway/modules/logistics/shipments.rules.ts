@@ -16,12 +16,16 @@ import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
+import { labelOf } from "../nfe/shared/notes.ts";
+import { ordersOf } from "../nfe/shared/orders.ts";
 import { withCarrier } from "../orders/shared/carrier.ts";
 import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
+import { whyBlocked } from "../orders/shared/stock.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { productionFor } from "../production/shared/madeFor.ts";
-import { isBrought, trucksOf, whereabouts, type Asked } from "../stock/shared/whereabouts.ts";
+import { isBrought, onTrucks, trucksOf, whereabouts, type Asked } from "../stock/shared/whereabouts.ts";
 import { tellCustomer, wordsFor } from "./notices.ts";
 import {
   asDelivered,
@@ -232,6 +236,12 @@ function load(
         known.delete(orderId);
         continue;
       }
+      const blocked = whyBlocked(
+        context,
+        order,
+        loaded.map(({ orderItemId = "" }) => orderItemId),
+      );
+      if (blocked) throw new Refusal(409, "LOTE_INDISPONIVEL", blocked);
       known.set(orderId, loadedOrder(context, order, loaded, before));
     }
     // What was checked is no longer what is on the truck.
@@ -344,7 +354,15 @@ function demandReady(context: Context, shipment: ShipmentJson): void {
     .map(({ orderId = "", orderNumber, items = [] }) => {
       const order = orders(context).find(orderId);
       if (!order) return `O pedido nº ${orderNumber} foi excluído.`;
-      return obstacle(order) || excess(context, order, items, { exceptTruck: shipment.id, production });
+      return (
+        obstacle(order) ||
+        excess(context, order, items, { exceptTruck: shipment.id, production }) ||
+        whyBlocked(
+          context,
+          order,
+          items.map(({ orderItemId = "" }) => orderItemId),
+        )
+      );
     })
     .filter(Boolean);
   if (reasons.length)
@@ -591,3 +609,19 @@ rule(method.synchronizeOrder, ({ id = "" }, context) => ({
     return shipments(context).update(id, withFacts(context, shipment, own), { version: false });
   }),
 }));
+
+/** What has left needs its note, on the road and with the customer: afterwards a return takes its place. */
+beforeCancellingNote((context, note) => {
+  for (const id of ordersOf(note)) {
+    const order = orders(context).find(id);
+    const of = order && onTrucks(context, order);
+    const line = order?.produtos?.find((one) => of!(one.id).least > 0);
+    if (!line) continue;
+    const { onRoad } = of!(line.id);
+    throw invalid(
+      onRoad
+        ? `As mercadorias da ${labelOf(note)} (${documentLabel(order!)}) estão na rua. Conclua o carregamento, e cancele a nota se elas voltarem.`
+        : `As mercadorias da ${labelOf(note)} (${documentLabel(order!)}) foram entregues. Gere a nota de devolução, ou registre no carregamento que elas voltaram.`,
+    );
+  }
+});

@@ -26,14 +26,18 @@ const draftOf = (
   produtos: nota.produtos?.map((item) => priced(context, item)),
 });
 
-/** A copy starts anew: what the authority said belongs to the first. */
+/**
+ * A copy starts anew: what the authority said belongs to the first, and so do its sales. It moves its own goods, unless it
+ * stands for the same consumer notes.
+ */
 function copyOf(note: NfeJson): NfeJson {
   const fresh = <T extends { id?: string }>(rows: T[] = []): T[] => rows.map((row) => ({ ...row, id: "" }));
   return {
     ...pick(note, typedMembers),
+    ...(note.reimpressao && { reimpressao: true }),
     dataHoraSaida: undefined,
     pagAntecipadoRefs: undefined,
-    produtos: fresh(note.produtos),
+    produtos: fresh(note.produtos).map((item) => ({ ...item, vendaItemId: "" })),
     volumes: fresh(note.volumes),
     referencias: fresh(note.referencias),
     pagamentos: fresh(note.pagamentos),

@@ -17,6 +17,7 @@ import { redoesItems } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { withFuelProfile } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import { internalRate, standardRate } from "../../../src/modules/tax/shared/states.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { pick } from "../../core/pick.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -24,6 +25,7 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { eventProof } from "./eventXml.ts";
 import { typedMembers } from "./typedMembers.ts";
 import { linkMissing, withPresentPrices } from "./shared/incoming.ts";
@@ -31,7 +33,7 @@ import { completed, inOtherUnit, priced } from "./items.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { replacementCfop } from "./shared/replacement.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes, withMethod } from "./shared/notes.ts";
-import { tellFollowers, tellOrders } from "./shared/orders.ts";
+import { ordersOf, tellFollowers, tellOrders } from "./shared/orders.ts";
 import { followMailed } from "./shared/sending.ts";
 import { manualFlags } from "./totals.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
@@ -249,6 +251,13 @@ function demandOwnItems(tipo: TipoDocumento): void {
   if (noteKinds[tipo].isIncoming) throw invalid("Os itens de uma nota de entrada são os que o fornecedor emitiu.");
 }
 
+/** Goods that stand on a sale's note alone would be billed, and never leave stock. */
+function demandNoSale(context: Context, note: NfeJson): void {
+  const [order] = note.estoquePeloPedido ? ordersOf(note).flatMap((id) => orders(context).find(id) ?? []) : [];
+  if (order)
+    throw invalid(`Esta nota é de ${documentLabel(order)}. Inclua o produto na venda: a nota acompanha.`, "produto");
+}
+
 function positionOf<T extends { id?: string }>(rows: T[], id?: string): number {
   const position = rows.findIndex((row) => row.id === id);
   if (position < 0) throw notFound("Este item não está mais na nota. Outra pessoa pode tê-lo excluído.");
@@ -372,6 +381,7 @@ function serve(
 
   rule(method.addProduto, ({ nfeId, produto = {} }, context) => {
     demandOwnItems(tipo);
+    demandNoSale(context, noteOf(context, nfeId, tipo));
     // The page names the line, so that a repeated call adds no second one. It may say another amount than the first.
     const id = produto.id || newId();
     const nfe = change(context, nfeId, (note) => {

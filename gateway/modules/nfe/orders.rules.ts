@@ -1,8 +1,15 @@
 /** What sales documents ask about their notes. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { isNoteKind, noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
-import { invalid } from "../../core/errors.ts";
+import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { followUp as followServices } from "../nfse/shared/emission.ts";
 import { followSale, issueFromOrders as issueServices } from "../nfse/shared/fromOrders.ts";
@@ -11,9 +18,10 @@ import { tellOrders as tellOfServices } from "../nfse/shared/orders.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { seriesOfTill } from "../pos/shared/terminals.ts";
+import { bearerOf, whyBorne } from "./shared/bearing.ts";
 import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
-import { keepNote, labelOf, notes } from "./shared/notes.ts";
+import { isIncoming, keepNote, labelOf, notes } from "./shared/notes.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
 import { returnStock } from "./shared/stock.ts";
 
@@ -35,20 +43,50 @@ rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGer
   return { pedido: readOrder(context, ids[0]!) };
 });
 
+const ended = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
+
+/** The items with the lines of the sale that they stand for: its goods and its customer have to be the note's. */
+function linked(order: PedidoJson, note: NfeJson): NfeProdutoJson[] {
+  const label = documentLabel(order);
+  const [own, theirs] = [order.pessoa?.cpfCnpj, note.pessoa?.cpfCnpj].map(onlyCpfCnpj);
+  if (own && theirs && own !== theirs)
+    throw invalid(`A ${labelOf(note)} é de ${note.pessoa?.nome}, e ${label} é de ${order.pessoa?.nome}.`, "nfeId");
+  const left = new Map((order.produtos ?? []).map((line) => [line.id, Number(line.quantidade ?? 0)]));
+  const keyOf = (line: PedidoProdutoJson | NfeProdutoJson) =>
+    line.variationProductId || line.produtoId || ("nome" in line ? line.nome : (line as NfeProdutoJson).produtoNome);
+  return (note.produtos ?? []).map((item) => {
+    const quantity = stockQuantity(item);
+    const line = order.produtos?.find((one) => keyOf(one) === keyOf(item) && left.get(one.id)! >= quantity);
+    if (!line)
+      throw invalid(
+        `${label} não tem ${quantityText(quantity)} ${item.un ?? ""} de "${item.produtoNomeNfe || item.produtoNome}", que está na ${labelOf(note)}. Só se vincula a nota das mesmas mercadorias.`,
+        "nfeId",
+      );
+    left.set(line.id, left.get(line.id)! - quantity);
+    return { ...item, vendaItemId: line.id };
+  });
+}
+
 rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, context) =>
   context.transaction(() => {
     const order = readOrder(context, id, "altera");
     const note = notes(context).get(nfeId);
     if (note.tipo !== nfeTipo) throw invalid("A nota escolhida é de outro tipo.", "nfeTipo");
-    if (note.situacao === "CANCELADA") throw invalid(`A ${labelOf(note)} foi cancelada.`, "nfeId");
-    const current = noteOn(order, nfeTipo === "nfce" ? "nfce" : "nfe").chave;
-    if (current && current !== note.chave) throw invalid("Este pedido já tem uma nota autorizada.", "nfeId");
+    if (ended.has(note.situacao ?? "")) throw invalid(`A ${labelOf(note)} está ${note.situacao}.`, "nfeId");
+    const { finalidadeEmissao = "nor", tipoOperacao, reimpressao } = note;
+    if (isIncoming(note) || tipoOperacao === "e" || finalidadeEmissao !== "nor" || reimpressao)
+      throw invalid(`A ${labelOf(note)} não é uma nota de venda.`, "nfeId");
+    if (order.situacao !== "PENDENTE" && order.situacao !== "FECHADO")
+      throw invalid(`${documentLabel(order)} está ${order.situacao} e não recebe nota.`, "id");
+    const bearer = bearerOf(context, order);
+    if (bearer && bearer.id !== note.id) throw new Refusal(409, "NOTA_VALIDA", whyBorne(order, bearer));
     const [other] = ordersOf(note).filter((orderId) => orderId !== id);
     if (other) throw invalid(`A ${labelOf(note)} já é de outro pedido.`, "nfeId");
+    const produtos = linked(order, note);
     // From now on the goods go with the sale, as if its note had been made from it.
     returnStock(context, note);
     const origens = [...new Set([...(note.origens ?? []), orderOrigin(id)])];
-    tellOrders(context, keepNote(context, { ...note, origens, estoquePeloPedido: true }, { version: true }));
+    tellOrders(context, keepNote(context, { ...note, produtos, origens, estoquePeloPedido: true }, { version: true }));
     return { pedido: readOrder(context, id) };
   }),
 );

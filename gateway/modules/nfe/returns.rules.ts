@@ -9,6 +9,7 @@ import { sum, toCents } from "../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { replacementsOf } from "../stock/shared/whereabouts.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
@@ -44,13 +45,7 @@ function buyerOf(context: Context, cpfCnpj: string, sources: NfeJson[]): NfePess
 }
 
 /** The full note that stands for a consumer note. */
-const replacementOf = (context: Context, { chave }: NfeJson): NfeJson | undefined =>
-  notes(context)
-    .list({
-      match: { tipo: "nfe", reimpressao: true },
-      conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }],
-    })
-    .find(({ situacao }) => situacao !== "CANCELADA" && situacao !== "INUTILIZADA");
+const replacementOf = (context: Context, note: NfeJson): NfeJson | undefined => replacementsOf(context, [note])[0];
 
 beforeCancellingNote((context, note) => {
   const full = note.tipo === "nfce" ? replacementOf(context, note) : undefined;
@@ -64,6 +59,9 @@ beforeCancellingNote((context, note) => {
 const asPaid = (item: NfeProdutoJson, cfop: string): NfeProdutoJson => ({
   ...item,
   id: newId(),
+  // What comes back of either is counted once.
+  referenciaId: item.id,
+  vendaItemId: "",
   cfop,
   descontoValor: item.descontoRateado,
   descontoPercentual: 0,

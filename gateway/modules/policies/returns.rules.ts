@@ -26,7 +26,7 @@ import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { mayChange, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
-import { beforeReturning } from "../nfe/shared/returns.ts";
+import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
@@ -521,7 +521,7 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
 
 /** The goods are in stock again; a second note would bring them a second time. */
 beforeReturning((context, note) => {
-  const back = ordersOf(note).flatMap((id) => finishedReturnsOf(context, id));
+  const back = salesBorne(context, note).flatMap((id) => finishedReturnsOf(context, id));
   const open = back.find(({ nfeId }) => !isLiving(nfeId ? notes(context).find(nfeId) : undefined));
   if (open)
     throw new Refusal(

@@ -17,6 +17,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { showOthers } from "../../core/guards.ts";
 import { rule } from "../../core/rules.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
+import { bearerOf } from "../nfe/shared/bearing.ts";
 import { noteFromOrders } from "../nfe/shared/fromOrders.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -54,7 +55,7 @@ function invoiceWithNote(
   closing: Day,
 ): Invoiced {
   const sales = convenio.nfeNaFatura ? [...new Set(salesOf(context, convenio.pessoaId, list).values())] : [];
-  const ids = sales.filter(({ nfeId, nfceId }) => !nfeId && !nfceId).map(({ id }) => id!);
+  const ids = sales.filter((order) => !bearerOf(context, order)).map(({ id }) => id!);
   const answer = invoice(context, convenio, list, closing);
   if (!ids.length) return { answer };
   try {

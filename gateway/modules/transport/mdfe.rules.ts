@@ -16,11 +16,15 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { explain } from "../nfe/shared/explain.ts";
+import { labelOf as noteLabel } from "../nfe/shared/notes.ts";
 import { followMailed, noteSending, sendDocuments } from "../nfe/shared/sending.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { damdfeData, damdfeName, damdfePdf } from "./damdfe.ts";
 import { dateConditions } from "./dates.ts";
+import { labelOf as ladingLabel, ladings } from "./ladings.ts";
 import { openManifestLink, publicPath } from "./links.ts";
 import { cancelManifest, closeManifest, issueManifest, recoverProtocol, xmlOf } from "./manifestEmission.ts";
 import { ownerOf } from "./manifestDocument.ts";
@@ -248,4 +252,22 @@ rule(method.explainRejection, ({ id = "", aiIntegrationId }, context) => {
   const mdfe = manifests(context).get(id);
   const { cstat, mensagem } = mdfe.rejeicoes?.at(-1) ?? {};
   return explain(context, `O ${labelOf(mdfe)}`, { codigo: cstat, mensagem }, aiIntegrationId);
+});
+
+/** The lorry would go on with papers that hold no more. */
+beforeCancellingNote((context, { chave, ...note }) => {
+  const manifest = manifests(context).first({
+    match: { situacao: ["AUTORIZADO", "PENDENTE"], "descarregamentos[*].nfes[*].chave": chave },
+  });
+  if (manifest)
+    throw invalid(
+      `A ${noteLabel(note)} viaja no ${labelOf(manifest)}, que está em aberto. Encerre ou cancele o manifesto antes.`,
+    );
+  const lading = ladings(context).first({
+    match: { situacao: [STATE.authorised, STATE.pending], "documentosReferenciados[*].chave": chave },
+  });
+  if (lading)
+    throw invalid(
+      `A ${noteLabel(note)} viaja com o ${ladingLabel(lading)}. Cancele o conhecimento de transporte antes.`,
+    );
 });

@@ -29,6 +29,7 @@ import {
   type Verdict,
 } from "./authority.ts";
 import { faultsOf } from "../checks.ts";
+import { bearingFaults } from "./bearing.ts";
 import { noteElement } from "../document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
 import { corrected } from "../items.ts";
@@ -151,6 +152,7 @@ function start(context: Context, id: string): NfeJson | Refusal {
       note,
       faults: [
         ...cancelledSales(context, note),
+        ...bearingFaults(context, note),
         ...faultsOf(note, issuer, Boolean(signer)),
         ...returnFaults(context, note),
         ...stockFaults(context, note),

@@ -17,6 +17,7 @@ import { carrierOf } from "../../../../src/modules/nfe/shared/carrier.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { noteOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
@@ -27,6 +28,7 @@ import { newId } from "../../../core/records.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
+import { bearerOf, whyBorne } from "./bearing.ts";
 import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
 import { completed } from "../items.ts";
@@ -257,10 +259,13 @@ function proportional({ contract, valorTotalProduto, valorSubtotal }: PedidoJson
 function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
   const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
   const hidesAll = Boolean(salesSettings(context).omiteEncerranteNfe);
-  const sold = sales.flatMap((order) => {
+  const keyed = withLineKeys(sales);
+  const sold = sales.flatMap((order, sale) => {
     const hidesReadings = hidesAll || Boolean(order.postoSemEncerranteNota);
-    return (order.produtos ?? []).flatMap((line) =>
-      isSold(context, line) ? { ...line, lots: lotsOf(context, order, line), hidesReadings } : [],
+    return (order.produtos ?? []).flatMap((line, index) =>
+      isSold(context, line)
+        ? { ...line, id: keyed[sale]!.produtos![index]!.id, lots: lotsOf(context, order, line), hidesReadings }
+        : [],
     );
   });
   const extra = sum(sales.flatMap((order) => [order.acrescimoValor, Math.max(0, proportional(order))]));
@@ -306,6 +311,11 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       .map((order) => noteOn(order, tipo).id)
       .flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
     const living = known.find(({ situacao = "" }) => !replaced.has(situacao));
+    for (const order of sales) {
+      const bearer = bearerOf(context, order);
+      if (bearer && bearer.id !== living?.id && !(bearer.reimpressao && living?.tipo === "nfce"))
+        throw new Refusal(409, "NOTA_VALIDA", whyBorne(order, bearer));
+    }
     if (living) {
       const missing = sales.find(({ id }) => !living.origens?.includes(orderOrigin(id!)));
       if (missing)

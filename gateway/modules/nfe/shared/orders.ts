@@ -91,6 +91,8 @@ const followers: Follower[] = [];
 export const followNotes = (follower: Follower): void => void followers.push(follower);
 export const tellFollowers: Follower = (context, note) => followers.forEach((follow) => follow(context, note));
 
+const hasNumber = new Set(["PENDENTE", "AUTORIZADA"]);
+
 /** Writes the note's state into the orders that it was made from. */
 export function tellOrders(context: Context, note: NfeJson): void {
   if (note.id) tellFollowers(context, note);
@@ -99,9 +101,16 @@ export function tellOrders(context: Context, note: NfeJson): void {
   const kind = isConsumerNote ? "nfce" : "nfe";
   const { id, situacao, numero, serie, urlDanfe } = note;
   const own = { id, situacao, numero, serie, chave: hasKey(note) ? note.chave : "", urlDanfe };
+  // A draft beside the note that the authority has says nothing of the sale.
+  const isBeside = (order: PedidoJson) =>
+    hasNumber.has(order[`${kind}Situacao`] ?? "") && order[`${kind}Id`] !== id && !hasNumber.has(situacao ?? "");
+  const told = ordersOf(note).filter((orderId) => {
+    const order = orders(context).find(orderId);
+    return order && !isBeside(order);
+  });
   storeInOrders(
     context,
-    ordersOf(note),
+    told,
     (order) => ({ ...order, ...members, dfe: { ...order.dfe, [kind]: own } }),
     (order) =>
       situacao === "AUTORIZADA" && order[`${kind}Situacao`] !== situacao ? `${nome} ${numero} autorizada` : undefined,

@@ -11,22 +11,29 @@ import { withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { replacementsOf, returnNotesOf } from "../../stock/shared/whereabouts.ts";
 import { issuerOf } from "./issuer.ts";
 import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
+import { ordersOf } from "./orders.ts";
 
-const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "ACEITA" : "AUTORIZADA");
 
+/** Notes that bear the same goods: a consumer note, and the full one that stands for it. Only one of them gives them back. */
+function sameGoods(context: Context, note: NfeJson): NfeJson[] {
+  const keys = note.reimpressao ? (note.referencias ?? []).flatMap(({ chave }) => chave || []) : [];
+  const sources = keys.length ? notes(context).list({ match: { tipo: "nfce", chave: keys } }) : [];
+  const full = replacementsOf(context, note.tipo === "nfce" ? [note] : sources);
+  return [...new Map([note, ...sources, ...full].map((one) => [one.id, one])).values()];
+}
+
+/** The sales whose goods the note bears, also in place of their consumer notes. */
+export const salesBorne = (context: Context, note: NfeJson): string[] => [
+  ...new Set(sameGoods(context, note).flatMap(ordersOf)),
+];
+
 /** The returns of a note that count: open ones as well, so that two people do not return the same piece. */
-export const returnsOf = (context: Context, { chave }: NfeJson): NfeJson[] =>
-  chave
-    ? notes(context)
-        .list({
-          match: { tipo: "nfe", finalidadeEmissao: "dev" },
-          conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }],
-        })
-        .filter(({ situacao = "" }) => !gone.has(situacao))
-    : [];
+export const returnsOf = (context: Context, note: NfeJson): NfeJson[] =>
+  note.chave ? returnNotesOf(context, sameGoods(context, note)) : [];
 
 /** How many of the unit in which an item goes back make one of the unit in which it came: 12 pieces, or 1 box. */
 const unitsEach = ({ un, conversaoUn, conversaoFator }: NfeProdutoJson, back?: string): number =>
@@ -38,17 +45,30 @@ const backOf = (source: NfeProdutoJson, items: readonly NfeProdutoJson[] = []): 
     .filter(({ referenciaId }) => referenciaId === source.id)
     .reduce((sum, { un, quantidade }) => sum + Number(quantidade) / unitsEach(source, un), 0);
 
+/** The items that stand for the same goods as this one: itself, and those of the other notes that bear them. */
+function twinsOf(source: NfeProdutoJson, items: readonly NfeProdutoJson[]): NfeProdutoJson[] {
+  const first = items.find(({ id }) => id === source.referenciaId) ?? source;
+  return items.filter(({ id, referenciaId }) => id === first.id || referenciaId === first.id);
+}
+
 /** What can still go back of each item, in the unit of its note. */
 export function leftOf(context: Context, note: NfeJson, returns = returnsOf(context, note)): Map<string, number> {
   const returned = returns.flatMap(({ produtos = [] }) => produtos);
+  const items = sameGoods(context, note).flatMap(({ produtos = [] }) => produtos);
   return new Map(
-    (note.produtos ?? []).map((source) => [source.id!, round(Number(source.quantidade) - backOf(source, returned), 4)]),
+    (note.produtos ?? []).map((source) => {
+      const back = twinsOf(source, items).reduce(
+        (sum, twin) => sum + (backOf(twin, returned) / (Number(twin.quantidade) || 1)) * Number(source.quantidade),
+        0,
+      );
+      return [source.id!, round(Number(source.quantidade) - back, 4)];
+    }),
   );
 }
 
 /** What a return has moved would come back a second time. */
 export function demandNoReturn(context: Context, note: NfeJson): void {
-  const [back] = returnsOf(context, note);
+  const [back] = returnNotesOf(context, [note]);
   if (back)
     throw invalid(
       `A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`,
@@ -237,6 +257,11 @@ function sourcesOf(context: Context, ids: readonly string[]): NfeJson[] {
     if (!isReturnable(note)) throw invalid(unreturnable(note));
     if (!note.produtos?.length) throw invalid("Para gerar devolução a NF-e original precisa ter itens");
   }
+  for (const note of sources) {
+    const twin = sameGoods(context, note).find(({ id }) => id !== note.id && sources.some((other) => other.id === id));
+    if (twin)
+      throw invalid(`A ${labelOf(note)} e a ${labelOf(twin)} são das mesmas mercadorias. Devolva por uma delas.`);
+  }
   const people = new Set(sources.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj)));
   if (people.size > 1) throw invalid("As notas escolhidas são de pessoas diferentes. Devolva uma pessoa de cada vez.");
   return sources;
@@ -271,6 +296,7 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
       const returns = returnsOf(context, note);
       const left = leftOf(context, note, returns);
       const returned = returns.flatMap(({ produtos = [] }) => produtos);
+      const items = sameGoods(context, note).flatMap(({ produtos = [] }) => produtos);
       return (note.produtos ?? []).flatMap((source) => {
         const wanted = itensADevolver.find(({ id }) => id === source.id);
         if (!wanted || !(Number(wanted.quantidadeDevolver) > 0)) return [];
@@ -278,7 +304,8 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
         if (Number(wanted.quantidadeDevolver) > round(most, 4))
           throw invalid(tooMuch(source, most, wanted.un || source.un), "itensADevolver");
         const isLast = round(most - Number(wanted.quantidadeDevolver), 3) <= 0;
-        const before = returned.filter(({ referenciaId }) => referenciaId === source.id);
+        const twins = new Set(twinsOf(source, items).map(({ id }) => id));
+        const before = returned.filter(({ referenciaId }) => twins.has(referenciaId));
         const rest = isLast ? before.reduce((cents, item) => cents - paidFor(item), paidFor(source)) : undefined;
         return itemBack(note, source, wanted, tributacaoItens, isSimples, rest);
       });

@@ -4,6 +4,7 @@ import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { cancelPayment, makeTitles, takeBackTitles, titlesOf } from "../../titles/shared/titles.ts";
@@ -25,7 +26,8 @@ const taxesOn = ({ impostos }: NfeProdutoJson): number =>
   sum([impostos?.icms?.stValor, impostos?.icms?.stFcpValor, impostos?.ipi?.valor]);
 
 /** What the note of a sale has charged on top of each of its lines. Who returns the goods gets it back, but not the insurance. */
-export function taxesByLine(context: Context, { nfeId }: PedidoJson): Map<string, Cents> {
+export function taxesByLine(context: Context, order: PedidoJson): Map<string, Cents> {
+  const { nfeId } = order;
   const note = nfeId ? notes(context).find(nfeId) : undefined;
   const origin = note?.situacao === "AUTORIZADA" ? originOf(note) : undefined;
   const result = new Map<string, Cents>();
@@ -41,7 +43,7 @@ export function taxesByLine(context: Context, { nfeId }: PedidoJson): Map<string
     const isSame = (line: PedidoProdutoJson) =>
       line.produtoId === item.produtoId && (line.variationProductId ?? "") === (item.variationProductId ?? "");
     const place = item.vendaItemId ? -1 : lines.findIndex(isSame);
-    const id = item.vendaItemId || (place < 0 ? "" : lines.splice(place, 1)[0].id!);
+    const id = lineNamed(order, item.vendaItemId) || (place < 0 ? "" : lines.splice(place, 1)[0].id!);
     result.set(id, (result.get(id) ?? 0) + shares[index]);
   });
   return result;

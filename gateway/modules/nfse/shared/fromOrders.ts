@@ -9,6 +9,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -138,7 +139,7 @@ export function noteFromOrders(context: Context, { ids, pessoaId }: ServiceNoteR
         throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
     }
     if (!pessoaId) demandOneCustomer(sales);
-    const servicos = sales.flatMap((order) => itemsOf(context, order));
+    const servicos = withLineKeys(sales).flatMap((order) => itemsOf(context, order));
     if (!servicos.length) throw invalid("Não há serviços para a nota. Os produtos vão na NF-e ou na NFC-e.", "ids");
     const [first] = sales;
     const tomador = customerFrom(context, first, pessoaId);
@@ -191,7 +192,7 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
   const sales = ordersOf(note).map((id) => (id === order.id ? order : orders(context).get(id)));
   const known = new Map(note.servicos.map((item) => [item.vendaItemId, item]));
   // What somebody typed into a line's codes stays.
-  const fresh = sales
+  const fresh = withLineKeys(sales)
     .flatMap((sale) => itemsOf(context, sale))
     .map((item) => {
       const own = known.get(item.vendaItemId);

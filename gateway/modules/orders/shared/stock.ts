@@ -1,15 +1,21 @@
 /** Goods leave stock once for each line of a sale, and come back when the line or the sale is cancelled. */
 import { isDeepStrictEqual } from "node:util";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { documentLabel, documentType, isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
+import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
+import { isBlockedBatch } from "../../stock/shared/batches.ts";
 import {
   moveStock,
+  movementOf,
   nameParty,
   reverseStock,
   type StockDocument,
@@ -205,6 +211,43 @@ function takeBack(context: Context, order: PedidoJson, line: PedidoProdutoJson):
     ...(line.composicao ?? []).map((part) => `${line.id}/${part.id}`),
   ];
   reverseStock(context, documentOf(order), [...new Set(ids)]);
+}
+
+/**
+ * Goods of a batch that was blocked since they were sold stay in the house. Others take their place by themselves, unless
+ * somebody has named the batch or a note that was sent names it. Answers why they can't leave; nothing when they can.
+ */
+export function whyBlocked(context: Context, order: PedidoJson, lineIds: readonly string[]): string {
+  const document = documentOf(order);
+  const label = documentLabel(order);
+  for (const line of order.produtos ?? []) {
+    if (!lineIds.includes(line.id!) || !line.stockDecreaseApplied) continue;
+    const parts = partsOf(context, order, line);
+    const lots = parts.flatMap(({ lineId }) => movementOf(context, document, lineId)?.lotes ?? []);
+    const blocked = lots.find(({ id = "" }) => isBlockedBatch(context, id));
+    if (!blocked) continue;
+    const what = `${label}: o lote ${blocked.batchNumber} de ${line.nome} foi bloqueado`;
+    if (line.batch?.id || line.serial?.ids?.length) return `${what}. Escolha outro no pedido, ou libere o lote.`;
+    const names = ({ vendaItemId, rastro = [] }: NfeProdutoJson) =>
+      lineNamed(order, vendaItemId) === line.id &&
+      rastro.some(({ lote }) => lote === blocked.batchNumber?.slice(0, 20));
+    const note = [order.nfeId, order.nfceId]
+      .flatMap((id) => (id ? (context.records(NfeSchema).find(id) ?? []) : []))
+      .find(
+        ({ situacao, produtos = [] }) => (situacao === "AUTORIZADA" || situacao === "PENDENTE") && produtos.some(names),
+      );
+    if (note) return `${what}, e a nota ${note.numero} já diz esse lote. Libere o lote, ou cancele a nota.`;
+    try {
+      context.transaction(() => {
+        takeBack(context, order, line);
+        moveStock(context, document, parts);
+      });
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return `${what}, e não há outros para pôr no lugar. Libere o lote, ou espere a reposição.`;
+    }
+  }
+  return "";
 }
 
 /** Everything that the document took is back, as before it is deleted. */

@@ -41,15 +41,19 @@ const spoiledBatches = (context: Context, match: { productId?: string; stockId?:
     .list({ match, conditions: [{ fieldName: "quantity", operator: "GT", value: "0" }], limit: 0 })
     .filter((batch) => !isUsable(batch));
 
+export const isBlockedBatch = (context: Context, id: string): boolean =>
+  isBlocked(context.records(BatchSchema).find(id) ?? {});
+
 /** What is there of a product and cannot be sold or used, in one location or in all, but for batches that are `known` to be good. */
 export function spoiled(
   context: Context,
   { id: productId, hasBatchControl }: ProdutoJson,
   stockId?: string,
   known?: ReadonlySet<string>,
+  onlyBlocked = false,
 ): { quantity: number; isBlocked: boolean } {
   const found = hasBatchControl ? spoiledBatches(context, { productId, ...(stockId && { stockId }) }) : [];
-  const batches = known ? found.filter(({ id }) => !known.has(id!)) : found;
+  const batches = found.filter((batch) => !known?.has(batch.id!) && (!onlyBlocked || isBlocked(batch)));
   return {
     quantity: exactly(batches.reduce((sum, { quantity = 0 }) => sum + quantity, 0)),
     isBlocked: batches.some(isBlocked),

@@ -27,7 +27,7 @@ import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
-import { inBatches, moveBatches, returnedBatches, spoiled } from "./batches.ts";
+import { inBatches, isBlockedBatch, moveBatches, returnedBatches, spoiled } from "./batches.ts";
 import { stockLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
@@ -177,7 +177,10 @@ function moveLine(
     estoqueNome: location.nome,
   };
   const { nextId } = stateOf(context, document, line.lineId);
-  const moved = post(context, product, nextId, movement, last?.lotes, isOwed || Boolean(former));
+  // What was sold in time is no longer refused for its date; a block counts for all that is not simply less than before.
+  const isLess = last !== undefined && quantity < 0 && quantity > sizeOf(last);
+  const known = (last?.lotes ?? []).filter(({ id = "" }) => isLess || !isBlockedBatch(context, id));
+  const moved = post(context, product, nextId, movement, known, isOwed || Boolean(former));
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
   return moved;
 }
@@ -451,7 +454,6 @@ function post(
   const { quantidade: quantity = 0 } = movement;
   const { user } = context.caller;
   const before = product?.custoMedio ?? 0;
-  // What was sold in time is no longer refused for its date.
   const known = new Set(earlier.map((share) => share.id!));
   const changed = product && settle(context, product, movement, { isOwed, known });
   if (product?.variation?.parentId) {
@@ -537,12 +539,14 @@ function checkEnough(
 ): void {
   const { nome, un } = product;
   if (!sourceFacts(origem).takesFromShelf || (held.quantidade! + quantidade >= 0 && !product.hasBatchControl)) return;
-  if (!context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo) return;
-  const gone = spoiled(context, product, estoqueId, known);
+  const isStrict = context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo;
+  const gone = spoiled(context, product, estoqueId, known, !isStrict);
+  // Who may sell what is not there yet may not sell what somebody has blocked.
+  if (!isStrict && !gone.quantity) return;
   const usable = exactly(held.quantidade! - gone.quantity);
   if (usable + quantidade >= 0) return;
   const rest = gone.quantity
-    ? `, e ${quantityText(gone.quantity)} ${un} ${gone.isBlocked ? "vencidas ou bloqueadas" : "vencidas"},`
+    ? `, e ${quantityText(gone.quantity)} ${un} ${isStrict ? (gone.isBlocked ? "vencidas ou bloqueadas" : "vencidas") : "bloqueadas"},`
     : "";
   throw new Refusal(
     409,

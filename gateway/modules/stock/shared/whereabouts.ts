@@ -13,6 +13,7 @@ import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import {
   hasLeft,
   rounded,
@@ -87,7 +88,7 @@ export function backByNotes(context: Context, order: PedidoJson, isOpen = false)
   const items = new Map([...own, ...full].flatMap((note) => note.produtos ?? []).map((item) => [item.id, item]));
   const lines = new Map(produtos.map((line) => [line.id, line]));
   const lineOf = (item: NfeProdutoJson): PedidoProdutoJson | undefined =>
-    lines.get(item.vendaItemId) ??
+    lines.get(lineNamed(order, item.vendaItemId)) ??
     (item.vendaItemId ? undefined : produtos.find((line) => productOf(line) === productOf(item)));
   /** By line and product: a kit's note may list its parts. */
   const parts = new Map<string, Map<string, number>>();

@@ -1,0 +1,167 @@
+/** One sale has one note for its goods, and what that note bore comes back once. */
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { outcome } from "../../core/testCompanies.ts";
+import {
+  ask,
+  cancelNote,
+  change,
+  closeShop,
+  deliver,
+  end,
+  free,
+  issueDraft,
+  link,
+  newProduct,
+  note,
+  openShop,
+  order,
+  pay,
+  readNote,
+  replace,
+  returnNote,
+  rita,
+  sefazIs,
+  sell,
+  sellPaid,
+  send,
+} from "../logistics/testGoods.ts";
+
+let pote: string;
+beforeAll(openShop);
+afterAll(closeShop);
+beforeEach(() => void (pote = newProduct(20)));
+
+it("a sale has one note, of whatever kind: the first one that is sent", async () => {
+  const id = await sellPaid(pote, 2);
+  const draft = await note(id, "nfe", true);
+  const nfce = await note(id, "nfce");
+  expect((await readNote(nfce, "nfce")).situacao).toBe("AUTORIZADA");
+  expect(await issueDraft(draft)).toContain(
+    'já tem a NFC-e 1. Se o cliente precisa de NF-e, abra a NFC-e e use "NF-e de reimpressão"',
+  );
+  expect(await outcome(note(id, "nfe"))).toContain("NF-e de reimpressão");
+  expect([order(id).nfceSituacao, await note(id, "nfce")]).toEqual(["AUTORIZADA", nfce]);
+
+  const other = await sellPaid(pote, 1);
+  await note(other, "nfe");
+  expect(await outcome(note(other, "nfce"))).toContain("cancele-a antes");
+  await cancelNote(order(other).nfeId!);
+  expect(await outcome(note(other, "nfce"))).toBe("done");
+});
+
+it("while the authority is silent, the sale gets no other note", async () => {
+  const id = await sellPaid(pote, 1);
+  sefazIs("silent");
+  const nfe = await note(id, "nfe");
+  sefazIs("ok");
+  expect((await readNote(nfe)).situacao).toBe("PENDENTE");
+  expect(await outcome(note(id, "nfce"))).toContain("espera a resposta da SEFAZ. Não emita outra nota");
+  // What was printed for the customer bears the goods, also when the authority rejects it later.
+  const offline = await sellPaid(pote, 1);
+  sefazIs("down");
+  await note(offline, "nfce");
+  sefazIs("ok");
+  expect(await outcome(note(offline, "nfe"))).toContain("NF-e de reimpressão");
+});
+
+it("goods come onto a sale's note by the sale alone", async () => {
+  const id = await sell(pote, 2);
+  const nfe = await note(id, "nfe", true);
+  const more = { produtoId: newProduct(5), quantidade: 3 };
+  expect(await outcome(ask("POST", "/nfe/produtos", { nfeId: nfe, produto: more }))).toContain(
+    "Inclua o produto na venda",
+  );
+  const [item] = (await readNote(nfe)).produtos!;
+  await ask("PUT", `/nfe/produtos/${item!.id}`, { nfeId: nfe, id: item!.id, produto: { ...item, quantidade: 3 } });
+  expect(await issueDraft(nfe)).toContain('De "Pote" a nota tem 3, e foram vendidos 2');
+  await change(id, 5);
+  expect([await issueDraft(nfe), (await readNote(nfe)).total, free(pote)]).toEqual(["done", 50, 15]);
+});
+
+it("a consumer note and the full one in its place give their goods back once", async () => {
+  const nfce = await note(await sellPaid(pote, 2), "nfce");
+  const full = await replace(nfce);
+  expect([await issueDraft(full), free(pote)]).toEqual(["done", 18]);
+  expect([await returnNote(nfce, 2, "nfce"), free(pote), await returnNote(full, 2), free(pote)]).toEqual([
+    "done",
+    20,
+    expect.stringContaining("restam 0"),
+    20,
+  ]);
+
+  // Some came back before it was replaced.
+  const early = await note(await sellPaid(pote, 5), "nfce");
+  await returnNote(early, 2, "nfce");
+  const later = await replace(early);
+  await issueDraft(later);
+  expect([await returnNote(later, 5), await returnNote(later, 3), free(pote)]).toEqual([
+    expect.stringContaining("restam 3"),
+    "done",
+    20,
+  ]);
+});
+
+it("the customer gets back what he paid, by whichever of the two notes", async () => {
+  const id = await sell(pote, 3);
+  await ask("PUT", `/pedidos/${id}`, { pedido: { descontoValor: 10 }, updateMask: { paths: ["desconto_valor"] } });
+  await pay(id);
+  const nfce = await note(id, "nfce");
+  await returnNote(nfce, 1, "nfce");
+  const full = await replace(nfce);
+  await issueDraft(full);
+  await returnNote(full, 1);
+  await returnNote(full, 1);
+  const { nfeList } = await ask<{ nfeList: NfeJson[] }>("POST", "/nfe/list", {
+    filter: { conditions: [{ fieldName: "produtos[*].produtoId", value: pote }] },
+  });
+  const returned = nfeList.filter(({ finalidadeEmissao }) => finalidadeEmissao === "dev").map(({ total }) => total);
+  expect(returned.toSorted()).toEqual([6.66, 6.67, 6.67]);
+});
+
+it("a copy of a full note stands for the same consumer note, and waits until the first is cancelled", async () => {
+  const nfce = await note(await sellPaid(pote, 2), "nfce");
+  const full = await replace(nfce);
+  await issueDraft(full);
+  const { nfe: copy } = await ask<{ nfe: NfeJson }>("POST", `/nfe/${full}/duplicar`);
+  expect(await issueDraft(copy.id!)).toContain("no lugar dela");
+  expect([await cancelNote(full), await issueDraft(copy.id!), free(pote)]).toEqual(["done", "done", 18]);
+});
+
+it("a note stands while its goods are away", async () => {
+  const id = await sell(pote, 2);
+  const nfe = await note(id, "nfe");
+  const road = await send(id, 2);
+  expect(await cancelNote(nfe)).toContain("estão na rua");
+  await end(road);
+  expect(await cancelNote(nfe)).toBe("done");
+  const brought = await sell(pote, 1);
+  const paper = await note(brought, "nfe");
+  await deliver(await send(brought, 1), brought);
+  expect(await cancelNote(paper)).toContain("Gere a nota de devolução");
+});
+
+it("a note is tied to the sale of its own goods alone", async () => {
+  const typed = async (quantidade: number) => {
+    const nfe = { pessoa: { ...rita, endCidadeCod: "3106200" }, produtos: [{ produtoId: pote, quantidade }] };
+    const { id } = (await ask<{ nfe: NfeJson }>("POST", "/nfe", { nfe })).nfe;
+    await issueDraft(id!);
+    return id!;
+  };
+  const seven = await typed(7);
+  expect(free(pote)).toBe(13);
+  expect(await link(await sell(newProduct(5), 1), seven)).toContain("Só se vincula a nota das mesmas mercadorias");
+  const { pedido: others } = await ask("POST", "/pedidos", {
+    pedido: {
+      tipo: "ped",
+      pessoa: { nome: "Ana Reis", cpfCnpj: "52998224725" },
+      produtos: [{ produtoId: pote, quantidade: 7 }],
+    },
+  });
+  expect([await link(others.id!, seven), free(pote)]).toEqual([expect.stringContaining("é de Rita Souza"), 6]);
+  const own = await sell(pote, 2);
+  expect(free(pote)).toBe(4);
+  const two = await typed(2);
+  expect([free(pote), await link(own, two), free(pote)]).toEqual([2, "done", 4]);
+  expect(await link(own, seven)).toContain("já tem a NF-e");
+});

@@ -1,0 +1,90 @@
+/**
+ * Which note bears the goods of a sale: one at most, of whatever kind. A note bears them from the moment at which it gets
+ * its number and is sent; drafts bear nothing. A full note takes over from the consumer note that it stands for.
+ */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { quantityText } from "../../../../src/core/format/numbers.ts";
+import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
+import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import type { Context } from "../../../core/context.ts";
+import { orders } from "../../orders/shared/orders.ts";
+import { replacementsOf } from "../../stock/shared/whereabouts.ts";
+import { labelOf, notes } from "./notes.ts";
+import { ordersOf } from "./orders.ts";
+
+const over = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
+
+/** A consumer note that was printed offline is in its customer's hands, also when the authority rejects it later. */
+const bears = ({ tipo, situacao = "", formaEmissao }: NfeJson): boolean =>
+  situacao === "PENDENTE" ||
+  situacao === "AUTORIZADA" ||
+  (noteKind(tipo).isConsumerNote && formaEmissao === "9" && !over.has(situacao));
+
+/** The note that bears the sale's goods, if any does. */
+export function bearerOf(context: Context, { nfeId, nfceId }: PedidoJson): NfeJson | undefined {
+  const own = [nfeId, nfceId].flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
+  const bearer = own.find((note) => bears(note));
+  return bearer && (replacementsOf(context, [bearer]).find((note) => bears(note)) ?? bearer);
+}
+
+/** Why the sale gets no other note, with the way that is open. */
+export function whyBorne(order: PedidoJson, bearer: NfeJson): string {
+  const start = `${documentLabel(order)} já tem a ${labelOf(bearer)}`;
+  if (bearer.situacao === "PENDENTE" && bearer.formaEmissao !== "9")
+    return `${start}, que espera a resposta da SEFAZ. Não emita outra nota para esta venda.`;
+  if (noteKind(bearer.tipo).isConsumerNote)
+    return `${start}. Se o cliente precisa de NF-e, abra a NFC-e e use "NF-e de reimpressão".`;
+  return `${start}, que vale para as mesmas mercadorias. Para emitir outra, cancele-a antes.`;
+}
+
+const productOf = ({ variationProductId, produtoId }: NfeProdutoJson | PedidoProdutoJson): string =>
+  variationProductId || produtoId || "";
+
+/** How much of a product the line has: its own pieces, or those of a part that it is made of. */
+function soldOf(line: PedidoProdutoJson | undefined, product: string): number {
+  if (!line) return 0;
+  if (productOf(line) === product) return Number(line.quantidade ?? 0);
+  const parts = (line.composicao ?? []).filter((part) => (part.produtoId || part.itemId) === product);
+  return parts.reduce((sum, part) => sum + Number(part.quantidade ?? 0), 0) * Number(line.quantidade ?? 0);
+}
+
+/** What the note says of its sales' goods beyond what was sold. Prices and taxes are free, and less is allowed. */
+function beyondSale(note: NfeJson, sales: readonly PedidoJson[]): string[] {
+  const lines = new Map(withLineKeys(sales).flatMap(({ produtos = [] }) => produtos.map((line) => [line.id, line])));
+  const items = (note.produtos ?? []).filter(({ vendaItemId }) => vendaItemId);
+  const groups = Map.groupBy(items, (item) => `${item.vendaItemId} ${productOf(item)}`);
+  return [...groups.values()].flatMap((same) => {
+    const [item] = same as [NfeProdutoJson];
+    const sold = soldOf(lines.get(item.vendaItemId), productOf(item));
+    const noted = same.reduce((sum, one) => sum + stockQuantity(one), 0);
+    if (noted <= sold + 0.0005) return [];
+    const name = item.produtoNomeNfe || item.produtoNome;
+    return sold
+      ? `De "${name}" a nota tem ${quantityText(noted)}, e foram vendidos ${quantityText(sold)}. Altere a venda: a nota acompanha.`
+      : `"${name}" não faz parte da venda. Inclua o produto na venda, ou retire-o da nota.`;
+  });
+}
+
+/** Why a note can't be sent: other goods than its sale has, or goods that another note bears already. */
+export function bearingFaults(context: Context, note: NfeJson): string[] {
+  if (note.reimpressao) {
+    const keys = (note.referencias ?? []).flatMap(({ chave }) => chave || []);
+    const sources = keys.length ? notes(context).list({ match: { chave: keys, tipo: "nfce" } }) : [];
+    return sources.flatMap((source) => {
+      if (source.situacao !== "AUTORIZADA") return [`A ${labelOf(source)} está ${source.situacao}.`];
+      const other = replacementsOf(context, [source]).find((one) => one.id !== note.id && bears(one));
+      return other ? [`A ${labelOf(source)} já tem a ${labelOf(other)} no lugar dela. Cancele-a antes.`] : [];
+    });
+  }
+  const sales = note.estoquePeloPedido ? ordersOf(note).flatMap((id) => orders(context).find(id) ?? []) : [];
+  const borne = sales.flatMap((order) => {
+    const bearer = bearerOf(context, order);
+    return bearer && bearer.id !== note.id ? [whyBorne(order, bearer)] : [];
+  });
+  return borne.length ? borne : beyondSale(note, sales);
+}
