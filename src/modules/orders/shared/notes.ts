@@ -26,3 +26,9 @@ const kinds = (Object.keys(noteKinds) as NoteKind[]).filter((kind): kind is Sale
 
 export const notesOn = (order: PedidoJson): NoteOn[] =>
   kinds.map((kind) => noteOn(order, kind)).filter(({ id }) => id !== "");
+
+/** The sent note that bears the document's goods: with it, there is no other one of them. */
+export const goodsNoteOn = (order: PedidoJson): NoteOn | undefined =>
+  (["nfe", "nfce"] as const)
+    .map((kind) => noteOn(order, kind))
+    .find(({ situacao }) => situacao === "PENDENTE" || situacao === "AUTORIZADA");
