@@ -4,6 +4,8 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import type { FilterDataJson, FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { collect } from "./collect.ts";
 import type { Context } from "./context.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { findRegister, registerByRecord, type Register } from "./schema.ts";
 
 export interface CatalogPreset {
   /** Unique in its module; users' sessions remember it. */
@@ -44,11 +46,19 @@ export interface Catalog {
   permission?: string;
   /** The records themselves, where they come from elsewhere; it refuses users who may not see them. */
   list?: (context: Context) => object[];
+  /** What a record belongs to that no sum counts, such as "canceladas"; nothing for all others. */
+  leftOut?: (record: JsonObject) => string | undefined;
 }
 
 const files = (await collect("catalog")) as { default: Catalog }[];
 
 export const catalogs = new Map(files.map((file) => [file.default.module, file.default]));
+
+/** The register with the module's list. Several may keep the same kind of record, as deals and messages do. */
+export function registerOf({ module, record }: Pick<Catalog, "module" | "record">): Register | undefined {
+  const named = findRegister(module);
+  return named?.record === record ? named : registerByRecord.get(record.typeName);
+}
 
 /** The filter as the register's records can be asked. */
 export function understood(filter: FilterJson, meaning?: Catalog["meaning"]): FilterJson {

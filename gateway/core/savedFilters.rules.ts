@@ -7,14 +7,14 @@ import {
   type FilterFieldJson,
 } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { catalogs, systemFilters, type Catalog, understood } from "./catalogs.ts";
+import { catalogs, registerOf, systemFilters, type Catalog, understood } from "./catalogs.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unavailable } from "./errors.ts";
 import { applyConditions, countValues as countInList, findPath } from "./filter.ts";
 import { guardRecords } from "./guards.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { rule, rules } from "./rules.ts";
-import { actionOf, registers, type Register } from "./schema.ts";
+import { actionOf, findRegister, registers, type Register } from "./schema.ts";
 
 const isOwn = (filter: FilterDataJson, context: Context) => filter.fields?.userId === context.user.id;
 
@@ -119,9 +119,8 @@ function countsInRegister(
 /** What a module lists, for users who may see its list. */
 function countsOf(module: string, context: Context, ownConditions: FilterConditionJson[]): Counts {
   const catalog = catalogs.get(module);
-  const found = [...registers].find(([, { record, names }]) =>
-    catalog ? record === catalog.record : names.includes(module),
-  );
+  const register = catalog ? registerOf(catalog) : findRegister(module);
+  const found = [...registers].find(([, own]) => own === register);
   const permission = found?.[1].permission;
   if (permission) context.demand(`${permission}.consulta`);
   if (catalog?.list) return countsInList(catalog.record, catalog.list(context) as JsonObject[]);

@@ -13,6 +13,8 @@ const catalog: Catalog = {
     numero: {},
     diferenca: {},
   }),
+  // It was counted again, in another closing.
+  leftOut: ({ situacao }) => (situacao === "REJEITADO" ? "rejeitados" : undefined),
   presets: [
     {
       id: "pendentes",

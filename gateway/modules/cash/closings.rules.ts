@@ -91,13 +91,11 @@ rule(method.valeDiferenca, async ({ id = "" }, context) => {
 
 rule(method.report, async ({ tipoRelatorio, listFechamentoCaixaRequest = {} }, context) => {
   const { filter = {}, ids = [] } = listFechamentoCaixaRequest;
-  const list = closings(context).list({ ...filter, ids: [...(filter.ids ?? []), ...ids] });
   return {
     response: await reportAnswer(context, {
       modulo: "fechamento_caixa_relatorio",
       name: tipoRelatorio,
-      filter,
-      data: { data: list },
+      filter: { ...filter, ids: [...(filter.ids ?? []), ...ids] },
     }),
   };
 });

@@ -4,6 +4,7 @@ import type { ReportDefinition } from "../reports/shared/definitions.ts";
 const common = { modulo: "crm_deal_relatorios", categoria: "CRM", datasource: "crm.deal" };
 const title = { title: "Oportunidade", value: "{title}", width: 32 };
 const customer = { title: "Cliente", value: "{dealData.personName}", width: 28 };
+const outcome = { title: "Resultado", value: "{dealData.outcome}", width: 13 };
 const amount = { title: "Valor", value: "{dealData.amount|moeda}", width: 14, total: true };
 
 const reports: ReportDefinition[] = [
@@ -18,6 +19,7 @@ const reports: ReportDefinition[] = [
         customer,
         { title: "Responsável", value: "{dealData.responsibleName}", width: 20 },
         { title: "Chance", value: "{dealData.probability}%", width: 9 },
+        outcome,
         amount,
       ],
       ["dealData.stageName"],
@@ -28,7 +30,7 @@ const reports: ReportDefinition[] = [
     nome: "OportunidadesPorResponsavel",
     descricao: "Oportunidades por responsável",
     template: listLayout(
-      [title, customer, { title: "Etapa", value: "{dealData.stageName}", width: 18 }, amount],
+      [title, customer, { title: "Etapa", value: "{dealData.stageName}", width: 18 }, outcome, amount],
       ["dealData.responsibleName"],
     ),
   },

@@ -1,4 +1,4 @@
-import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { MessageSchema, type DealDataJson } from "#schema/apps/message/message_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { dealFields } from "../../../src/modules/crm/shared/dealFields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
@@ -43,6 +43,8 @@ const catalog: Catalog = {
       ],
     },
   ],
+  leftOut: ({ dealData }) =>
+    (dealData as DealDataJson | undefined)?.outcome === "DEAL_OUTCOME_LOST" ? "perdidas" : undefined,
   where: () => ({ conditions: [{ fieldName: "type", value: "MESSAGE_TYPE_DEAL" }] }),
 };
 export default catalog;

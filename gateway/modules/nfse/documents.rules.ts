@@ -12,6 +12,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { NOTES_APART } from "../../../src/modules/nfe/shared/codes.ts";
+import { LEFT_OUT } from "../../../src/modules/reports/shared/values.ts";
 import { situationLabel } from "../../../src/modules/nfse/shared/situations.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import { Content } from "../../core/content.ts";
@@ -204,7 +205,7 @@ const rowsOf = (context: Context, request: ListNfseRequestJson) =>
   listNotes(context, request).map((note) => ({
     ...note,
     situacaoTexto: situationLabel(note.situacao),
-    isAutorizada: note.situacao === "SITUACAO_AUTORIZADA",
+    ...(note.situacao !== "SITUACAO_AUTORIZADA" && { [LEFT_OUT]: "notas não autorizadas" }),
   }));
 defineSource("notasServico", {
   permission: "fiscal.nfse.consulta",

@@ -127,20 +127,16 @@ const list: ReportDefinition = {
   categoria: "Fiscal",
   padrao: true,
   datasource: "notasServico",
-  template: listLayout(
-    [
-      { title: "Número", value: "{numero}", width: 8 },
-      { title: "Competência", value: "{dataCompetencia|data}", width: 11 },
-      { title: "Tomador", value: "{tomador.nome}", width: 25 },
-      { title: "Situação", value: "{situacaoTexto}", width: 13 },
-      { title: "Valor", value: "{total|moeda}", width: 11, total: true },
-      { title: "ISS", value: "{impostos.issValor|moeda}", width: 9, total: true },
-      { title: "Retido", value: "{impostos.valorRetido|moeda}", width: 10, total: true },
-      { title: "Líquido", value: "{impostos.valorLiquido|moeda}", width: 12, total: true },
-    ],
-    undefined,
-    { counts: "isAutorizada", totalText: "Total das autorizadas" },
-  ),
+  template: listLayout([
+    { title: "Número", value: "{numero}", width: 8 },
+    { title: "Competência", value: "{dataCompetencia|data}", width: 11 },
+    { title: "Tomador", value: "{tomador.nome}", width: 25 },
+    { title: "Situação", value: "{situacaoTexto}", width: 13 },
+    { title: "Valor", value: "{total|moeda}", width: 11, total: true },
+    { title: "ISS", value: "{impostos.issValor|moeda}", width: 9, total: true },
+    { title: "Retido", value: "{impostos.valorRetido|moeda}", width: 10, total: true },
+    { title: "Líquido", value: "{impostos.valorLiquido|moeda}", width: 12, total: true },
+  ]),
 };
 
 export default [sheet, list];

@@ -1,7 +1,8 @@
 /** Documents and titles of the customer who asks. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalService, type ListDocumentsRequestJson, type PortalDueJson } from "#schema/portal/portal_pb.js";
-import { startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { cardTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -11,8 +12,9 @@ import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { withReceipt } from "../orders/shared/receipt.ts";
+import { owedToday } from "../titles/shared/debt.ts";
 import { withCheckout } from "../titles/shared/payPage.ts";
-import { titles } from "../titles/shared/titles.ts";
+import { ownDebt, titles } from "../titles/shared/titles.ts";
 import { sellerOf } from "./sellers.ts";
 import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shared/own.ts";
 import { contractView, orderView, payAddress, receiptView, titleView } from "./shared/views.ts";
@@ -104,8 +106,6 @@ rule(PortalService.method.confirmReceipt, ({ id }, context) => {
 
 // --- Titles
 
-/** Cards are owed by the acquirer, whatever the customer's own titles are. */
-const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
 const openTitles = (context: Context) => ({
   match: { tipo: "rec", situacao: "PENDENTE", pessoaId: personId(context) },
   conditions: [ownDebt],
@@ -114,11 +114,13 @@ const overdue = () =>
   ({ fieldName: "vencimento", operator: "LT", fieldType: "DATE", value: startOf(today()) }) as const;
 
 function sums(context: Context) {
-  const open = openTitles(context);
-  return {
-    totalAberto: titles(context).sum("divida", open),
-    totalVencido: titles(context).sum("divida", { ...open, conditions: [...open.conditions, overdue()] }),
-  };
+  const [first, cents] = [today(), { open: 0, late: 0 }];
+  for (const title of titles(context).iterate(openTitles(context))) {
+    const owed = owedToday(title);
+    cents.open += owed;
+    if (dayOf(title.vencimento!) < first) cents.late += owed;
+  }
+  return { totalAberto: fromCents(cents.open), totalVencido: fromCents(cents.late) };
 }
 
 const MOST_TITLES = 300;
@@ -174,7 +176,7 @@ rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
     hasMore: list.length > limit,
     totalAReceber: totalAberto,
     totalVencido,
-    totalRecebido: titles(context).sum("totalPago", paid),
+    totalRecebido: sum(Array.from(titles(context).iterate(paid), (title) => receiptView(title).valorRecebido)),
     sellerLink: sellerLink(context),
   };
 });

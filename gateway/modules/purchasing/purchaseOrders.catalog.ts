@@ -27,6 +27,7 @@ const catalog: Catalog = {
     }),
   ],
   where: () => ({}),
+  leftOut: ({ status }) => (status === "PURCHASE_ORDER_STATUS_CANCELED" ? "cancelados" : undefined),
   presets: [
     {
       id: "awaited",

@@ -9,6 +9,7 @@ const orderColumns = [
   { title: "Fornecedor", value: "{vendorName}", width: 40 },
   { title: "Comprador", value: "{buyerName}", width: 22 },
   { title: "Entrega", value: "{expectedDeliveryDate|data}", width: 12 },
+  { title: "Situação", value: "{status}", width: 13 },
   { title: "Total", value: "{totalAmount|moeda}", width: 16, total: true },
 ];
 

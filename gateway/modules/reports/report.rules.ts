@@ -3,6 +3,7 @@ import { ReportSchema, ReportService, type ReportJson } from "#schema/report/rep
 import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
 import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
 import { LayoutError, readLayout } from "../../../src/modules/reports/shared/layout.ts";
+import { BESIDE_AMOUNTS } from "../../../src/modules/reports/shared/values.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -132,7 +133,7 @@ const SAMPLE = 50;
 /** Thousands of records travel without the members that the layout does not name. */
 function trim(data: unknown, { template = "" }: ReportJson): unknown {
   // Whatever looks like a name in the layout: too much is harmless, too little would leave empty places.
-  const named = new Set(template.match(/[\p{L}\d_]+/gu));
+  const named = new Set([...BESIDE_AMOUNTS, ...(template.match(/[\p{L}\d_]+/gu) ?? [])]);
   const keep = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(keep);
     if (typeof value !== "object" || value === null) return value;

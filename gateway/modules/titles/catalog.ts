@@ -5,6 +5,7 @@ import { LOCAL } from "../../../src/core/money/currencies.ts";
 import { titleFields } from "../../../src/modules/titles/shared/fields.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Catalog } from "../../core/catalogs.ts";
+import { leftOut } from "./shared/debt.ts";
 import { currencyMeaning } from "./shared/queries.ts";
 
 const open = { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "PENDENTE" } as const;
@@ -17,6 +18,7 @@ export const titleCatalog = (kind: TitleKind): Catalog => ({
     context.demand(`${titleKinds[kind].permission}.consulta`);
     return { conditions: [{ fieldName: "tipo", value: kind }] };
   },
+  leftOut,
   meaning: currencyMeaning,
   emptyAs: { tipoMoeda: LOCAL },
   fields: filterFields(titleFields, {

@@ -8,7 +8,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import type { TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
-import { inReais, isBooked, isReturn, paidInReais, settled } from "./shared/debt.ts";
+import { inReais, isBooked, isReturn, owedToday, paidInReais, settled } from "./shared/debt.ts";
 import { visibleKinds } from "./rights.ts";
 import { titles } from "./shared/titles.ts";
 
@@ -49,8 +49,6 @@ const between = (fieldName: string, first: Day, last: Day) =>
     { fieldName, fieldType: "DATE", operator: "GTE", value: first },
     { fieldName, fieldType: "DATE", operator: "LTE", value: last },
   ] as const;
-
-const owedToday = (title: ContasJson): Cents => toCents(inReais(title, Number(settled(title).divida)));
 
 function paidOn(context: Context, tipo: TitleKind, day: Day): ResumoDadosJson {
   const summary = new Summary();

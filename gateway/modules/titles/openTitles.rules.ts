@@ -1,5 +1,8 @@
 /** What a customer still owes, for the plans that send customers their data. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { owedToday } from "./shared/debt.ts";
+import { ownDebt } from "./shared/titles.ts";
 import { definePlanReport, letterOfAmounts } from "../reports/shared/planReports.ts";
 
 definePlanReport({
@@ -10,13 +13,18 @@ definePlanReport({
   build(context, customer) {
     const open = context.records(ContasSchema).list({
       match: { pessoaId: customer.id, tipo: "rec", situacao: "PENDENTE" },
+      conditions: [ownDebt],
       orderBy: [{ fieldName: "vencimento" }],
     });
     if (!open.length) return undefined;
     return letterOfAmounts(context, customer, {
       subject: "Suas contas em aberto",
       intro: "Estas são as suas contas em aberto hoje:",
-      lines: open.map(({ vencimento: date, descricao: text = "", divida: amount }) => ({ date, text, amount })),
+      lines: open.map((title) => ({
+        date: title.vencimento,
+        text: title.descricao ?? "",
+        amount: fromCents(owedToday(title)),
+      })),
     });
   },
 });

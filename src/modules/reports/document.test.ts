@@ -80,11 +80,19 @@ const written = (line: Line) =>
 describe("tables", () => {
   it("leave out of the sums what does not count, and still show it", () => {
     const data = [
-      { nome: "A", valor: 760, holds: true },
-      { nome: "B", valor: 670, holds: false },
+      { nome: "A", valor: 760 },
+      { nome: "B", valor: 670, foraDaSoma: "canceladas" },
+      { nome: "C", valor: 67, foraDaSoma: "recusadas" },
     ];
-    const lines = linesOf(table({ counts: "holds", totalText: "Total válido" }), data).map(written);
-    expect(lines).toEqual(["A R$ 760,00", "B R$ 670,00", "Total válido: R$ 760,00"]);
+    const linesFor = (rows: object[], groups?: string[]) => linesOf(table({ groups }), rows).map(written);
+    expect(linesFor(data).at(-1)).toBe("Total, sem canceladas e recusadas: R$ 760,00");
+    expect(linesFor(data, ["nome"]).filter((line) => line.startsWith("Total de"))).toEqual([
+      "Total de A (1): R$ 760,00",
+      "Total de B (1): R$ 0,00",
+      "Total de C (1): R$ 0,00",
+    ]);
+    // Who asks for cancelled records alone wants to know what they come to.
+    expect(linesFor(data.slice(1))).toEqual(["B R$ 670,00", "C R$ 67,00", "Total: R$ 737,00"]);
   });
 
   it("add whole cents: what stands on the paper adds up", () => {

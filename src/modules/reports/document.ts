@@ -7,6 +7,7 @@ import {
   fill,
   findFormat,
   isEmpty,
+  LEFT_OUT,
   numberOf,
   onlyPlace,
   placesIn,
@@ -173,10 +174,10 @@ const OTHERS = "Outros";
 
 function chartEntries(rows: unknown[], { label, value, limit, scope }: ChartValues): Chart["entries"] {
   const sums = new Map<string, number>();
-  for (const row of rows) {
+  // "#" counts the entries.
+  for (const row of value === "#" ? rows : countedOf(rows, (record) => record)) {
     const place = { value: row, outer: scope, position: 1 };
     const name = fill(/\{/.test(label) ? label : `{${label}}`, place) || "Não informado";
-    // "#" counts the entries.
     const amount = value === "#" ? 1 : (numberOf(readValue(value, place)) ?? 0);
     sums.set(name, (sums.get(name) ?? 0) + unitsOf(amount, 4));
   }
@@ -185,6 +186,17 @@ function chartEntries(rows: unknown[], { label, value, limit, scope }: ChartValu
   const bySize = entries.toSorted((a, b) => b.value - a.value);
   const others = bySize.slice(limit - 1).reduce((sum, entry) => sum + unitsOf(entry.value, 4), 0) / 10_000;
   return [...bySize.slice(0, limit - 1), { label: OTHERS, value: others }];
+}
+
+const leftOut = (record: unknown): string[] => {
+  const kind = (record as Record<string, unknown> | undefined)?.[LEFT_OUT];
+  return typeof kind === "string" ? [kind] : [];
+};
+
+/** What sums count: no cancelled records, unless there are no others, which is what somebody has asked for then. */
+function countedOf<T>(rows: readonly T[], recordOf: (row: T) => unknown): Set<T> {
+  const counted = rows.filter((row) => !leftOut(recordOf(row)).length);
+  return new Set(counted.length ? counted : rows);
 }
 
 /** A column with what its cells and sums need. */
@@ -233,12 +245,14 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
     const row = { value, outer: scope, position: index + 1 };
     return { scope: row, cells: readers.map(({ read }) => read(row)) };
   });
+  const counted = countedOf(entries, ({ scope: row }) => row.value);
+  const kinds = [...new Set(entries.flatMap((entry) => (counted.has(entry) ? [] : leftOut(entry.scope.value))))];
   const lines: Line[] = [];
   const hasSums = readers.some(({ sum }) => sum);
   const total = (rows: Entry[], level: number, text: string) => {
     if (!hasSums) return;
-    const counted = table.counts ? rows.filter((row) => readValue(table.counts!, row.scope) === true) : rows;
-    lines.push({ kind: "total", level, text, cells: readers.map((reader) => sumOf(reader, counted)) });
+    const own = rows.filter((row) => counted.has(row));
+    lines.push({ kind: "total", level, text, cells: readers.map((reader) => sumOf(reader, own)) });
   };
   const writeRows = (rows: Entry[], [group, ...further]: string[], level: number) => {
     if (!group) {
@@ -257,7 +271,7 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
     }
   };
   writeRows(entries, table.groups ?? [], 1);
-  if (entries.length) total(entries, 0, table.totalText ?? "Total");
+  if (entries.length) total(entries, 0, kinds.length ? `Total, sem ${kinds.join(" e ")}` : "Total");
   else lines.push({ kind: "group", level: 1, text: table.empty ?? "Nenhum registro encontrado." });
   return { kind: "table", columns: withWidths(readers, table, entries), lines, ruled: table.lines !== false, style };
 }
@@ -281,8 +295,9 @@ function sumOf({ sum, decimals = 4, isMoney }: Reader, rows: Entry[]): Cell | un
     const into = isExchanged ? LOCAL : currency;
     sums.set(into, (sums.get(into) ?? 0) + (isExchanged ? exchange(units, rate, 1) : units));
   }
+  if (!sums.size) sums.set(LOCAL, 0);
   const totals = [...sums].toSorted(([a], [b]) => Number(isForeign(a)) - Number(isForeign(b)));
-  const [[currency, units] = [LOCAL, 0]] = totals;
+  const [currency, units] = totals[0]!;
   const text = totals.map(([own, total]) => sum.write(total / 10 ** decimals, own)).join(" + ");
   const cell = { text, number: totals.length > 1 ? undefined : units / 10 ** decimals };
   return isForeign(currency) ? { ...cell, currency } : cell;

@@ -12,14 +12,16 @@ import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
-import { formataDinheiro, formataNumero, quantityText } from "../../../../src/core/format/numbers.ts";
+import { countText, formataDinheiro, formataNumero, quantityText } from "../../../../src/core/format/numbers.ts";
 import { formatDocument } from "../../../../src/core/format/text.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents } from "../../../../src/core/money/money.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { localDay } from "../../../core/zone.ts";
+import { owedToday } from "../../titles/shared/debt.ts";
+import { ownDebt } from "../../titles/shared/titles.ts";
 import { callAsUser } from "./asUser.ts";
 import { knownPerson, knownProduct, seesPeople } from "./documents.ts";
 import { plain, readLines, singular, tidyText } from "./words.ts";
@@ -69,8 +71,8 @@ export interface WritingTool extends Base {
 export type Tool = ReadingTool | WritingTool;
 
 const MOST_ROWS = 20;
-/** Titles of one person, which are added up. */
-const MOST_OF_ONE = 500;
+/** Titles, which are added up. */
+const MOST_TITLES = 500;
 const money = (value: unknown) => formataDinheiro(Number(value ?? 0));
 const day = (value?: string) => (value ? formatDatetime(value, "DD/MM/YYYY") : "");
 const cell = (value: unknown) =>
@@ -91,8 +93,9 @@ function listed<Row>(
 ): Answer {
   const shown = rows.slice(0, MOST_ROWS);
   const cells = shown.map(toCells);
+  const rest = rows.length > MOST_ROWS ? `\n\nHá mais: estas são as ${MOST_ROWS} primeiras linhas.` : "";
   return {
-    texto: rows.length ? `${intro}\n\n${table(heads, cells)}` : empty,
+    texto: rows.length ? `${intro}\n\n${table(heads, cells)}${rest}` : empty,
     dados: cells.map((row) => Object.fromEntries(heads.map((head, index) => [head, row[index]]))),
   };
 }
@@ -106,7 +109,7 @@ const orders = (context: Context, types: string[], status: string[], main = "") 
   list<PedidoJson>(context, "/pedidos/list", "pedidoList", {
     types,
     status,
-    filter: { ...(main && { main }), limit: MOST_ROWS },
+    filter: { ...(main && { main }), limit: MOST_ROWS + 1 },
   });
 const orderRow = ({ numero, createdAt, pessoa, valorTotal, situacao }: PedidoJson) => [
   numero,
@@ -118,7 +121,7 @@ const orderRow = ({ numero, createdAt, pessoa, valorTotal, situacao }: PedidoJso
 const orderHeads = ["Número", "Data", "Cliente", "Total", "Situação"];
 
 const products = (context: Context, filter: object) =>
-  list<ProdutoJson>(context, "/produtos/list", "produtoList", { filter: { limit: MOST_ROWS, ...filter } });
+  list<ProdutoJson>(context, "/produtos/list", "produtoList", { filter: { limit: MOST_ROWS + 1, ...filter } });
 /** "redes" are found by "rede". */
 async function productsCalled(context: Context, main: string): Promise<ProdutoJson[]> {
   const found = await products(context, { main });
@@ -143,47 +146,53 @@ const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming
     tipo,
     situacao: ["PENDENTE"],
     ...(!main && bound),
-    filter: { ...(main && { main }), limit: main ? MOST_OF_ONE : MOST_ROWS, orderBy: [{ fieldName: "vencimento" }] },
+    filter: {
+      ...(main && { main }),
+      ...(tipo === "rec" && (main || when === "overdue") && { conditions: [ownDebt] }),
+      limit: MOST_TITLES + 1,
+      orderBy: [{ fieldName: "vencimento" }],
+    },
   });
 };
 
-async function owedBy(context: Context, tipo: "pag" | "rec", name: string): Promise<Answer> {
-  const found = await titles(context, tipo, "coming", name);
-  const total = found.reduce((sum, { valorAberto, valor }) => sum + toCents(valorAberto ?? valor), 0);
-  return listed(
-    `Em aberto de "${cell(name)}": **${money(fromCents(total))}**`,
-    `Não há contas em aberto de "${cell(name)}".`,
-    found,
-    titleHeads,
-    titleRow,
-  );
+/** With what they come to today: fine and interest are owed as well. */
+function owed(intro: string, empty: string, found: ContasJson[]): Answer {
+  const added = found.slice(0, MOST_TITLES);
+  const total = money(fromCents(added.reduce((cents, title) => cents + owedToday(title), 0)));
+  const count = found.length > MOST_TITLES ? `as ${MOST_TITLES} primeiras` : countText(found.length, "conta", "contas");
+  return listed(`${intro}: **${total}** (${count})`, empty, found, titleHeads, titleRow);
 }
+
+const owedBy = async (context: Context, tipo: "pag" | "rec", name: string): Promise<Answer> =>
+  owed(
+    `Em aberto de "${cell(name)}"`,
+    `Não há contas em aberto de "${cell(name)}".`,
+    await titles(context, tipo, "coming", name),
+  );
 
 /** Of one person all that is open, else what falls due soon. */
 async function due(context: Context, tipo: "pag" | "rec", name = ""): Promise<Answer> {
   if (name) return owedBy(context, tipo, name);
   const verb = tipo === "pag" ? "pagar" : "receber";
-  return listed(
-    `A ${verb} nos próximos 30 dias:`,
+  return owed(
+    `A ${verb} nos próximos 30 dias`,
     `Não há contas a ${verb} nos próximos 30 dias.`,
     await titles(context, tipo, "coming"),
-    titleHeads,
-    titleRow,
   );
 }
 
 const titleHeads = ["Vencimento", "Pessoa", "Descrição", "Valor"];
-const titleRow = ({ vencimento, pessoaNome, descricao, valorAberto, valor }: ContasJson) => [
-  day(vencimento),
-  pessoaNome,
-  descricao,
-  money(valorAberto ?? valor),
+const titleRow = (title: ContasJson) => [
+  day(title.vencimento),
+  title.pessoaNome,
+  title.descricao,
+  money(fromCents(owedToday(title))),
 ];
 
 const notes = (context: Context, situacoes: string[], main = "") =>
   list<NfeJson>(context, "/nfe/list", "nfeList", {
     ...(situacoes.length && { situacoes }),
-    filter: { ...(main && { main }), limit: MOST_ROWS },
+    filter: { ...(main && { main }), limit: MOST_ROWS + 1 },
   });
 
 const needed = (value = "", what: string) => {
@@ -361,7 +370,7 @@ export const tools: readonly Tool[] = [
         "Encontrei:",
         "Não achei ninguém com esse nome.",
         await list<PersonJson>(context, "/pessoas/list", "personList", {
-          filter: { main: needed(busca, "quem você procura"), limit: MOST_ROWS },
+          filter: { main: needed(busca, "quem você procura"), limit: MOST_ROWS + 1 },
         }),
         ["Nome", "CPF/CNPJ", "Telefone", "E-mail", "Cidade"],
         (person) => {
@@ -423,13 +432,7 @@ export const tools: readonly Tool[] = [
     run: async (context, { busca }) =>
       busca
         ? owedBy(context, "rec", busca)
-        : listed(
-            "Contas vencidas de clientes:",
-            "Nenhum cliente está devendo.",
-            await titles(context, "rec", "overdue"),
-            titleHeads,
-            titleRow,
-          ),
+        : owed("Contas vencidas de clientes", "Nenhum cliente está devendo.", await titles(context, "rec", "overdue")),
   },
   {
     name: "financeiro_resumo",
@@ -536,7 +539,7 @@ export const tools: readonly Tool[] = [
           context,
           "/message/templates/list",
           "messageTemplateList",
-          { filter: { limit: MOST_ROWS } },
+          { filter: { limit: MOST_ROWS + 1 } },
         ),
         ["Modelo", "Canal"],
         ({ name, title, channel, eventType }) => [
@@ -557,7 +560,7 @@ export const tools: readonly Tool[] = [
         "Estes são os relatórios:",
         "Não há relatórios.",
         await list<{ nome?: string; descricao?: string }>(context, "/reports/list", "reportList", {
-          filter: { limit: MOST_ROWS },
+          filter: { limit: MOST_ROWS + 1 },
         }),
         ["Relatório"],
         ({ nome, descricao }) => [descricao || nome],

@@ -3,14 +3,14 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import type { ReportOrgJson } from "#schema/report/report_pb.js";
 import { DataSourceSchema, type DataSourceJson } from "#schema/datasource/datasource_pb.js";
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
+import { LEFT_OUT } from "../../../../src/modules/reports/shared/values.ts";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
-import { catalogs, type Catalog } from "../../../core/catalogs.ts";
+import { catalogs, registerOf, type Catalog } from "../../../core/catalogs.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { applyFilter } from "../../../core/filter.ts";
 import { mayReach } from "../../../core/guards.ts";
 import { withoutSecrets, type JsonObject } from "../../../core/protoJson.ts";
-import { registerByRecord } from "../../../core/schema.ts";
 import { MOST_RECORDS, readOutside } from "./outsideSources.ts";
 
 export interface Source {
@@ -28,10 +28,16 @@ export const defineSource = (key: string, source: Source): void => void sources.
 /** A report shows the whole selection, whatever page of it a list shows. */
 const whole = (filter: FilterJson): FilterJson => ({ ...filter, limit: 0, page: 0, skip: 0 });
 
+/** Amounts are written in the currency that stands beside them, so its code stays. */
+const CURRENCIES = ["tipoMoeda", "caixaTipoMoeda"];
+
 /** Options read as in the filter: "Ativo", not "PERSON_STATUS_ACTIVE". */
 function withCaptions(records: readonly object[], fields: readonly FilterFieldJson[]): object[] {
   const captions = fields
-    .filter(({ fieldName = "", values }) => values?.length && /^\w+$/.test(fieldName))
+    .filter(
+      ({ fieldName = "", values }) =>
+        values?.length && /^\w+(\.\w+)?$/.test(fieldName) && !CURRENCIES.includes(fieldName),
+    )
     .map(
       ({ fieldName = "", values = [] }) =>
         [fieldName, new Map(values.map(({ value, label }) => [value, label]))] as const,
@@ -39,7 +45,14 @@ function withCaptions(records: readonly object[], fields: readonly FilterFieldJs
   if (!captions.length) return [...records];
   return records.map((record) => {
     const copy = { ...record } as JsonObject;
-    for (const [name, labels] of captions) copy[name] = labels.get(String(copy[name])) ?? copy[name];
+    for (const [path, labels] of captions) {
+      const [name = "", inner] = path.split(".");
+      const place = inner ? { ...(copy[name] as JsonObject | undefined) } : copy;
+      const member = inner ?? name;
+      if (place[member] === undefined) continue;
+      place[member] = labels.get(String(place[member])) ?? place[member]!;
+      if (inner) copy[name] = place;
+    }
     return copy;
   });
 }
@@ -55,12 +68,15 @@ async function listRegister(context: Context, resource: string, filter: FilterJs
   return (Object.values(answer).find(Array.isArray) ?? []) as object[];
 }
 
-async function listCatalog(
-  context: Context,
-  { record, fields, list, where }: Catalog,
-  filter: FilterJson,
-): Promise<object[]> {
-  const register = registerByRecord.get(record.typeName);
+/** Cancelled records stand in their list, and in none of its sums. */
+const marked = ({ leftOut }: Catalog, record: object): object => {
+  const kind = leftOut?.(record as JsonObject);
+  return kind ? { ...record, [LEFT_OUT]: kind } : record;
+};
+
+async function listCatalog(context: Context, catalog: Catalog, filter: FilterJson): Promise<object[]> {
+  const { record, fields, list, where } = catalog;
+  const register = registerOf(catalog);
   if (register?.permission) context.demand(`${register.permission}.consulta`);
   const asked = {
     ...whole(filter),
@@ -68,7 +84,11 @@ async function listCatalog(
   };
   const own =
     list && applyFilter(record, list(context) as JsonObject[], asked).map((entry) => withoutSecrets(record, entry));
-  return withCaptions(own ?? (await listRegister(context, register?.names[0] ?? "", asked)), fields);
+  const found = own ?? (await listRegister(context, register?.names[0] ?? "", asked));
+  return withCaptions(
+    found.map((entry) => marked(catalog, entry)),
+    fields,
+  );
 }
 
 /** Half of the records would give wrong totals: then it is none. */
@@ -97,7 +117,7 @@ export function mayRead(context: Context, datasource: string): boolean {
   const permission = sources.get(datasource)?.permission || catalog?.permission;
   if (permission) return context.can(permission);
   if (!catalog) return sources.has(datasource) || context.can("relatorios.fonte.consulta");
-  const register = registerByRecord.get(catalog.record.typeName);
+  const register = registerOf(catalog);
   return !register || mayReach(context, register, "consulta");
 }
 

@@ -140,6 +140,14 @@ export const inReais = ({ tipoMoeda, cotacaoMoeda }: ContasJson, amount: number)
 export const paidInReais = (title: ContasJson, { valor, cotacaoMoeda }: PagamentoJson): number =>
   inReais(cotacaoMoeda ? { ...title, cotacaoMoeda } : title, Number(valor ?? 0));
 
+/** What it comes to today, with fine and interest, in reais. */
+export const owedToday = (title: ContasJson, day?: Day): Cents =>
+  toCents(inReais(title, fromCents(debtOn(title, day).total)));
+
+/** What no sum of titles counts: it is not owed, or another one stands for it. */
+export const leftOut = ({ situacao, baixadoSistema }: ContasJson): string | undefined =>
+  situacao === "CANCELADO" ? "canceladas" : baixadoSistema ? "reunidas em outras" : undefined;
+
 /** The title with everything that follows from its amount, its payments and the day. */
 export function settled(title: ContasJson, day: Day = today()): ContasJson {
   const payments = (title.pagamentos ?? []).filter(isBooked);

@@ -49,7 +49,7 @@ const capital = (text: string) => text[0].toUpperCase() + text.slice(1);
 // --- Storing
 
 /** Its cards are owed by the acquirer, whatever the customer's own titles are. */
-const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
+export const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
 
 /** What the customer owes himself, in reais. */
 export const outstandingBalance = (context: Context, pessoaId: string): number =>

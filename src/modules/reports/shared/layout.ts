@@ -28,10 +28,6 @@ export interface TableBlock {
   groups?: string[];
   /** What stands there without rows. */
   empty?: string;
-  /** Path of what tells whether a row counts in the sums; missing: each does. */
-  counts?: string;
-  /** What stands before the sums at the end; missing: "Total". */
-  totalText?: string;
   /** Rules between the rows; missing: yes. */
   lines?: boolean;
 }

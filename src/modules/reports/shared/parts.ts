@@ -43,11 +43,7 @@ export const rollFoot: Block[] = [{ line: "dashed" }, { text: "Gerado por Orbiva
 export const sheet = { page: { size: "A4" as const }, header: sheetHead, footer: sheetFoot };
 
 /** A list on A4 with the usual head and foot: most registers need no more. */
-export const listLayout = (
-  columns: TableBlock["columns"],
-  groups?: string[],
-  more: Pick<TableBlock, "counts" | "totalText"> = {},
-): Layout => ({
+export const listLayout = (columns: TableBlock["columns"], groups?: string[]): Layout => ({
   ...sheet,
-  content: [{ table: { rows: "data", columns, ...(groups && { groups }), ...more } }],
+  content: [{ table: { rows: "data", columns, ...(groups && { groups }) } }],
 });

@@ -88,6 +88,12 @@ export function readValue(path: string, scope: Scope): unknown {
   return undefined;
 }
 
+/** Says of a record why no sum counts it: "canceladas". */
+export const LEFT_OUT = "foraDaSoma";
+
+/** What amounts need beside them, whatever a layout names. */
+export const BESIDE_AMOUNTS = [LEFT_OUT, "tipoMoeda", "caixaTipoMoeda", "cotacaoMoeda", "currency"];
+
 /**
  * The currency of an amount, as the nearest record says that names one. Sales are counted in reais, whatever they were
  * agreed on in.
