@@ -50,9 +50,9 @@ export interface Catalog {
   leftOut?: (record: JsonObject) => string | undefined;
 }
 
-const files = (await collect("catalog")) as { default: Catalog }[];
+const files = (await collect("catalog")) as { default: Catalog | Catalog[] }[];
 
-export const catalogs = new Map(files.map((file) => [file.default.module, file.default]));
+export const catalogs = new Map(files.flatMap((file) => file.default).map((catalog) => [catalog.module, catalog]));
 
 /** The register with the module's list. Several may keep the same kind of record, as deals and messages do. */
 export function registerOf({ module, record }: Pick<Catalog, "module" | "record">): Register | undefined {

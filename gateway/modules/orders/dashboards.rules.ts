@@ -1,6 +1,4 @@
 /** Sums of sales for dashboards. Sums and counts come from indexes, whatever the size of the register. */
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import {
   PedidoToolsService,
   type CurvaAbcItemJson,
@@ -16,8 +14,8 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { takenBack } from "../policies/shared/returns.ts";
-import { visibleSales, visibleTypes } from "./orders.rules.ts";
-import { orders } from "./shared/orders.ts";
+import { isBackFrom, soldBySeller, soldIn, within, type Sold } from "../policies/shared/sold.ts";
+import { orders, visibleSales, visibleTypes } from "./shared/orders.ts";
 
 interface Span {
   from: string;
@@ -45,11 +43,6 @@ function readMonth(text: string): Month {
   return text;
 }
 
-const within = (fieldName: string, { from, to }: Span): FilterConditionJson[] => [
-  { fieldName, operator: "GTE", value: from },
-  { fieldName, operator: "LTE", value: to },
-];
-
 /** A sale belongs to the day on which it was closed, all others to the day on which they were written. */
 function totalOf(
   context: Context,
@@ -65,37 +58,10 @@ function totalOf(
   return { quantidade, total: quantidade ? fromCents(toCents(orders(context).sum("valorTotal", query))) : 0 };
 }
 
-interface Returned {
-  day: string;
-  tipo: string;
-  vendedorId?: string;
-  sale?: PedidoJson;
-  cents: Cents;
-}
-
-/** In an exchange only the new goods count as sold, and what was paid on top of the old ones. */
-const returnedIn = (context: Context, { from, to }: Span): Returned[] =>
-  Array.from(takenBack(context, from, to), ({ at, cents, record: { vendedorId }, sale }) => ({
-    day: dayOf(at),
-    tipo: sale?.tipo ?? "ped",
-    vendedorId,
-    sale,
-    cents,
-  }));
-
-const worthOf = (returned: readonly Returned[], tipos: readonly string[]): Cents =>
-  returned.reduce((all, { tipo, cents }) => all + (tipos.includes(tipo) ? cents : 0), 0);
-
-/** Closed sales of these types, less what came back in that time. */
-function soldIn(
-  context: Context,
-  tipos: readonly string[],
-  span: Span,
-  returned = returnedIn(context, span),
-): Required<DashboardTotalJson> {
-  const { quantidade, total } = totalOf(context, "FECHADO", tipos, span);
-  return { quantidade, total: fromCents(toCents(total) - worthOf(returned, tipos)) };
-}
+const inReais = ({ cents, count }: Sold): Required<DashboardTotalJson> => ({
+  quantidade: count,
+  total: fromCents(cents),
+});
 
 /** Types that sell, of those that the user may see. */
 function soldTypes(context: Context, wanted = ""): string[] {
@@ -110,18 +76,21 @@ const MOST_PRODUCTS = 100;
 /** Products by what they brought in: those of the first 80 % are A, of the next 15 % B. */
 function abcCurve(context: Context, tipos: readonly string[], span: Span): CurvaAbcItemJson[] {
   const sold = new Map<string, { produtoId?: string; nome?: string; cents: number }>();
-  for (const { produtos = [], valorDevolvido = {} } of orders(context).iterate({
+  const add = (item: { produtoId?: string; variationProductId?: string }, nome: string | undefined, cents: Cents) => {
+    const produtoId = item.variationProductId || item.produtoId;
+    const key = produtoId || `avulso ${nome}`;
+    const known = sold.get(key) ?? { produtoId, nome, cents: 0 };
+    known.cents += cents;
+    sold.set(key, known);
+  };
+  for (const { produtos = [] } of orders(context).iterate({
     match: { situacao: "FECHADO", tipo: tipos },
     conditions: within("dataHoraFechamento", span),
-  })) {
-    for (const { id = "", nome, valorTotal, descontoRateado, ...item } of produtos) {
-      const produtoId = item.variationProductId || item.produtoId;
-      const key = produtoId || `avulso ${nome}`;
-      const known = sold.get(key) ?? { produtoId, nome, cents: 0 };
-      known.cents += toCents(valorTotal) - toCents(descontoRateado) - toCents(valorDevolvido[id]);
-      sold.set(key, known);
-    }
-  }
+  }))
+    for (const line of produtos) add(line, line.nome, toCents(line.valorTotal) - toCents(line.descontoRateado));
+  for (const back of takenBack(context, span.from, span.to))
+    if (isBackFrom(back, tipos))
+      for (const item of back.record.produtos ?? []) add(item, item.produtoNome, -toCents(item.total));
   const total = [...sold.values()].reduce((all, { cents }) => all + cents, 0);
   let before = 0;
   return [...sold.values()]
@@ -144,14 +113,14 @@ function abcCurve(context: Context, tipos: readonly string[], span: Span): Curva
 rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, context) => {
   const tipos = soldTypes(context, documento);
   const months = lastMonths(12);
-  const allReturned = returnedIn(context, { from: spanOf(months[0]).from, to: new Date().toISOString() });
+  const allReturned = [...takenBack(context, spanOf(months[0]).from, new Date().toISOString())];
   const meses = months.map((month) => {
     const span = spanOf(month);
-    const returned = allReturned.filter(({ day }) => day.startsWith(month));
+    const returned = allReturned.filter(({ at }) => dayOf(at).startsWith(month));
     const porDocumento = tipos.map((tipo) => ({
       documento: tipo,
       nome: documentType(tipo).plural,
-      faturado: soldIn(context, [tipo], span, returned),
+      faturado: inReais(soldIn(context, [tipo], span, returned)),
       pendente: totalOf(context, "PENDENTE", [tipo], span),
     }));
     const joined = (of: "faturado" | "pendente") => ({
@@ -178,11 +147,13 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
     mediaMensal: counted.length
       ? fromCents(Math.round(toCents(sum(counted.map(({ faturado }) => faturado.total))) / counted.length))
       : 0,
-    hoje: soldIn(
-      context,
-      tipos,
-      { from: new Date(start).toISOString(), to: new Date(end).toISOString() },
-      allReturned.filter(({ day }) => day === dayOf(new Date(start))),
+    hoje: inReais(
+      soldIn(
+        context,
+        tipos,
+        { from: new Date(start).toISOString(), to: new Date(end).toISOString() },
+        allReturned.filter(({ at }) => dayOf(at) === dayOf(new Date(start))),
+      ),
     ),
   };
 });
@@ -196,7 +167,7 @@ rule(PedidoToolsService.method.dashboardGrupo, ({ mes = "" }, context) => {
     const org = context.orgs.find(orgId);
     if (!org || !own.can("vendas.pedido.consulta")) return [];
     const tipos = soldTypes(own);
-    const closed = soldIn(own, tipos, span);
+    const closed = inReais(soldIn(own, tipos, span));
     const [open, cancelled] = ["PENDENTE", "CANCELADO"].map((situacao) => totalOf(own, situacao, tipos, span));
     return [
       {
@@ -261,26 +232,20 @@ rule(
     const tipo = types.length ? visibleTypes(context, types) : soldTypes(context);
     const isByWriting = base === "BASE_APURACAO_CRIACAO";
     const ranges = faixas.map(({ chave, inicio, fim }) => {
-      const span = { from: new Date(inicio || 0).toISOString(), to: new Date(fim || Date.now()).toISOString() };
-      return { chave, span, returned: returnedIn(context, span) };
+      const sold = soldBySeller(context, {
+        tipo,
+        situacao: isByWriting ? ["PENDENTE", "FECHADO"] : ["FECHADO"],
+        day: isByWriting ? "createdAt" : "dataHoraFechamento",
+        from: new Date(inicio || 0).toISOString(),
+        to: new Date(fim || Date.now()).toISOString(),
+      });
+      return { chave, sold };
     });
     return {
       totais: sellerIds.flatMap((sellerId) =>
-        ranges.map(({ chave, span, returned }) => {
-          const query = {
-            match: { "vendedor.id": sellerId, situacao: isByWriting ? ["PENDENTE", "FECHADO"] : ["FECHADO"], tipo },
-            conditions: within(isByWriting ? "createdAt" : "dataHoraFechamento", span),
-          };
-          const back = worthOf(
-            returned.filter(({ vendedorId }) => vendedorId === sellerId),
-            tipo,
-          );
-          return {
-            sellerId,
-            chave,
-            valor: fromCents(toCents(orders(context).sum("valorTotal", query)) - back),
-            quantidade: orders(context).count(query),
-          };
+        ranges.map(({ chave, sold }) => {
+          const { cents = 0, count = 0 } = sold.get(sellerId) ?? {};
+          return { sellerId, chave, valor: fromCents(cents), quantidade: count };
         }),
       ),
     };
@@ -318,9 +283,10 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
     const { orders: count, cents: sold } = map.get(key) ?? { orders: 0, cents: 0 };
     map.set(key, { orders: count, cents: sold - cents });
   };
-  for (const { day, tipo, cents, sale } of returnedIn(context, period)) {
-    if (!tipos.includes(tipo) || (utmSource && sale?.tracking?.utmSource !== utmSource)) continue;
-    takeOff(byDay, day, cents);
+  for (const back of takenBack(context, period.from, period.to)) {
+    const { at, cents, sale } = back;
+    if (!isBackFrom(back, tipos) || (utmSource && sale?.tracking?.utmSource !== utmSource)) continue;
+    takeOff(byDay, dayOf(at), cents);
     // As it was paid, so that both sums are the same.
     const paid = (sale?.pagamentos ?? []).filter(isEffective);
     const parts = share(

@@ -4,7 +4,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { percentOf, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
@@ -24,12 +24,13 @@ import {
   changeOrder,
   demandOpen,
   orders,
-  permittedTypes,
   personOf,
   readOrder,
   settled,
   storeOrder,
+  permittedTypes,
   tellPages,
+  visibleTypes,
 } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
@@ -122,21 +123,6 @@ export function orderConditions(request: ListPedidoRequestJson, context: Context
   if (request.forShipmentId) conditions.push(...loadableFor(context, request.forShipmentId));
   return conditions;
 }
-
-/** The types that were asked for and that the user may see. */
-export function visibleTypes(context: Context, types: readonly string[]): string[] {
-  const permitted = permittedTypes(context);
-  const visible = types.length ? types.filter((type) => permitted.includes(type)) : permitted;
-  if (!visible.length) throw forbidden(undefined, `${documentType(types[0]).permission}.consulta`);
-  return visible;
-}
-
-/** Those that sell: reports count what dashboards count. */
-export const visibleSales = (context: Context): string[] =>
-  visibleTypes(
-    context,
-    documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
-  );
 
 /** Who types a number means the document that has it. */
 const isNumber = (typed = "") => /^\d{1,9}$/.test(typed.trim());

@@ -39,7 +39,7 @@ const reports: ReportDefinition[] = [
     ...common,
     datasource: "vendasVendedores",
     nome: "VendasPorVendedor",
-    descricao: "Vendas e comissões por vendedor",
+    descricao: "Vendas e comissões por vendedor, com serviços, contratos e locações",
     template: listLayout(
       [
         number,
@@ -84,21 +84,22 @@ const reports: ReportDefinition[] = [
   {
     ...common,
     modulo: "pedido_dashboard",
+    datasource: "vendasPainel",
     nome: "PedidosPainel",
     descricao: "Painel de vendas",
     tipo: "DASHBOARD",
     padrao: true,
     template: {
       content: [
-        { columns: [{ card: { title: "Vendas e devoluções", value: "{data.length|numero:0}" } }, { text: "" }] },
+        { columns: [{ card: { title: "Vendas e devoluções", value: "{vendas.length|numero:0}" } }, { text: "" }] },
         {
           columns: [
             {
               chart: {
                 type: "bar",
                 title: "Total por vendedor",
-                rows: "data",
-                label: "vendedor.nome",
+                rows: "vendedores",
+                label: "nome",
                 value: "valorTotal|moeda",
                 limit: 10,
               },
@@ -107,7 +108,7 @@ const reports: ReportDefinition[] = [
               chart: {
                 type: "pie",
                 title: "Total por situação",
-                rows: "data",
+                rows: "vendas",
                 label: "situacao",
                 value: "valorTotal|moeda",
                 limit: 6,
@@ -119,8 +120,8 @@ const reports: ReportDefinition[] = [
           chart: {
             type: "bar",
             title: "Total por cidade",
-            rows: "data",
-            label: "pessoa.endCidade",
+            rows: "vendas",
+            label: "cidade",
             value: "valorTotal|moeda",
             limit: 12,
           },

@@ -7,75 +7,40 @@ import type {
   TeamConfigurationJson,
 } from "#schema/salestarget/salestarget_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { goalCurrency } from "../../../src/modules/policies/shared/goalCurrency.ts";
 import type { Context } from "../../core/context.ts";
 import { localDay, type Span } from "../../core/zone.ts";
 import { rateNow } from "../cash/shared/rates.ts";
-import { orders } from "../orders/shared/orders.ts";
-import { broughtBack, type TakenBack } from "./shared/returns.ts";
+import { soldBySeller, soldIn, type Sold } from "./shared/sold.ts";
 
 const SALES = ["ped", "os"];
 
-export interface Sold {
-  cents: Cents;
-  count: number;
-}
-
-const within = (fieldName: string, { start, end }: Span): FilterConditionJson[] => [
-  { fieldName, operator: "GTE", value: new Date(start).toISOString() },
-  { fieldName, operator: "LTE", value: new Date(end).toISOString() },
-];
-
-/**
- * What these sellers sold, or the whole company, less what came back in that time. An exchange counts once, as its new
- * sale does. Equal questions are asked once.
- */
+/** What these sellers sold, or the whole company, less what came back in that time. Equal questions are asked once. */
 export function salesCounter(context: Context): (sellers: readonly string[] | undefined, span: Span) => Sold {
-  const known = new Map<string, Sold>();
-  const returned = new Map<string, TakenBack[]>();
-  /** Read once for all sellers. */
-  function returnedIn({ start, end }: Span): TakenBack[] {
-    const key = `${start} ${end}`;
-    const found =
-      returned.get(key) ??
-      [...broughtBack(context, new Date(start).toISOString(), new Date(end).toISOString())].filter(({ sale }) =>
-        SALES.includes(sale?.tipo ?? "ped"),
-      );
-    returned.set(key, found);
-    return found;
-  }
-  const ask = (seller: string | undefined, span: Span): Sold => {
-    const key = `${seller ?? ""} ${span.start} ${span.end}`;
-    let sold = known.get(key);
-    if (!sold) {
-      const query = {
-        match: { situacao: "FECHADO", tipo: SALES, ...(seller !== undefined && { "vendedor.id": seller }) },
-        conditions: within("dataHoraFechamento", span),
-      };
-      const back = returnedIn(span).reduce(
-        (sum, { cents, record }) => sum + (seller === undefined || record.vendedorId === seller ? cents : 0),
-        0,
-      );
-      sold = { cents: toCents(orders(context).sum("valorTotal", query)) - back, count: orders(context).count(query) };
-      known.set(key, sold);
-    }
-    return sold;
+  const known = new Map<string, unknown>();
+  const once = <T>(key: string, ask: () => T): T => {
+    if (!known.has(key)) known.set(key, ask());
+    return known.get(key) as T;
   };
-  return (sellers, span) => {
-    if (span.end < span.start) return { cents: 0, count: 0 };
-    if (!sellers) return ask(undefined, span);
+  return (sellers, { start, end }) => {
+    if (end < start) return { cents: 0, count: 0 };
+    const [from, to] = [start, end].map((time) => new Date(time).toISOString()) as [string, string];
+    const span = `${from} ${to}`;
+    if (!sellers) return once(span, () => soldIn(context, SALES, { from, to }));
+    const sold = once(`${span} by seller`, () =>
+      soldBySeller(context, { tipo: SALES, situacao: ["FECHADO"], day: "dataHoraFechamento", from, to }),
+    );
     // Sales without a seller are nobody's.
-    return [...new Set(sellers)]
-      .filter(Boolean)
-      .map((seller) => ask(seller, span))
-      .reduce((sum, { cents, count }) => ({ cents: sum.cents + cents, count: sum.count + count }), {
-        cents: 0,
-        count: 0,
-      });
+    return [...new Set(sellers)].reduce(
+      (sum, seller) => {
+        const { cents, count } = (seller && sold.get(seller)) || { cents: 0, count: 0 };
+        return { cents: sum.cents + cents, count: sum.count + count };
+      },
+      { cents: 0, count: 0 },
+    );
   };
 }
 

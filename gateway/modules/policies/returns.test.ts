@@ -33,10 +33,10 @@ import { notes } from "../nfe/shared/notes.ts";
 import { withSurcharges } from "../nfe/shared/surcharges.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { creditCashback, findAccount, spendCashback } from "../titles/shared/cashback.ts";
-import { issueLetter, returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
+import { issueLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
-import { returns, takenBack } from "./shared/returns.ts";
+import { returns } from "./shared/returns.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -423,13 +423,6 @@ it("gives in cash no more than was paid in money: letters and cashback come back
   ]);
   expect(await outcome(giveBack(id, 1, { devolverDinheiro: true }))).toMatch("Devolva o valor em carta de crédito");
   expect(cash()).toBe(before - 18);
-  // Sales lose the rest once the letter is spent.
-  const gone = () =>
-    [...takenBack(ana, "2000", "2100")].flatMap(({ record, cents }) => (record.id === second.id ? cents : []));
-  expect(gone()).toEqual([8_00]);
-  spendLetter(ana, { reference: second.cartaCreditoId!, amount: 5_00, key: "uso" });
-  expect(gone()).toEqual([8_00, 5_00]);
-  returnToLetter(ana, second.cartaCreditoId!, "uso");
   await back(`/${second.id}/cancela`, { motivo: "Engano" });
   expect([cash(), ana.records(CartaCreditoSchema).get(second.cartaCreditoId!).situacao]).toEqual([
     before - 10,
@@ -574,8 +567,8 @@ it("counts an exchange once: in the targets, the panel, the lists and the income
     itens: [{ vendaItemId: "e", quantidade: 1 }],
   });
   const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
-  // The money is still here, though nobody reaches a target with goods that came back.
-  expect(await grown()).toEqual([0, ...Array(6).fill(64)]);
+  // The goods are sold no more, and their money is still here.
+  expect(await grown()).toEqual([0, 0, 0, 0, 64, 64, 64]);
   const { pedido } = await post("/pedidos", {
     pedido: {
       tipo: "ped",

@@ -29,7 +29,7 @@ import {
 } from "../../../../src/modules/orders/shared/totals.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
-import { invalid, notFound, Refusal } from "../../../core/errors.ts";
+import { forbidden, invalid, notFound, Refusal } from "../../../core/errors.ts";
 import { checkChanges } from "../../../core/limits.ts";
 import { readMessage, type JsonObject } from "../../../core/protoJson.ts";
 import { publish } from "../../../core/realtime.ts";
@@ -49,6 +49,21 @@ export const demandRight = (context: Context, { tipo }: PedidoJson, right: Docum
 
 export const permittedTypes = (context: Context, right: DocumentRight = "consulta"): string[] =>
   documentTypes.filter(({ permission }) => context.can(`${permission}.${right}`)).map(({ tipo }) => tipo);
+
+/** The types that were asked for and that the user may see. */
+export function visibleTypes(context: Context, types: readonly string[]): string[] {
+  const permitted = permittedTypes(context);
+  const visible = types.length ? types.filter((type) => permitted.includes(type)) : permitted;
+  if (!visible.length) throw forbidden(undefined, `${documentType(types[0]).permission}.consulta`);
+  return visible;
+}
+
+/** Those that sell. */
+export const visibleSales = (context: Context): string[] =>
+  visibleTypes(
+    context,
+    documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
+  );
 
 /** All documents of a type, for whoever may see them. */
 export function ofType(context: Context, tipo: string): FilterJson {

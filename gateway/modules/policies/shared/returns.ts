@@ -1,5 +1,4 @@
 /** Goods that come back from closed sales: never more than was sold, at what was paid for them. */
-import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import {
   DevolucaoSchema,
   type DevolucaoJson,
@@ -41,48 +40,16 @@ const within = (fieldName: string, from: string, to: string) =>
     ["GTE", from],
     ["LTE", to],
   ].map(([operator, value]) => ({ fieldName, fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
-const withSale = (context: Context, record: DevolucaoJson) => ({
-  record,
-  sale: record.vendaId ? orders(context).find(record.vendaId) : undefined,
-});
-const finishedIn = (context: Context, from: string, to: string) =>
-  returns(context).iterate({ match: { situacao: "FINALIZADA" }, conditions: within("dataHoraFinalizacao", from, to) });
 
-/** The goods that came back, at once and whole: nobody has sold them any more, whatever the customer does with his letter. */
-export function* broughtBack(context: Context, from: string, to: string): Generator<TakenBack> {
-  for (const record of finishedIn(context, from, to))
-    yield { at: record.dataHoraFinalizacao!, cents: toCents(record.total), ...withSale(context, record) };
-}
-
-/**
- * What sales brought in and returns took back, at the moment when they did: a credit letter once it is spent, for with an
- * unused one the money is still here; without a letter at once.
- */
+/** Goods that came back count from then on, at once and whole, whatever the customer does with his credit letter. */
 export function* takenBack(context: Context, from: string, to: string): Generator<TakenBack> {
-  const letters = context.records(CartaCreditoSchema);
-  const atOnce = (record: DevolucaoJson) => {
-    const hasLetter = record.cartaCreditoId && letters.find(record.cartaCreditoId);
-    return hasLetter ? Math.min(toCents(record.total), toCents(record.valorDinheiro)) : toCents(record.total);
-  };
-  for (const record of finishedIn(context, from, to)) {
-    const cents = atOnce(record);
-    if (cents) yield { at: record.dataHoraFinalizacao!, cents, ...withSale(context, record) };
-  }
-  for (const { origemId = "", historico = [] } of letters.iterate({
-    match: { origem: "DEVOLUCAO" },
-    conditions: within("updatedAt", from, to).slice(0, 1),
-  })) {
-    const record = returns(context).find(origemId);
-    if (!record) continue;
-    // Taxes that its note had added are in the letter too, but sales do not count them.
-    const goods = toCents(record.total) - atOnce(record);
-    let spent = 0;
-    for (const { createdAt: at = "", valorUtilizado } of historico) {
-      const before = Math.min(goods, spent);
-      spent += toCents(valorUtilizado);
-      const cents = Math.min(goods, spent) - before;
-      if (cents && at >= from && at <= to) yield { at, cents, ...withSale(context, record) };
-    }
+  const found = returns(context).iterate({
+    match: { situacao: "FINALIZADA" },
+    conditions: within("dataHoraFinalizacao", from, to),
+  });
+  for (const record of found) {
+    const sale = record.vendaId ? orders(context).find(record.vendaId) : undefined;
+    yield { at: record.dataHoraFinalizacao!, cents: toCents(record.total), record, sale };
   }
 }
 

@@ -16,6 +16,8 @@ import { MOST_RECORDS, readOutside } from "./outsideSources.ts";
 export interface Source {
   /** Asked of whoever wants the data, such as "cadastros.pessoa.consulta". */
   permission: string;
+  /** What holds where the filter says nothing of it. It stands on the report with the rest. */
+  implied?: (context: Context, isNamed: (fieldName: string) => boolean) => FilterConditionJson[];
   /** The entries, or an object with what the layout names. */
   run: (context: Context, filter: FilterJson) => unknown;
 }
@@ -27,6 +29,14 @@ export const defineSource = (key: string, source: Source): void => void sources.
 
 /** A report shows the whole selection, whatever page of it a list shows. */
 const whole = (filter: FilterJson): FilterJson => ({ ...filter, limit: 0, page: 0, skip: 0 });
+
+/** The filter with what its source adds to it. */
+export function fullFilter(context: Context, datasource: string, filter: FilterJson): FilterJson {
+  const given = filter.conditions ?? [];
+  const isNamed = (name: string) => given.some(({ fieldName }) => fieldName === name);
+  const implied = sources.get(datasource)?.implied?.(context, isNamed) ?? [];
+  return { ...filter, conditions: [...implied, ...given] };
+}
 
 /** Amounts are written in the currency that stands beside them, so its code stays. */
 const CURRENCIES = ["tipoMoeda", "caixaTipoMoeda"];
@@ -125,7 +135,7 @@ export async function readSource(context: Context, datasource: string, filter: F
   const source = sources.get(datasource);
   if (source) {
     if (source.permission) context.demand(source.permission);
-    return source.run(context, whole(filter));
+    return source.run(context, whole(fullFilter(context, datasource, filter)));
   }
   const catalog = catalogs.get(datasource);
   if (catalog) return listCatalog(context, catalog, filter);
@@ -158,11 +168,8 @@ function conditionInWords(
 }
 
 /** The filter as it stands on paper: "Cidade: Ouro Preto; Cadastro: a partir de 01/01/2026". */
-export function filterInWords(
-  context: Context,
-  datasource: string,
-  { main, conditions = [], orConditions = [] }: FilterJson,
-): string {
+export function filterInWords(context: Context, datasource: string, filter: FilterJson): string {
+  const { main, conditions = [], orConditions = [] } = fullFilter(context, datasource, filter);
   const catalog = catalogs.get(datasource);
   const fields = catalog ? [...catalog.fields, ...(catalog.ownFields?.(context) ?? [])] : [];
   const outside = catalog || sources.has(datasource) ? undefined : context.records(DataSourceSchema).find(datasource);

@@ -1,0 +1,30 @@
+import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import type { Catalog } from "../../core/catalogs.ts";
+import { orderFields } from "./shared/filterFields.ts";
+import { ofType, visibleSales } from "./shared/orders.ts";
+
+const kind: FilterFieldJson = {
+  fieldName: "tipo",
+  label: "Documento",
+  fieldType: "MULTI_SELECT",
+  operator: "IN",
+  pin: true,
+  values: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo, plural }) => ({ value: tipo, label: plural })),
+};
+
+/** By what reports on sales can be filtered. */
+const catalogs = ["vendas", "vendasPainel", "vendasProdutos", "vendasPagamentos", "vendasVendedores"].map(
+  (module): Catalog => ({
+    module,
+    record: PedidoSchema,
+    fields: [kind, ...orderFields],
+    // Without a kind these are orders, as in the reports.
+    where: (context, { conditions = [] }) =>
+      module === "vendasVendedores" || conditions.some(({ fieldName }) => fieldName === "tipo")
+        ? { conditions: [{ fieldName: "tipo", operator: "IN", value: visibleSales(context).join(",") }] }
+        : ofType(context, "ped"),
+  }),
+);
+export default catalogs;
