@@ -3,8 +3,7 @@ import { rmSync } from "node:fs";
 import { afterAll, expect, it } from "vitest";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { sum } from "../../../src/core/money/money.ts";
-import { buildDocument, type Node } from "../../../src/modules/reports/document.ts";
-import { readLayout } from "../../../src/modules/reports/shared/layout.ts";
+import { openPrint } from "../../../src/modules/reports/shared/print.ts";
 import { catalogs } from "../../core/catalogs.ts";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -64,9 +63,10 @@ it("has a source with the records of every list", async () => {
 async function totalsOf(reportName: string) {
   const { datasource = "", template = "" } = systemReports.find(({ nome }) => nome === reportName)!;
   const { reportData } = (await call("/reports/data", { datasource, reportName })) as { reportData: { data: string } };
-  const { content } = buildDocument(readLayout(template), JSON.parse(reportData.data));
-  const last = (content[0] as Node & { kind: "table" }).lines.at(-1)!;
-  return last.kind === "total" && { text: last.text, sums: last.cells.flatMap((cell) => cell?.number ?? []) };
+  const print = openPrint({ template, data: JSON.parse(reportData.data) });
+  const table = print?.kind === "document" ? print.document.content[0] : undefined;
+  const last = table?.kind === "table" ? table.lines.at(-1) : undefined;
+  return last?.kind === "total" && { text: last.text, sums: last.cells.flatMap((cell) => cell?.number ?? []) };
 }
 
 const titles = (tipo: string) => ({
