@@ -2,7 +2,9 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type {
   AcertoJson,
   ConciliacaoResponseJson,
@@ -20,6 +22,7 @@ import { bookPayment, cancelPayment, titles } from "../titles/shared/titles.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
+import { TILL_SURPLUS } from "./shared/standardChart.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -131,10 +134,13 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
     id: "CARTAO CREDITO",
     apuracao: { informado: 375 },
   });
+  ana.records(PlanoContaSchema).create({ codigo: "9", nome: TILL_SURPLUS, tipo: "R" });
+  const surplus = () =>
+    ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO", planoContaNome: TILL_SURPLUS } });
   await shop.call(ana, "POST", "/fechamento-caixa/aceita", { id: closing.id, lancaFalta: true });
-  expect(both()).toEqual([0, 375]);
+  expect([both(), surplus()]).toEqual([[0, 375], 295]);
   await settle(ids);
-  expect([both(), owed().length]).toEqual([[-5, 380], 3]);
+  expect([both(), owed().length, surplus()]).toEqual([[-5, 380], 3, 0]);
 });
 
 it("takes what acquirers send to their secret address once, and finds the payment that came later", async () => {

@@ -14,6 +14,7 @@ import { OUTSIDE, statementCsv } from "../../../src/modules/cash/shared/incomeSt
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
+import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
@@ -32,8 +33,8 @@ beforeAll(async () => {
 });
 afterAll(() => shop.close());
 
-const report = (regime: string, more = {}) =>
-  shop.call<ReportResponseJson>(ana, "POST", "/financial/report", {
+const report = (regime: string, more = {}, who = ana) =>
+  shop.call<ReportResponseJson>(who, "POST", "/financial/report", {
     reportType: "REPORT_TYPE_DRE",
     filter: {
       conditions: [
@@ -114,6 +115,44 @@ it("counts each sale, title and cost once, under either regime, and no money tha
   expect((await report("COMPETENCIA")).dre).toMatchObject({ income: 10_000, result: 7613.6 });
   expect(await outcome(shop.call(ana, "DELETE", `/plano-contas/${places.rent}`))).toContain("tem lançamentos");
   expect(await outcome(report("CAIXA", { orgIds: ["loja", "outra"] }))).toContain("acesso a esta empresa");
+});
+
+it("prints and opens the books of the companies that it shows, in whatever order they were chosen", async () => {
+  shop.system.users.create(
+    {
+      name: "Bia",
+      username: "bia",
+      email: "bia@x.example",
+      defaultOrgId: "loja",
+      orgs: { loja: memberOf("loja", "admin"), outra: memberOf("outra", "admin") },
+    },
+    "bia",
+  );
+  const other = shop.as("outra.admin");
+  const here = ana.records(PlanoContaSchema).create({ codigo: "7", nome: "Brindes", tipo: "D" }).id!;
+  const there = other.records(PlanoContaSchema).create({ codigo: "7", nome: "Brindes", tipo: "D" }).id!;
+  for (const [context, planoContaId, valor] of [
+    [ana, here, 11],
+    [other, there, 70],
+  ] as const)
+    makeTitles(context, { tipo: "pag", origem: "ENTRADA", origemId: "gifts" }, [
+      { key: "1", descricao: "Canecas", valor, planoContaId },
+    ]);
+  const bia = shop.as("bia", "loja");
+  const ask = (orgIds: string[], chartOfAccountId = "") => report("COMPETENCIA", { orgIds, chartOfAccountId }, bia);
+  const alone = await ask(["outra"]);
+  expect(alone.dre!.result).toBe(-70);
+  expect(alone.response!.htmlContent).toMatch(/Outra[^]*70,00/);
+  expect((await ask(["outra"], there)).entries!.map(({ value }) => value)).toEqual([-70]);
+  for (const orgIds of [
+    ["loja", "outra"],
+    ["outra", "loja"],
+  ]) {
+    const { dre } = await ask(orgIds);
+    const line = dre!.items!.find(({ chartOfAccountName }) => chartOfAccountName === "Brindes")!;
+    const { entries } = await ask(orgIds, line.chartOfAccountId);
+    expect([line.realized, entries!.map(({ value }) => value).toSorted()]).toEqual([-81, [-11, -70]]);
+  }
 });
 
 it("keeps what an account held before out of the result, also when it is corrected", async () => {

@@ -88,6 +88,7 @@ it("counts a rejected period again with the next closing, and no acceptance in a
   sell("5", 12_00, "DINHEIRO");
   expect(await outcome(post("rejeita", { id: wrong.id, motivo: "  " }))).toContain("Informe o motivo");
   await post("rejeita", { id: wrong.id, motivo: "Contado errado" });
+  expect(await outcome(post("vale-diferenca", { id: wrong.id }))).toContain("foi rejeitado");
   const again = await closeTill(44);
   expect(again).toMatchObject({ apurado: 42, diferenca: 2 });
   expect(turns(ana).count({ match: { aberto: true } })).toBe(0);
