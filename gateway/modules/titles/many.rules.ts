@@ -3,11 +3,13 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { AlteracaoJson, ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { inPieces, type Outcome } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
+import { debtOn } from "./shared/debt.ts";
 import { demandOpen, gatherTitles, MERGE, renegotiateTitles } from "./shared/gather.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./rights.ts";
@@ -92,7 +94,12 @@ const changeTitles = inPieces(
   "titles",
   "Alteração conjunta de contas",
   (context, { everywhere, open }: ReturnType<typeof changesOf>) =>
-    named(context, (title) => updateTitle(context, title, { ...title, ...everywhere, ...open })),
+    named(context, (title) => {
+      // What is overdue was not paid by itself: only what falls due from today on is.
+      const isLate = open.baixaAutomatica && dayOf(title.vencimento!) < today();
+      const own = isLate ? { baixaAutomatica: title.baixaAutomatica } : {};
+      return updateTitle(context, title, { ...title, ...everywhere, ...open, ...own });
+    }),
 );
 
 rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, alteracao = {}, tipo = "" }, context) => {
@@ -116,6 +123,13 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   if (!formaPagamentoId && !cartaCreditoId) throw invalid("Escolha a forma de pagamento.", "formaPagamentoId");
   const list = readTitles(context, wanted, "baixa");
   demandOpen(list);
+  // Somebody may have received a part of it meanwhile: the rest would be in the drawer, and in no book.
+  const owed = list.reduce((total, title) => total + debtOn(title).total, 0);
+  if (toCents(request.divida) && toCents(request.divida) !== owed)
+    throw invalid(
+      `A dívida mudou e agora soma ${formataDinheiro(fromCents(owed), list[0]!.tipoMoeda)}. Nada foi registrado: abra as contas de novo e confira o valor.`,
+      "divida",
+    );
   const ids = list.map(({ id }) => id!);
   const dataHora = new Date().toISOString();
   const payment: Payment = {

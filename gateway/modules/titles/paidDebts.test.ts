@@ -1,9 +1,9 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
-import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
-import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type {
   FechamentoCaixaJson,
   ResumoGeralResponseJson,
@@ -25,7 +25,7 @@ import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
-import { issueLetter } from "./shared/creditLetters.ts";
+import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { cancelPayment, keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -267,4 +267,44 @@ it("moves the money of each payment, whatever other documents call theirs", asyn
       conditions: [{ fieldName: "origemId", operator: "CONTAINS", value: "n-house" }],
     }),
   ).toBe(2);
+});
+
+it("a letter's price is given back only with the letter, and only while nothing was bought with it", async () => {
+  const sold = async () => {
+    const { cartaCredito } = await shop.call<{ cartaCredito: CartaCreditoJson }>(ana, "POST", "/cartas-credito", {
+      cartaCredito: { pessoa: { id: "rita", nome: "Rita Prado" }, valor: 250, formaPagamentoId: "cash" },
+    });
+    const price = titles(ana).first({ match: { origem: "CARTA_CREDITO", origemId: cartaCredito.id } })!;
+    return { letter: cartaCredito, price };
+  };
+  const cancel = ({ id }: ContasJson) =>
+    outcome(shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "O cliente desistiu da carta" }));
+  const used = await sold();
+  spendLetter(ana, { reference: used.letter.id!, amount: 100_00 });
+  expect(() => cancelPayment(ana, used.price.id!, used.price.pagamentos![0]!.id!, "Engano")).toThrow("já foi usada");
+  const unused = await sold();
+  cancelPayment(ana, unused.price.id!, unused.price.pagamentos![0]!.id!, "Engano");
+  expect(await cancel(unused.price)).toContain("Exclua a carta");
+  await shop.call(ana, "DELETE", `/cartas-credito/${unused.letter.id}`);
+  expect(titles(ana).get(unused.price.id!).situacao).toBe("CANCELADO");
+});
+
+it("books no less than what was handed over for several debts, and leaves paid ones with their payer and currency", async () => {
+  const list = [debt(200), debt(100)];
+  const settle = (divida: number) =>
+    outcome(
+      shop.call(ana, "POST", "/contas/faturamento-conjunto", {
+        ids: list.map(({ id }) => id),
+        formaPagamentoId: "cash",
+        divida,
+      }),
+    );
+  await pay(bia, list[0]!.id, { formaPagamentoId: "cash", valor: 40 });
+  expect(await settle(300)).toContain("agora soma R$ 260,00");
+  const change = (changes: ContasJson) => {
+    const { fields: _, ...title } = titles(ana).get(list[0]!.id!) as ContasJson & { fields?: unknown };
+    return outcome(shop.call(ana, "PUT", `/contas/${title.id}`, { id: title.id, contas: { ...title, ...changes } }));
+  };
+  expect(await change({ tipoMoeda: "USD" })).toContain("mantém a moeda");
+  expect(await settle(260)).toBe("done");
 });

@@ -1,4 +1,5 @@
 /** Titles one by one: the record, its cancellation and its payments. */
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import {
   ContasSchema,
   type ComprovanteJson,
@@ -22,7 +23,7 @@ import { rule } from "../../core/rules.ts";
 import { demandPostable, groupsOthers } from "../cash/shared/chart.ts";
 import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
-import { debtOn, isBooked, settled } from "./shared/debt.ts";
+import { debtOn, isBooked, isReturn, settled } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
@@ -34,6 +35,7 @@ import {
   cancelTitle,
   describe,
   keepTitle,
+  methodOf,
   removeTitle,
   titles,
   withoutBoleto,
@@ -143,6 +145,17 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
       `A conta nº ${stored.numero} ${gathers ? "reúne outras" : "veio de uma venda"} e mantém a moeda.`,
       "contas.tipoMoeda",
     );
+  // What was paid keeps its currency and its payer: it would count as dollars, or his credit would go to somebody else.
+  const booked = (stored.pagamentos ?? []).filter((payment) => isBooked(payment) && !isReturn(payment));
+  if (booked.length && !isSameCurrency(stored.tipoMoeda, next.tipoMoeda))
+    throw invalid(`A conta nº ${stored.numero} tem pagamentos e mantém a moeda.`, "contas.tipoMoeda");
+  const isOnCredit = ({ movimentoCaixaId, cartaCreditoId, formaPagamentoId }: PagamentoJson) =>
+    cartaCreditoId || (!movimentoCaixaId && methodOf(context, formaPagamentoId)?.usarCarteiraCashback);
+  if (booked.some(isOnCredit) && !isSame("pessoaId", stored, next))
+    throw invalid(
+      `A conta nº ${stored.numero} foi paga com crédito de ${stored.pessoaNome}. Cancele esse pagamento antes de mudar a pessoa.`,
+      "contas.pessoaId",
+    );
   if (stored.faturaId && moved.length)
     throw invalid(`A conta nº ${stored.numero} ${replacementText(context, stored)}.`);
   const isRebilled = stored.boletoUrl && moved.some(([member]) => member !== "pessoaId");
@@ -168,12 +181,22 @@ rule(ContasService.method.delete, ({ id = "", hard }, context) => {
   return { id };
 });
 
+/** Without its price a letter that was sold would still buy something. */
+function demandNoLetter(context: Context, { numero, origem, origemId = "" }: ContasJson): void {
+  const letter = origem === "CARTA_CREDITO" ? context.records(CartaCreditoSchema).find(origemId) : undefined;
+  if (letter && letter.situacao !== "CANCELADA")
+    throw invalid(
+      `A conta nº ${numero} é o preço da carta de crédito nº ${letter.numero}. Exclua a carta, e a conta acompanha.`,
+    );
+}
+
 rule(ContasService.method.cancelar, ({ id = "", motivo = "" }, context) => {
   const reason = motivo.trim();
   if (reason.length < 15) throw invalid("Motivo de cancelamento deve ter entre 15 e 120 caracteres", "motivo");
   return context.transaction(() => {
     // Those that it had gathered are owed again.
     const title = readTitle(context, id, "cancelamento");
+    demandNoLetter(context, title);
     const parts = replacedBy(context, title);
     const contas = cancelTitle(context, title, reason);
     for (const one of parts.length ? parts : [contas]) followSale(context, titles(context).get(one.id!));

@@ -122,6 +122,15 @@ export function raiseLetter(context: Context, id: string, amount: Cents): void {
   });
 }
 
+/** Its price is given back only as long as nobody has bought anything with it. */
+export function demandUnspent(context: Context, id: string): void {
+  const letter = context.records(CartaCreditoSchema).find(id);
+  if (letter && letter.situacao !== "CANCELADA" && toCents(letter.saldo) < toCents(letter.valor))
+    throw invalid(
+      `A carta de crédito nº ${letter.numero} já foi usada, e o que foi pago por ela fica. Cancele antes o pagamento que a usou.`,
+    );
+}
+
 /** The reason for the letter has gone; what was spent of it stays spent, so it must not have been. */
 export function cancelLetter(context: Context, id: string): void {
   const letter = context.records(CartaCreditoSchema).find(id);

@@ -30,7 +30,7 @@ import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
-import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
+import { demandUnspent, ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { replacedBy, replacementText, withSiblings } from "./successors.ts";
@@ -547,6 +547,7 @@ export function cancelPayment(
     // Another user, or a first try whose answer was lost, has taken it back.
     if (!payment || !isBooked(payment)) return title;
     const paymentId = payment.id!;
+    if (title.origem === "CARTA_CREDITO") demandUnspent(context, title.origemId ?? "");
     if (title.faturaId)
       throw invalid(
         `${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`,

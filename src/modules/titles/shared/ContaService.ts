@@ -52,7 +52,14 @@ export interface JointChange {
 
 export interface JointSettlement {
   filtro: { ids: string[] };
-  faturamento: { formaPagamento?: Named; caixa?: Named | null; cartaCreditoId?: string; valorParcial?: number | null };
+  faturamento: {
+    formaPagamento?: Named;
+    caixa?: Named | null;
+    cartaCreditoId?: string;
+    valorParcial?: number | null;
+    /** The sum that the window showed. */
+    divida?: number;
+  };
 }
 
 export type Renegotiation = Required<Pick<MesclaContasRequestJson, "parcelas" | "vencimento">> & {
@@ -447,9 +454,10 @@ export class ContaService extends BaseCrudService<ContasJson> {
 
   executaFaturamentoConjunto({ filtro, faturamento }: JointSettlement, once = new OnceKey()) {
     if (faturamento.valorParcial != null) return this.recebeParcial({ filtro, faturamento }, once);
-    const { formaPagamento, caixa, cartaCreditoId = "" } = faturamento;
+    const { formaPagamento, caixa, cartaCreditoId = "", divida = 0 } = faturamento;
     const request = {
       ids: filtro.ids,
+      divida,
       ...(formaPagamento?.id && { formaPagamentoId: formaPagamento.id, formaPagamentoNome: formaPagamento.nome ?? "" }),
       ...(caixa?.id && { caixaId: caixa.id, caixaNome: caixa.nome ?? "" }),
       cartaCreditoId,
