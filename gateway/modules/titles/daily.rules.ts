@@ -81,7 +81,7 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
     periodicidadeQuantidade: count = 0,
     periodicidadeIndeterminada: isEndless,
   } = title;
-  const due = dayOf(title.vencimento!);
+  const due = dayOf(title.vencimentoPrevisto ?? title.vencimento!);
   const next = nextDue(due, title.periodicidade!, title.periodicidadeDiaBase);
   const isOver = !isEndless && order >= count;
   if (!isOver && next > addDays(today(), DAYS_AHEAD)) return undefined;
@@ -107,6 +107,7 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
       origemChave: _15,
       origem: _16,
       origemId: _17,
+      vencimentoPrevisto: _18,
       ...copy
     } = title;
     const made = keepTitle(context, {

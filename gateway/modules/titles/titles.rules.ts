@@ -10,7 +10,7 @@ import {
 import { ContasService } from "#schema/contas/service_pb.js";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
+import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
@@ -125,6 +125,15 @@ const isSame = (member: (typeof frozen)[number][0], a: ContasJson, b: ContasJson
     ? dayOf(a.vencimento ?? "") === dayOf(b.vencimento ?? "")
     : (a[member] || "") === (b[member] || "");
 
+/** A few days' delay moves this title alone. Within its month, or by more than one, the whole row is meant. */
+function plannedDue(stored: ContasJson, next: ContasJson): ContasJson {
+  if (!isRecurring(stored.periodicidade) || isSame("vencimento", stored, next)) return {};
+  const planned = stored.vencimentoPrevisto ?? stored.vencimento!;
+  const [from, to] = [dayOf(planned), dayOf(next.vencimento!)];
+  const isPutOff = from.slice(0, 7) !== to.slice(0, 7) && Math.abs(daysBetween(from, to)) <= 31;
+  return { vencimentoPrevisto: isPutOff ? planned : undefined };
+}
+
 /** Stores a changed title; a boleto that tells another amount or day is worth nothing. */
 export function updateTitle(context: Context, stored: ContasJson, next: ContasJson): ContasJson {
   checkTitle(next);
@@ -160,7 +169,11 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
     throw invalid(`A conta nº ${stored.numero} ${replacementText(context, stored)}.`);
   const isRebilled = stored.boletoUrl && moved.some(([member]) => member !== "pessoaId");
   return context.transaction(() => {
-    const kept = keepTitle(context, { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto) }, stored);
+    const kept = keepTitle(
+      context,
+      { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto), ...plannedDue(stored, next) },
+      stored,
+    );
     followSale(context, kept);
     return kept;
   });

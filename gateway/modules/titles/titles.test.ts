@@ -534,6 +534,21 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
   expect(first.periodicidadeOrdem).toBe(1);
 });
 
+it.each([
+  ["2025-02-02", ["2025-02-02", "2025-02-28", "2025-03-28"]],
+  ["2025-01-20", ["2025-01-20", "2025-02-20", "2025-03-20"]],
+])("a month's rent that was moved to %s takes no other one with it", async (moved, expected) => {
+  const descricao = `Aluguel até ${moved}`;
+  const rent = await create(
+    { descricao, vencimento: startOf("2025-01-28"), periodicidade: "MENSAL", periodicidadeQuantidade: 3 },
+    "pag",
+  );
+  await send(`/contas/${rent.id}`, { id: rent.id, contas: { ...rent, vencimento: startOf(moved) } }, admin, "PUT");
+  await continueRecurring(admin);
+  const due = titles(admin).list({ match: { descricao } });
+  expect(due.map(({ vencimento }) => dayOf(vencimento!)).toSorted()).toEqual(expected);
+});
+
 it("writes down each day what is owed by then, by which lists sort and add up", async () => {
   const late = await create({ valor: 200, vencimento: startOf(addDays(today(), -40)), multaPercentual: 2 });
   store.put(ContasSchema.typeName, "loja", {
