@@ -83,6 +83,8 @@ export async function startGateway({
     const patience = after(PATIENCE, undefined, { ref: false });
     await Promise.all([close(patience), Promise.race([clock, patience])]);
     await readers?.close();
+    // What is not flushed by then is written anew at the next start.
+    await Promise.race([store?.files.flush(), patience]);
     store?.close();
   };
   try {

@@ -57,6 +57,14 @@ export interface Dispatch<Document, Request, Answer extends object> {
    * another matter, which is sent at once. Without this it waits.
    */
   withoutAnswer?: (context: Context, document: Document, isUnseen: boolean) => Document;
+  /**
+   * The document as the authority has taken it, which `settle` keeps beside the record: one that the disk has lost comes
+   * back when somebody asks how the document stands.
+   */
+  proof?: {
+    isLost: (context: Context, document: Document) => boolean;
+    keep: (context: Context, document: Document, answer: Answer) => void;
+  };
   /** It counts already, and is sent by itself while nobody waits for it. */
   isOffline?: (document: Document) => boolean;
   /** It was decided when nobody waited for it any more. */
@@ -142,7 +150,12 @@ export function defineDispatch<Document extends object, Request, Answer extends 
   const followUp = (context: Context, id: string): Promise<Document> =>
     lanes.alone(laneOf(context, id), async () => {
       const document = steps.find(context, id);
-      return isPending(document) ? pursue(context, id, document) : document;
+      if (isPending(document)) return pursue(context, id, document);
+      if (steps.proof?.isLost(context, document)) {
+        const decision = await steps.counterpart(document).find(context, matterOf(document));
+        if (decision?.answer) steps.proof.keep(context, document, decision.answer);
+      }
+      return document;
     });
 
   async function settleAll(store: Store): Promise<void> {
@@ -178,6 +191,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
       const document = begin(context, id);
       if (!isPending(document)) return document;
       const decision = context.transaction(() => judge(steps.requestOf(context, document)));
+      if (decision.answer) steps.counterpart(document).amend(context, matterOf(document), decision.answer);
       return settle(context, id, matterOf(document), decision);
     },
   };

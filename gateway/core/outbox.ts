@@ -2,8 +2,6 @@
  * The mail and the other messages that a real server would send. This one sends none: it keeps each message and shows it
  * on a page, where its links work.
  */
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { Content } from "./content.ts";
 import type { Context } from "./context.ts";
@@ -68,12 +66,11 @@ export const greeting = (name?: string): string => (calledName(name) ? `Olá, ${
 /** The same for whom the shop calls by his first name. */
 export const shortGreeting = (name?: string): string => greeting(calledName(name).split(" ")[0]);
 
-const folderOf = (store: Store) => join(store.folder, "mail");
+const fileOf = (id: string) => `mail/${id}`;
 
 function keepFile(store: Store, { name, contentType, content }: MailFile): KeptFile {
   const id = newId();
-  mkdirSync(folderOf(store), { recursive: true, mode: 0o700 });
-  writeFileSync(join(folderOf(store), id), content);
+  store.files.write(fileOf(id), content);
   return { id, name, contentType };
 }
 
@@ -104,8 +101,7 @@ export function sendMail(context: Context, ...given: Mail[]): void {
     if (more < TIDIED) return;
     for (const { id, data } of store.list(MAIL, "").slice(0, -KEPT)) {
       store.remove(MAIL, "", id);
-      for (const file of (data as unknown as SentMail).files ?? [])
-        rmSync(join(folderOf(store), file.id), { force: true });
+      for (const file of (data as unknown as SentMail).files ?? []) store.files.remove(fileOf(file.id));
     }
   });
 }
@@ -118,8 +114,9 @@ path(
     const file = allMails(store)
       .flatMap(({ files = [] }) => files)
       .find((entry) => entry.id === id);
-    if (!file) throw notFound("Arquivo não encontrado.");
-    return new Content(readFileSync(join(folderOf(store), file.id)), file.contentType, file.name);
+    const content = file && store.files.read(fileOf(file.id));
+    if (!content) throw notFound("Arquivo não encontrado.");
+    return new Content(content, file.contentType, file.name);
   },
   { public: true },
 );

@@ -10,6 +10,7 @@ import { isDeepStrictEqual } from "node:util";
 import { columnOf, indexesOf, quote, readTexts, twinRefusal } from "./columns.ts";
 import { StartFailure } from "./errors.ts";
 import { countValues, findPath, fold, searchText, type Match, type Path, type Query } from "./filter.ts";
+import { filesTable, isThrowaway, KeptFiles } from "./keptFiles.ts";
 import { olderState, readState } from "./versions.ts";
 import { withoutDefaults, type Json, type JsonObject } from "./protoJson.ts";
 import { FORMAT, takeOver } from "./oldFormats.ts";
@@ -113,6 +114,11 @@ export class Store {
   /** Changes since SQLite last looked at the values. */
   private unlearned = 0;
   private waiting: (() => void)[] = [];
+  /** What to do if the open transaction fails. */
+  private undoing: (() => void)[] = [];
+
+  /** What is kept beside the records. */
+  readonly files = new KeptFiles(this);
 
   private readonly followers: { kinds: ReadonlySet<string>; work: () => void }[] = [];
   /** Runs within each transaction that has written something, after its work. */
@@ -139,7 +145,7 @@ export class Store {
       this.db = new DatabaseSync(file);
       // Each change is on the disk before it is answered: a sale that was paid must outlast a power cut. What tests
       // make need not.
-      const synchronous = process.env.ORBIVA_THROWAWAY_DATA ? "OFF" : "FULL";
+      const synchronous = isThrowaway() ? "OFF" : "FULL";
       this.db.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = ${synchronous}; PRAGMA cache_size = -32000;`);
       // With a few hundred values, SQLite took a field for telling that has the same one in every second record.
       this.db.exec("PRAGMA analysis_limit = 20000");
@@ -151,6 +157,8 @@ export class Store {
     this.addFunctions();
     if (isNew) this.db.exec(`BEGIN; ${tables} COMMIT;`);
     else this.check(file, hasCrashed);
+    this.db.exec(filesTable);
+    this.files.settle({ isStart: true });
   }
 
   private addFunctions(): void {
@@ -184,7 +192,7 @@ export class Store {
     if (!isKnown) throw new StartFailure(`The data file ${file} comes from another version. It was left as it is.`);
   }
 
-  private run(sql: string): StatementSync {
+  run(sql: string): StatementSync {
     let statement = this.statements.get(sql);
     if (!statement) {
       if (this.statements.size >= MOST_STATEMENTS) this.statements.clear();
@@ -637,7 +645,7 @@ export class Store {
     const isInner = this.depth > 0;
     // Some failures, such as a full disk, undo everything at once. What follows must not be written on its own.
     if (isInner && !this.db.isTransaction) throw new Error("The transaction around this one has failed.");
-    const waiting = this.waiting.length;
+    const [waiting, undoing] = [this.waiting.length, this.undoing.length];
     this.run(isInner ? "SAVEPOINT part" : "BEGIN IMMEDIATE").run();
     this.depth++;
     try {
@@ -650,6 +658,7 @@ export class Store {
     } catch (error) {
       this.waiting.length = waiting;
       this.forgetWritten();
+      for (const work of this.undoing.splice(undoing)) work();
       if (this.db.isTransaction) this.db.exec(isInner ? "ROLLBACK TO part; RELEASE part" : "ROLLBACK");
       throw error;
     } finally {
@@ -707,6 +716,7 @@ export class Store {
   }
 
   private settle(): void {
+    this.undoing = [];
     for (const { kinds, work } of this.followers)
       if (this.written.some(([kind]) => kinds.has(kind))) this.waiting.push(work);
     this.unlearned += this.written.length;
@@ -729,12 +739,18 @@ export class Store {
     else work();
   }
 
+  /** Runs if the open transaction fails: for what it has done outside the data file. */
+  otherwise(work: () => void): void {
+    if (this.depth) this.undoing.push(work);
+  }
+
   get isOpen(): boolean {
     return this.db.isOpen;
   }
 
   close(): void {
     if (!this.isOpen) return;
+    this.files.close();
     if (this.unlearned > 100) this.learn();
     this.db.close();
     this.lock?.close();

@@ -3,22 +3,27 @@
  * data file and open only with the key beside it: a copy of the data file alone gives none of them away.
  */
 import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
+import { makeOnce } from "./keptFiles.ts";
 import type { Store } from "./store.ts";
 
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-function keyOf({ folder }: Store): Buffer {
+function keyOf({ folder, readOnly }: Store): Buffer {
   const file = join(folder, "secrets.key");
-  try {
-    // Made at the first use; "wx" leaves one that is there alone.
-    writeFileSync(file, randomBytes(KEY_BYTES), { flag: "wx", mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  const known = existsSync(file) ? readFileSync(file) : undefined;
+  if (known?.length === KEY_BYTES) return known;
+  // A power cut has left one that opens nothing: what it had sealed is lost, and all else goes on.
+  if (known && !readOnly) {
+    console.warn(
+      `The key ${file} is damaged. A new one takes its place; passwords of outside services must be typed again.`,
+    );
+    renameSync(file, `${file}.damaged`);
   }
+  makeOnce(file, randomBytes(KEY_BYTES));
   return readFileSync(file);
 }
 

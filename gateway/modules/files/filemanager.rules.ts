@@ -8,14 +8,17 @@ import { guardRecords, mayReach } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
 import { registers } from "../../core/schema.ts";
+import { everyMinute } from "../../core/starting.ts";
+import type { Store } from "../../core/store.ts";
 import {
+  dropLeftovers,
   MAX_FILE,
   MAX_TOTAL,
   readContent,
   removeFile,
   noteDownload,
   signedAddress,
-  storeFile,
+  storeUploads,
   usedBytes,
 } from "./shared/contents.ts";
 import { demandOpenFiles, doorOf, mayUse } from "./shared/ownerFiles.ts";
@@ -63,16 +66,15 @@ function findFile(context: Context, id: string, action: "consulta" | "exclui" = 
 const withLink = (file: FileJson): FileJson =>
   file.link || file.restricted ? file : { ...file, link: `/api/filemanager/${file.id}` };
 
-rule(FileManagerService.method.create, ({ file = {}, skipUpload }, context) => {
-  // An owner is named by his own path, which asks for the right to him.
-  const { ownerId: _id, ownerResource: _resource, ...given } = file;
-  return { file: storeFile(context, given, skipUpload) };
-});
+/** An owner is named by his own path, which asks for the right to him. */
+const ofNobody = ({ ownerId: _id, ownerResource: _resource, ...file }: FileJson): FileJson => file;
 
-rule(FileManagerService.method.batchSave, ({ files = [], skipUpload }, context) => ({
-  files: context.transaction(() =>
-    files.map(({ ownerId: _id, ownerResource: _resource, ...file }) => storeFile(context, file, skipUpload)),
-  ),
+rule(FileManagerService.method.create, async ({ file = {}, skipUpload }, context) => ({
+  file: (await storeUploads(context, [ofNobody(file)], skipUpload))[0],
+}));
+
+rule(FileManagerService.method.batchSave, async ({ files = [], skipUpload }, context) => ({
+  files: await storeUploads(context, files.map(ofNobody), skipUpload),
 }));
 
 rule(FileManagerService.method.update, ({ id = "", file = {} }, context) => {
@@ -142,3 +144,11 @@ path(
   },
   { public: true },
 );
+
+const tidied = new WeakSet<Store>();
+// Once after each start.
+everyMinute((store) => {
+  if (tidied.has(store)) return;
+  tidied.add(store);
+  return dropLeftovers(store);
+});

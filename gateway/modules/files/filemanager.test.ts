@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { globSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { globSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe, expect, it, vi } from "vitest";
@@ -8,11 +8,13 @@ import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { Content } from "../../core/content.ts";
 import { Context } from "../../core/context.ts";
+import type { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { findRegister } from "../../core/schema.ts";
 import "../messages/message.rules.ts";
 import "./filemanager.rules.ts";
+import { dropLeftovers, MAX_TOTAL } from "./shared/contents.ts";
 import "./ownerFiles.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-files-"));
@@ -135,6 +137,77 @@ describe("who sees which file", () => {
     await expect(call("POST", at, { files: [] }, colleague)).rejects.toThrow("permissão");
     const remove = { fileIds: [record.files[0]!.id, "gone"], paths: [record.files[1]!.path] };
     expect(await call("POST", `${at}/remove`, remove)).toMatchObject({ record: { files: [] } });
+  });
+});
+
+describe("a file and its record", () => {
+  const text = (fileName: string): FileJson => ({ fileName, base64Content: Buffer.from(fileName).toString("base64") });
+  const open = (id = "") =>
+    call<Content>("GET", `/filemanager/${id}`, {}, new Context(store)).then(
+      ({ name }) => name,
+      (error: Refusal) => error.status,
+    );
+  const onDisk = () => new Set(readdirSync(join(folder, "files")));
+  const used = async () => Number((await call<{ usedBytes: string }>("GET", "/filemanager/usage")).usedBytes);
+
+  it("go the same way: into the bin, back, and to their end", async () => {
+    const tags = clerk.records(TagSchema);
+    const { id: owner = "" } = tags.create({ name: "Obra", type: "PERSON" });
+    const { record } = await call<{ record: { files: FileJson[] } }>("POST", `/tags/${owner}/files`, {
+      files: [text("planta.txt"), text("velha.txt")],
+    });
+    const [plan, old] = record.files.map(({ id = "" }) => id);
+    await call("DELETE", `/filemanager/${old}`);
+    tags.hide(owner);
+    expect([await open(plan), clerk.records(FileSchema).find(plan!)]).toEqual([404, undefined]);
+    tags.restore(owner);
+    expect([await open(plan), await open(old)]).toEqual(["planta.txt", 404]);
+    const before = await used();
+    tags.delete(owner, true);
+    expect([await open(plan), before - (await used())]).toEqual([404, "planta.txt".length + "velha.txt".length]);
+    for (const id of [plan!, old!]) expect(onDisk()).not.toContain(id);
+  });
+
+  it("count as what lies there: a link takes nothing, and a deleted one takes its place until somebody needs it", async () => {
+    const emptyBin = () => {
+      const files = clerk.records(FileSchema);
+      for (const { id } of files.hidden()) files.remove(id);
+    };
+    emptyBin();
+    const before = await used();
+    const link = await create({ link: "https://fotos.example/1.png", fileSize: 2_000_000_000 }, true);
+    expect([link.fileSize ?? 0, await used()]).toEqual([0, before]);
+    const { id = "" } = await create(text("some.txt"));
+    await call("DELETE", `/filemanager/${id}`);
+    expect(await used()).toBe(before + 8);
+    // As if the company had filled its space.
+    store.put("filemanager.Space", "loja", { id: "used", data: { bytes: MAX_TOTAL } });
+    const kept = await create(text("novo.txt"));
+    expect([await open(kept.id), onDisk().has(id), await used()]).toEqual(["novo.txt", false, MAX_TOTAL]);
+    emptyBin();
+    store.put("filemanager.Space", "loja", { id: "used", data: { bytes: MAX_TOTAL } });
+    await expect(create(text("demais.txt"))).rejects.toThrow("acabou");
+    store.remove("filemanager.Space", "loja", "used");
+    expect(await used()).toBe(before + 8);
+  });
+
+  it("many are kept together or not at all", async () => {
+    const [before, there] = [await used(), onDisk()];
+    const files = [
+      ...Array.from({ length: 300 }, (_, place) => text(`${place}.txt`)),
+      { fileName: "a", base64Content: "a b" },
+    ];
+    await expect(call("POST", "/filemanager/batch", { files })).rejects.toThrow("não chegou inteiro");
+    const wrong = [...files.slice(0, 300), { ...text("x"), fileName: "x".repeat(300) }];
+    await expect(call("POST", "/filemanager/batch", { files: wrong })).rejects.toThrow();
+    expect([await used(), onDisk()]).toEqual([before, there]);
+  });
+
+  it("what no record knows goes at the next start", async () => {
+    const { id = "" } = await create(text("fica.txt"));
+    writeFileSync(join(folder, "files", "0123456789abcdef01234567"), "x");
+    await dropLeftovers(store);
+    expect([onDisk().has(id), onDisk().has("0123456789abcdef01234567")]).toEqual([true, false]);
   });
 });
 

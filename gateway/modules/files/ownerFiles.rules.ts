@@ -4,7 +4,14 @@ import type { Context } from "../../core/context.ts";
 import { forbidden } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { path } from "../../core/rules.ts";
-import { addOwnerFiles, demandOpenFiles, filesOf, findOwner, mayUse, removeOwnerFiles } from "./shared/ownerFiles.ts";
+import {
+  demandOpenFiles,
+  filesOf,
+  findOwner,
+  mayUse,
+  removeOwnerFiles,
+  uploadOwnerFiles,
+} from "./shared/ownerFiles.ts";
 
 function open(context: Context, body: JsonObject) {
   const [resource, id] = [[body.area, body.resource].filter(Boolean).join("/"), String(body.id)];
@@ -21,9 +28,9 @@ const answer = (context: Context, id: string): JsonObject => ({
 
 // Some registers have an address of two parts, such as "crm/deals".
 for (const address of ["/{resource}/{id}", "/{area}/{resource}/{id}"]) {
-  path("POST", `${address}/files`, (body, context) => {
+  path("POST", `${address}/files`, async (body, context) => {
     const owner = open(context, body);
-    addOwnerFiles(context, owner, (body.files ?? []) as FileJson[], body.skipUpload === true);
+    await uploadOwnerFiles(context, owner, (body.files ?? []) as FileJson[], body.skipUpload === true);
     return answer(context, owner.id);
   });
 

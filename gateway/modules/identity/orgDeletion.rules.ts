@@ -9,6 +9,8 @@ import { dropLinks } from "../../core/access/links.ts";
 import { makeToken, readToken, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
 import { dropContents } from "../files/shared/contents.ts";
+import { dropXmls } from "../nfe/shared/xmlFiles.ts";
+import { dropEnvelopes } from "../signatures/envelopes.ts";
 import { leaveGroup } from "./orgGroup.rules.ts";
 
 const DELETION = "org-deletion";
@@ -59,8 +61,9 @@ function deleteCompany(context: Context, { id: orgId = "" }: OrgJson): void {
   leaveGroup(context, orgId);
   for (const user of membersOf(context, orgId)) endMembership(context, user, orgId);
   context.orgs.remove(orgId);
-  // Files don't come back when a later step fails.
   dropContents(context, orgId);
+  dropEnvelopes(context, orgId);
+  dropXmls(context.store, orgId);
   dropLinks(context.store, orgId);
   context.store.removeAll(orgId);
 }

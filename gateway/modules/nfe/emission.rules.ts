@@ -10,6 +10,7 @@ import { pick } from "../../core/pick.ts";
 import { sefaz } from "./shared/authority.ts";
 import { cancelNote, isTooLate } from "./shared/cancellation.ts";
 import { followUp, issueNote } from "./shared/emission.ts";
+import { xmlOf } from "./shared/noteXml.ts";
 import { priced } from "./items.ts";
 import { typedMembers } from "./typedMembers.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
@@ -57,11 +58,14 @@ function madeOnce(context: Context, tipo: OwnNote, draft: NfeJson, key = ""): Nf
   });
 }
 
+/** A page knows by it whether the XML has to be fetched again. */
+const withXml = (context: Context, note: NfeJson): NfeJson => ({ ...note, xmlAutorizacao: xmlOf(context, note) });
+
 function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService): void {
   rule(method.emitir, async ({ id, nota, idempotencyKey }, context) => {
     // The path needs an id; a note that comes whole has none yet.
     const stored = nota ? madeOnce(context, tipo, draftOf(context, nota), idempotencyKey) : noteOf(context, id, tipo);
-    return { nfe: await issueNote(context, stored.id!) };
+    return { nfe: withXml(context, await issueNote(context, stored.id!)) };
   });
   rule(method.cancelar, async ({ id, motivoCancelamento }, context) => {
     noteOf(context, id, tipo);
@@ -75,7 +79,7 @@ function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService
     const note = noteOf(context, id, tipo);
     if (!note.chave) throw invalid("A nota ainda não foi enviada.");
     try {
-      return { nfe: await followUp(context, id!) };
+      return { nfe: withXml(context, await followUp(context, id!)) };
     } catch (error) {
       if (error instanceof NoAnswer) throw invalid("A SEFAZ não respondeu. Tente novamente em alguns instantes.");
       throw error;

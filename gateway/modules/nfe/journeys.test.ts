@@ -4,7 +4,7 @@ import "../../core/zone.ts";
 import "./documents.rules.ts";
 import "./emission.rules.ts";
 import "./nfe.rules.ts";
-import { readFileSync } from "node:fs";
+import { readFileSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { strFromU8, unzipSync } from "fflate";
@@ -159,6 +159,22 @@ it("the customer opens his note behind a link, and no other", async () => {
   expect(String(xml.bytes)).toContain(note.chave);
   expect(await outcome(open({ token: "x" }))).toContain("não vale mais");
 });
+
+it.each([["authorised"], ["authorised", "sent"], ["authorised", "authority"], ["authorised", "sent", "authority"]])(
+  "the XML of a note that the disk has lost comes back from the authority: %s",
+  async (...lost) => {
+    const { id, chave = "" } = await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]);
+    const read = async () => (await ask("GET", `/nfe/${id}`)).nfe.xmlAutorizacao;
+    const before = await read();
+    for (const kind of lost) {
+      const owner = kind === "authority" ? "public" : "shop";
+      truncateSync(join(companies.store.folder, "notes", owner, kind, chave.slice(2, 6), `${chave}.xml`), 0);
+    }
+    expect(await read()).toBeFalsy();
+    const { nfe } = await ask("POST", `/nfe/${id}/protocolo`);
+    expect([nfe.xmlAutorizacao, await read()]).toEqual([before, before]);
+  },
+);
 
 it("what the note adds to its sale is owed once, also when another note takes its place", async () => {
   const shop = companies.as("shop.admin");

@@ -165,9 +165,9 @@ async function sendItem(context: Context, item: SendItemJson, request: SendReque
   );
   demandReachable(signers, request.channel);
   const id = newId();
-  // Kept before anybody hears of it, and never written again.
-  keepFile(context, id, "pdf", content);
   return context.transaction(() => {
+    // Never written again.
+    keepFile(context, id, "pdf", content);
     const days =
       request.expirationDays ||
       Number(context.records(ConfigSchema).find(context.orgId)?.esign?.expirationDays) ||

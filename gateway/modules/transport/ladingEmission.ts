@@ -47,6 +47,11 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
   return keepLading(context, ready, { version: true });
 }
 
+function keepAuthorised(context: Context, cte: CteJson, verdict: Verdict): void {
+  const [{ chave = "" }, sent] = [cte, xmlOf(context, cte, "sent")];
+  if (sent) keepXml(context.store, context.orgId, "authorised", chave, withProtocol(sent, CTE, chave, verdict));
+}
+
 const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
   name: "gateway.Transport.cte",
   counterpart: () => ladingAuthority,
@@ -66,19 +71,16 @@ const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
         },
         { version: true },
       );
-    const { chave = "" } = cte;
-    keepXml(
-      context.store,
-      context.orgId,
-      "authorised",
-      chave,
-      withProtocol(xmlOf(context, cte, "sent"), CTE, chave, answer),
-    );
+    keepAuthorised(context, cte, answer);
     return keepLading(
       context,
       { ...cte, situacao: STATE.authorised, protocolo: answer.protocol, rejeicoes: [] },
       { version: true },
     );
+  },
+  proof: {
+    isLost: (context, { situacao, ...cte }) => situacao === STATE.authorised && !xmlOf(context, cte),
+    keep: keepAuthorised,
   },
   withoutAnswer: (context, cte, isUnseen) =>
     isUnseen ? keepLading(context, { ...cte, situacao: cte.rejeicoes?.length ? STATE.rejected : STATE.typed }) : cte,

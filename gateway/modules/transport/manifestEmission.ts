@@ -100,6 +100,11 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
   return keepManifest(context, ready);
 }
 
+function keepAuthorised(context: Context, mdfe: MdfeJson, verdict: Verdict): void {
+  const [{ chave = "" }, sent] = [mdfe, xmlOf(context, mdfe, "sent")];
+  if (sent) keepXml(context.store, context.orgId, "authorised", chave, withProtocol(sent, MDFE, chave, verdict));
+}
+
 const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
   name: "gateway.Transport.mdfe",
   counterpart: () => manifestAuthority,
@@ -115,14 +120,7 @@ const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
         situacao: "REJEITADO",
         rejeicoes: [...(mdfe.rejeicoes ?? []), rejection(refused.code, refused.text)],
       });
-    const { chave = "" } = mdfe;
-    keepXml(
-      context.store,
-      context.orgId,
-      "authorised",
-      chave,
-      withProtocol(xmlOf(context, mdfe, "sent"), MDFE, chave, answer),
-    );
+    keepAuthorised(context, mdfe, answer);
     return keepManifest(context, {
       ...mdfe,
       situacao: "AUTORIZADO",
@@ -130,6 +128,10 @@ const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
       dataHoraAutorizacao: answer.at,
       rejeicoes: [],
     });
+  },
+  proof: {
+    isLost: (context, mdfe) => Boolean(mdfe.protocolo) && !xmlOf(context, mdfe),
+    keep: keepAuthorised,
   },
   /** A vehicle that leaves under contingency has its paper already: its manifest follows as soon as somebody takes it. */
   withoutAnswer: (context, mdfe, isUnseen) =>

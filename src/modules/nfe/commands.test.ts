@@ -11,9 +11,10 @@ it.each([
   ["nfe", { situacao: "DIGITADA" }, "Clonar nota"],
   ["nfe", { situacao: "DIGITADA", finalidadeEmissao: "dev" }, "Adicionar notas à devolução, Clonar nota"],
   ["nfe", { situacao: "PENDENTE", chave }, "Clonar nota, Recuperar protocolo"],
+  ["nfe", { situacao: "CANCELADA", chave }, "Clonar nota, Recuperar protocolo"],
   [
     "nfce",
-    { situacao: "AUTORIZADA", chave },
+    { situacao: "AUTORIZADA", chave, xmlAutorizacao: "<nfeProc/>" },
     "Cancelar nota, Enviar XML, Baixar XML, Gerar devolução, Clonar nota, NF-e vinculadas, NF-e de reimpressão",
   ],
   [

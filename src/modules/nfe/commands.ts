@@ -26,6 +26,9 @@ const isOpenAs =
   ({ inDetail, notas }: Subject) =>
     inDetail && situations.includes(notas[0]?.situacao ?? "");
 const isAuthorised = isOpenAs("AUTORIZADA");
+/** The authority has not answered yet, or the document that it took is missing here. */
+const lacksProtocol = (subject: Subject) =>
+  isOpenAs("PENDENTE")(subject) || (isOpenAs("AUTORIZADA", "CANCELADA")(subject) && !subject.notas[0]!.xmlAutorizacao);
 const isSettled = isOpenAs("AUTORIZADA", "ACEITA");
 /** A supplier's note that nobody has accepted or refused yet. */
 const waits = (subject: Subject) => isIncoming(subject) && isOpenAs("PENDENTE")(subject) && subject.may("aceita");
@@ -144,7 +147,7 @@ export const noteCommands: Command<Subject>[] = [
     cmd: "recuperaProtocolo",
     text: "Recuperar protocolo",
     icon: "ri-refresh-line",
-    when: (subject) => !isIncoming(subject) && hasKey(subject) && isOpenAs("PENDENTE")(subject),
+    when: (subject) => !isIncoming(subject) && hasKey(subject) && lacksProtocol(subject),
     component: () => import("./dialogs/NfeRecuperaProtocolo.vue"),
     props: withForm,
   },

@@ -1,12 +1,13 @@
 /** What stored files hold: files in the data folder, named by a secret that the address of each repeats. */
-import { copyFileSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { Content } from "../../../core/content.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
-import { newId } from "../../../core/records.ts";
+import { Draft } from "../../../core/keptFiles.ts";
+import { inTurns } from "../../../core/pieces.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import { followRecords, newId } from "../../../core/records.ts";
 import type { Store } from "../../../core/store.ts";
 import { seal, unseal } from "../../../core/vault.ts";
 
@@ -16,10 +17,11 @@ const KIND = "filemanager.Content";
 export const MAX_FILE = 50 * 1024 * 1024;
 export const MAX_TOTAL = 5 * 1024 * 1024 * 1024;
 
-const fileOf = (store: Store, id: string) => join(store.folder, "files", id);
-const smallOf = (store: Store, id: string) => `${fileOf(store, id)}.small`;
+const FOLDER = "files";
+const fileOf = (id: string) => `${FOLDER}/${id}`;
+const smallOf = (id: string) => `${fileOf(id)}.small`;
 
-/** Pictures only, and small ones: the copy counts for no one's space. */
+/** Pictures only, and small ones. */
 const SMALL_COPY = /^data:(image\/(?:webp|png|jpeg));base64,(.+)$/;
 const MAX_SMALL = 1024 * 1024;
 
@@ -32,14 +34,76 @@ function decode(base64: string): Buffer {
   return bytes;
 }
 
-export const usedBytes = (context: Context): number => context.records(FileSchema).sum("fileSize");
+/** How much a company's files take on the disk, those in the bin among them. */
+const SPACE = "filemanager.Space";
+
+/** What is stored of a file: nothing where its content lies elsewhere. Those of the first days do not tell. */
+function bytesOf(store: Store, id: string): number {
+  const content = store.get(KIND, "", id);
+  return content ? Number(content.data.size ?? store.files.size(fileOf(id))) : 0;
+}
+
+function spaceOf(store: Store, orgId: string): number {
+  const known = store.get(SPACE, orgId, "used");
+  if (known) return Number(known.data.bytes);
+  const files = [false, true].flatMap((deleted) => store.list(FileSchema.typeName, orgId, { deleted }));
+  return files.reduce((sum, file) => sum + bytesOf(store, file.id), 0);
+}
+
+const changeSpace = (store: Store, orgId: string, bytes: number): void =>
+  store.put(SPACE, orgId, { id: "used", data: { bytes: Math.max(0, spaceOf(store, orgId) + bytes) } });
+
+export const usedBytes = ({ store, orgId }: Context): number => spaceOf(store, orgId);
+
+/** Where the company's space is full, the files that were deleted first end for good. */
+function makeRoom(context: Context, bytes: number): void {
+  const { store, orgId } = context;
+  let missing = spaceOf(store, orgId) + bytes - MAX_TOTAL;
+  if (missing <= 0) return;
+  const records = context.records(FileSchema);
+  const going: string[] = [];
+  for (const file of records.hidden().toReversed()) {
+    if (missing <= 0) break;
+    const size = bytesOf(store, file.id);
+    if (!size) continue;
+    going.push(file.id);
+    missing -= size;
+  }
+  if (missing > 0) throw invalid("O espaço da empresa para arquivos acabou. Exclua o que não usa mais.");
+  for (const id of going) records.remove(id);
+}
+
+function keepContent(
+  { store, orgId }: Context,
+  id: string,
+  data: JsonObject,
+  [content, small]: [Uint8Array | Draft, (Uint8Array | undefined)?],
+): void {
+  const size = sizeOf(content) + (small ? sizeOf(small) : 0);
+  store.put(KIND, "", { id, data: { ...data, orgId, size } });
+  changeSpace(store, orgId, size);
+  store.files.write(fileOf(id), content);
+  if (small) store.files.write(smallOf(id), small);
+}
+
+const sizeOf = (content: Uint8Array | Draft): number => (content instanceof Draft ? content.size : content.length);
+
+/** The content of an upload, if it may be kept. */
+function contentOf({ base64Content = "", fileName, name }: FileJson): Buffer {
+  const bytes = decode(base64Content);
+  if (bytes.length > MAX_FILE)
+    throw invalid(`O arquivo "${fileName || name || "arquivo"}" passa do limite de 50 MB.`, "file.base64Content");
+  return bytes;
+}
 
 /** Keeps a file of the company: its record, and its content unless that lies elsewhere. */
 export function storeFile(
   context: Context,
-  { base64Content = "", smallCopy = "", ...given }: FileJson,
+  file: FileJson,
   skipUpload = false,
+  content: Uint8Array | Draft | undefined = skipUpload ? undefined : contentOf(file),
 ): FileJson {
+  const { base64Content: _, smallCopy = "", fileSize: _size, ...given } = file;
   const fileName = given.fileName || given.name || "arquivo";
   const known: FileJson = {
     ...given,
@@ -51,56 +115,94 @@ export function storeFile(
     createdAt: context.caller.user ? new Date().toISOString() : given.createdAt,
   };
   const records = context.records(FileSchema);
-  if (skipUpload) {
+  if (!content) {
     if (!/^https?:\/\//.test(given.link ?? ""))
       throw invalid("O endereço do arquivo deve começar com http.", "file.link");
     return records.create(known);
   }
-  const bytes = decode(base64Content);
-  if (bytes.length > MAX_FILE) throw invalid(`O arquivo "${fileName}" passa do limite de 50 MB.`, "file.base64Content");
-  if (usedBytes(context) + bytes.length > MAX_TOTAL)
-    throw invalid("O espaço da empresa para arquivos acabou. Exclua o que não usa mais.");
-  const id = newId();
-  mkdirSync(join(context.store.folder, "files"), { recursive: true, mode: 0o700 });
-  writeFileSync(fileOf(context.store, id), bytes);
   const [, smallType = "", smallContent = ""] = SMALL_COPY.exec(smallCopy) ?? [];
-  const small = smallContent ? decode(smallContent) : undefined;
-  const hasSmall = small !== undefined && small.length <= MAX_SMALL;
-  if (hasSmall) writeFileSync(smallOf(context.store, id), small);
+  const decoded = smallContent ? decode(smallContent) : undefined;
+  const small = decoded && decoded.length <= MAX_SMALL ? decoded : undefined;
   return context.transaction(() => {
+    const id = newId();
+    makeRoom(context, sizeOf(content) + (small?.length ?? 0));
     const { contentType = "", restricted = false } = given;
-    context.store.put(KIND, "", {
-      id,
-      data: { contentType, fileName, restricted, orgId: context.orgId, ...(hasSmall && { smallType }) },
-    });
+    keepContent(context, id, { contentType, fileName, restricted, ...(small && { smallType }) }, [content, small]);
     // A restricted file is loaded from an address that is made for the moment.
     const link = restricted ? "" : `/api/filemanager/${id}`;
-    return records.create({ ...known, fileSize: bytes.length, path: id, link }, id);
+    return records.create({ ...known, fileSize: sizeOf(content), path: id, link }, id);
   });
+}
+
+/**
+ * What somebody uploads, all of it or nothing: nobody waits while large files go to the disk, nor until thousands of small
+ * ones are stored.
+ */
+export async function storeUploads(
+  context: Context,
+  files: readonly FileJson[],
+  skipUpload = false,
+): Promise<FileJson[]> {
+  const drafts: (Uint8Array | Draft | undefined)[] = [];
+  const stored: FileJson[] = [];
+  try {
+    for (const file of files) drafts.push(skipUpload ? undefined : await context.store.files.prepare(contentOf(file)));
+    await inTurns(
+      files.entries(),
+      ([place, file]) => stored.push(storeFile(context, file, skipUpload, drafts[place])),
+      (turn) => context.transaction(turn),
+    );
+    return stored;
+  } catch (error) {
+    const records = context.records(FileSchema);
+    await inTurns(stored, ({ id = "" }) => records.find(id) && records.remove(id));
+    throw error;
+  } finally {
+    for (const draft of drafts) if (draft instanceof Draft) draft.discard();
+  }
 }
 
 /** The same file for another record, which keeps it whatever becomes of the first one. */
 export function copyFile(context: Context, { id = "", ...file }: FileJson, ownerId: string): FileJson {
+  const { store } = context;
   const records = context.records(FileSchema);
-  const content = context.store.get(KIND, "", id);
-  if (!content) return records.create({ ...file, ownerId });
-  const copy = newId();
-  copyFileSync(fileOf(context.store, id), fileOf(context.store, copy));
-  if (content.data.smallType) copyFileSync(smallOf(context.store, id), smallOf(context.store, copy));
-  context.store.put(KIND, "", { id: copy, data: content.data });
-  return records.create({ ...file, ownerId, path: copy, link: file.link && `/api/filemanager/${copy}` }, copy);
+  const known = store.get(KIND, "", id);
+  const content = known && store.files.read(fileOf(id));
+  if (!known || !content) return records.create({ ...file, ownerId });
+  const small = known.data.smallType ? store.files.read(smallOf(id)) : undefined;
+  return context.transaction(() => {
+    const copy = newId();
+    makeRoom(context, content.length + (small?.length ?? 0));
+    keepContent(context, copy, known.data, [content, small]);
+    return records.create({ ...file, ownerId, path: copy, link: file.link && `/api/filemanager/${copy}` }, copy);
+  });
 }
 
-function dropFiles(store: Store, id: string): void {
-  for (const file of [fileOf(store, id), smallOf(store, id)]) rmSync(file, { force: true });
+function dropContent(store: Store, orgId: string, id: string): void {
+  const bytes = bytesOf(store, id);
+  if (!store.get(KIND, "", id)) return;
+  changeSpace(store, orgId, -bytes);
+  store.remove(KIND, "", id);
+  for (const name of [fileOf(id), smallOf(id)]) store.files.remove(name);
+}
+
+// What a file holds ends with its record, whoever removes that.
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName === FileSchema.typeName && action === "REMOVE") dropContent(store, org, id);
+});
+
+/** The files on the disk whose record was never stored, or is gone. */
+export async function dropLeftovers(store: Store): Promise<void> {
+  await inTurns(store.files.namesIn(FOLDER), (name) => {
+    const id = /^files\/(\w+)/.exec(name)?.[1] ?? "";
+    if (!store.get(KIND, "", id)) store.files.remove(name);
+  });
 }
 
 export function removeFile(context: Context, id: string, hard = false): void {
   const records = context.records(FileSchema);
-  if (!hard) return records.hide(id);
-  records.remove(id);
-  context.store.remove(KIND, "", id);
-  dropFiles(context.store, id);
+  if (hard) records.remove(id);
+  else records.hide(id);
 }
 
 const MINUTES = 5;
@@ -149,26 +251,20 @@ export function readContent(store: Store, id: string, token = "", isSmall = fals
   if (restricted && !isOpen(store, id, token))
     throw notFound("Este endereço não vale mais. Baixe o arquivo de novo pelo sistema.");
   // Files of the first days, and pictures that are small themselves, have no copy.
-  if (isSmall && smallType)
-    return new Content(readFileSync(smallOf(store, id)), String(smallType), String(fileName), restricted === true);
-  return new Content(readFileSync(fileOf(store, id)), String(contentType), String(fileName), restricted === true);
+  const small = isSmall && smallType ? store.files.read(smallOf(id)) : undefined;
+  const bytes = small ?? store.files.read(fileOf(id));
+  if (!bytes?.length) throw notFound("O conteúdo deste arquivo se perdeu. Envie-o de novo.");
+  return new Content(bytes, String(small ? smallType : contentType), String(fileName), restricted === true);
 }
 
 /** Whether everybody who knows the address can load the content. */
 export function isOpenContent(store: Store, id: string): boolean {
   const known = findContent(store, id);
-  return (
-    known !== undefined &&
-    !known.data.restricted &&
-    statSync(fileOf(store, id), { throwIfNoEntry: false }) !== undefined
-  );
+  return known !== undefined && !known.data.restricted && store.files.size(fileOf(id)) > 0;
 }
 
 /** Removes what a company has stored; its records of the files go elsewhere. */
 export function dropContents({ store }: Context, orgId: string): void {
   const files = [false, true].flatMap((deleted) => store.list(FileSchema.typeName, orgId, { deleted }));
-  for (const { id } of files) {
-    store.remove(KIND, "", id);
-    dropFiles(store, id);
-  }
+  for (const { id } of files) dropContent(store, orgId, id);
 }

@@ -1,10 +1,12 @@
 /** Files of a record, such as those of an order: whoever may see the record sees them, whoever may change it adds and removes. */
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { mayReach, reachable } from "../../../core/guards.ts";
+import { followRecords, Records } from "../../../core/records.ts";
 import { findRegister } from "../../../core/schema.ts";
-import { copyFile, removeFile, storeFile } from "./contents.ts";
+import { copyFile, removeFile, storeFile, storeUploads } from "./contents.ts";
 
 export interface Owner {
   /** Path of its register, such as "pedidos". */
@@ -50,23 +52,49 @@ export function passFiles(context: Context, from: string, to: string): void {
 export const copyFiles = (context: Context, from: string, to: string): Map<string, FileJson> =>
   new Map(filesOf(context, from).map((file) => [file.id!, copyFile(context, file, to)]));
 
+const ownedBy = ({ resource, id, pathTable = "" }: Owner, files: readonly FileJson[]): FileJson[] =>
+  files.map((file) => ({ ...file, pathTable: file.pathTable || pathTable, ownerId: id, ownerResource: resource }));
+
 /** Stores files and gives the entries that the record keeps in its own list, if it has one. */
-export function addOwnerFiles(
+export const addOwnerFiles = (
   context: Context,
-  { resource, id, pathTable = "" }: Owner,
+  owner: Owner,
   files: readonly FileJson[],
   skipUpload = false,
-): FileJson[] {
-  return context.transaction(() =>
-    files.map((file) =>
-      storeFile(
-        context,
-        { ...file, pathTable: file.pathTable || pathTable, ownerId: id, ownerResource: resource },
-        skipUpload,
-      ),
-    ),
-  );
-}
+): FileJson[] => context.transaction(() => ownedBy(owner, files).map((file) => storeFile(context, file, skipUpload)));
+
+/** The same for what somebody uploads to a record that keeps no list: others get their turn between. */
+export const uploadOwnerFiles = (
+  context: Context,
+  owner: Owner,
+  files: readonly FileJson[],
+  skipUpload = false,
+): Promise<FileJson[]> => storeUploads(context, ownedBy(owner, files), skipUpload);
+
+/** The files that went into the bin with their record: they alone come back with it. */
+const GONE_WITH = "filemanager.GoneWith";
+
+// Files go the way of their record, whoever deletes that.
+followRecords((store, { typeName }, { org, id, action, author }) => {
+  if (typeName === FileSchema.typeName || !/^(DELETE|RESTORE|REMOVE)$/.test(action)) return;
+  // The records of all companies may have files in each of them.
+  for (const orgId of org ? [org] : store.list(OrgSchema.typeName, "").map((entry) => entry.id)) {
+    const files = new Records(store, FileSchema, orgId, author);
+    if (action === "RESTORE") {
+      for (const file of (store.get(GONE_WITH, orgId, id)?.data.ids ?? []) as string[])
+        if (store.get(FileSchema.typeName, orgId, file)) files.restore(file);
+      store.remove(GONE_WITH, orgId, id);
+      continue;
+    }
+    const isOwn = { conditions: [{ fieldName: "ownerId", value: id }] };
+    const own = (action === "REMOVE" ? files.listWithHidden(isOwn) : files.list(isOwn)).filter(
+      ({ ownerResource = "" }) => findRegister(ownerResource)?.record.typeName === typeName,
+    );
+    for (const file of own) action === "REMOVE" ? files.remove(file.id!) : files.hide(file.id!);
+    if (action === "REMOVE") store.remove(GONE_WITH, orgId, id);
+    else if (own.length) store.put(GONE_WITH, orgId, { id, data: { ids: own.map((file) => file.id!) } });
+  }
+});
 
 /** Takes files away by id, or by path where an entry has no id. One that is gone already counts as removed. */
 export function removeOwnerFiles(

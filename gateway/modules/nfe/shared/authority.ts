@@ -2,6 +2,7 @@
  * Plays the fiscal authority. It reads the document that it gets, checks it as strictly as the real one checks what
  * companies get wrong most often, and remembers every note of this installation. What it says is official, but for accents.
  */
+import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { onlyCpfCnpj, isValidCnpj, isValidCpf } from "../../../../src/core/format/text.ts";
 import { accessKeyDigit } from "../../../../src/core/brazil/accessKey.ts";
 import { isKnownNcm } from "../../../../src/core/brazil/data/ncm.ts";
@@ -13,7 +14,7 @@ import { allAt, at, localTime, numberAt, readXml, textAt, type XmlRead } from ".
 import { factsOf } from "../../settings/shared/certificate.ts";
 import { signedPart } from "../document.ts";
 import { signerOfXml } from "./signature.ts";
-import { keepXml } from "./xmlFiles.ts";
+import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
 const refusals = {
   "203": "Emissor nao habilitado para emissao da NF-e",
@@ -119,6 +120,12 @@ export function remember(store: Store, note: KnownNote, xml?: string): void {
   keepXml(store, "", "authority", note.key, xml);
   store.put(WAITING, waitingFor(note.recipient), { id: note.key, data: { at: note.at } });
 }
+
+/** The authority hands its copy to whoever has issued the note. */
+export const issuersCopy = ({ store, orgId }: Context, key: string): string => {
+  const { cpfCnpj = "" } = (store.get(OrgSchema.typeName, "", orgId)?.data ?? {}) as OrgJson;
+  return knownNote(store, key)?.issuer === onlyCpfCnpj(cpfCnpj) ? readXmlFile(store, "", "authority", key) : "";
+};
 
 /** The notes addressed to a company that it has not fetched yet. */
 export const waitingNotes = (store: Store, document: string): string[] =>

@@ -22,6 +22,7 @@ import { signerOf } from "../../settings/shared/installedCertificate.ts";
 import {
   contingency,
   EVENT,
+  issuersCopy,
   judgeNote,
   sefaz,
   withProtocol,
@@ -44,6 +45,7 @@ import { moveStock, stockFaults } from "./stock.ts";
 import { withSupplierCredit } from "./supplierCredits.ts";
 import { billedWithSurcharges, withSurcharges } from "./surcharges.ts";
 import { taxFaults } from "../taxes.ts";
+import { xmlOf } from "./noteXml.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
 /** Numbers of consumer notes that went on offline under another one; the authority may have taken them all the same. */
@@ -182,10 +184,26 @@ function start(context: Context, id: string): NfeJson | Refusal {
 const withStockMoved = (context: Context, note: NfeJson): NfeJson =>
   orNoted(context, note, () => moveStock(context, note), STOCK_EVENT, "O estoque não foi movimentado: ");
 
-function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson {
+/** The document as it was sent. One that the disk has lost is made anew, and counts where the authority knows no other. */
+function sentXml(context: Context, note: NfeJson, { digest }: Verdict): string {
+  const known = readXmlFile(context.store, context.orgId, "sent", note.chave!);
+  const signer = known ? undefined : signerOf(context);
+  if (!signer) return known;
+  const made = signedXml(note, issuerOf(context), signer);
+  return digest && made.includes(`<DigestValue>${digest}<`) ? made : "";
+}
+
+function keepAuthorised(context: Context, note: NfeJson, verdict: Verdict): void {
   const { store, orgId } = context;
   const chave = note.chave!;
-  keepXml(store, orgId, "authorised", chave, withProtocol(readXmlFile(store, orgId, "sent", chave), chave, verdict));
+  const sent = sentXml(context, note, verdict);
+  const xml = sent ? withProtocol(sent, chave, verdict) : issuersCopy(context, chave);
+  if (!xml) throw invalid("A SEFAZ confirma a nota, mas o XML dela se perdeu. Peça-o a quem o recebeu e importe-o.");
+  keepXml(store, orgId, "authorised", chave, xml);
+}
+
+function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson {
+  keepAuthorised(context, note, verdict);
   return {
     ...withSupplierCredit(context, withSurcharges(context, withStockMoved(context, note))),
     situacao: "AUTORIZADA",
@@ -262,6 +280,10 @@ const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
     const kept = keepNote(context, next, { version: true });
     tellOrders(context, kept);
     return kept;
+  },
+  proof: {
+    isLost: (context, note) => /^(AUTORIZADA|CANCELADA)$/.test(note.situacao ?? "") && !xmlOf(context, note),
+    keep: keepAuthorised,
   },
   withoutAnswer(context, note, isUnseen) {
     // Printed before, and mended since: the number on paper stays.

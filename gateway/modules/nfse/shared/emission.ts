@@ -109,6 +109,9 @@ function start(
   return kept;
 }
 
+const keepAuthorised = ({ store, orgId }: Context, note: NfseJson, { xml }: CityHallVerdict): void =>
+  keepXml(store, orgId, "authorised", fileKey(note), xml);
+
 const dispatch = defineDispatch<NfseJson, CityHallRequest, CityHallVerdict>({
   name: "gateway.NfseUnanswered",
   counterpart: () => cityHall,
@@ -138,11 +141,18 @@ const dispatch = defineDispatch<NfseJson, CityHallRequest, CityHallVerdict>({
           urlProvedor: answer.url,
           rejeicoes: [],
         };
-    if (answer) keepXml(context.store, context.orgId, "authorised", fileKey(next), answer.xml);
+    if (answer) keepAuthorised(context, next, answer);
     for (const follow of followers) next = follow(context, next) ?? next;
     const kept = keepNote(context, next, { version: true });
     tellOrders(context, kept);
     return kept;
+  },
+  proof: {
+    isLost: (context, note) =>
+      /^SITUACAO_(AUTORIZADA|CANCELADA)$/.test(note.situacao ?? "") &&
+      Boolean(note.rps?.protocolo) &&
+      !xmlOf(context, note),
+    keep: keepAuthorised,
   },
   tellLate,
 });
