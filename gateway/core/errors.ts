@@ -87,5 +87,25 @@ export function decodePart(part: string): string {
 export const validation = (entries: { Message: string; Field?: string }[]) =>
   new Refusal(400, "VALIDATION", JSON.stringify({ Validations: entries }));
 
+/** What keeps the gateway from storing anything and is no fault of ours: people can do something about it. */
+export function storageFault(error: unknown): Refusal | undefined {
+  const { code = "", errcode = 0 } = error as { code?: string; errcode?: number };
+  // Codes of SQLite; the rest of the number says more.
+  const kind = errcode & 255;
+  if (/^(ENOSPC|EDQUOT)$/.test(code) || kind === 13)
+    return new Refusal(
+      507,
+      "DISK_FULL",
+      "O disco do servidor está cheio, e nada foi gravado. Avise quem cuida dele; depois que houver espaço, tente de novo.",
+    );
+  if (kind === 5)
+    return new Refusal(
+      503,
+      "STORE_BUSY",
+      "Outro programa está usando o arquivo de dados do servidor, e nada foi gravado. Tente de novo em instantes.",
+    );
+  return undefined;
+}
+
 /** Why the gateway cannot start, in one sentence for the terminal. */
 export class StartFailure extends Error {}

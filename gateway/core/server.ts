@@ -4,7 +4,7 @@ import type { Socket } from "node:net";
 import { setImmediate as breath } from "node:timers/promises";
 import { Content, EventStream, sendContent, sendEvents } from "./content.ts";
 import { Context } from "./context.ts";
-import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
+import { decodePart, forbidden, invalid, notFound, Refusal, storageFault } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
 import { demoPage, findHost, findPage, sendPage } from "./pages.ts";
 import { readCustomerSession } from "./access/customers.ts";
@@ -90,7 +90,10 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
       503,
     );
   }
-  if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
+  if (url.pathname === "/api/health") {
+    const isFull = backend.store.isDiskFull;
+    return sendJson(response, isFull ? 507 : 200, { status: isFull ? "disk_full" : "ok" });
+  }
   const page = request.method === "GET" && findPage(url.pathname);
   if (page) return sendPage(response, page(backend.store, request));
   if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response, decodePart(url.pathname));
@@ -243,11 +246,12 @@ export function sendError(response: ServerResponse, error: unknown): void {
   const { status, code, message, details, more } =
     error instanceof Refusal
       ? error
-      : new Refusal(
+      : (storageFault(error) ??
+        new Refusal(
           500,
           "INTERNAL",
           "O servidor não conseguiu concluir a operação. Veja o motivo no terminal em que ele roda.",
-        );
+        ));
   // The rest of a body that is too large is not waited for.
   if (status === 413) response.setHeader("Connection", "close");
   sendJson(response, status, { code, message, details: details as unknown as Json, ...more });

@@ -1,11 +1,14 @@
-import { cpSync, mkdtempSync, rmSync, statSync, truncateSync } from "node:fs";
+import { once } from "node:events";
+import { cpSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { Worker } from "node:worker_threads";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { LmcSchema } from "#schema/lmc/lmc_pb.js";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { Context } from "./context.ts";
+import { storageFault } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { Store } from "./store.ts";
 
@@ -133,6 +136,46 @@ describe("the file", () => {
     truncateSync(file(store.folder), size - 8192);
     expect(() => new Store(store.folder)).toThrow("damaged");
     expect(statSync(file(store.folder)).size).toBe(size - 8192);
+  });
+
+  it("that is damaged within is refused, though it was closed in order", () => {
+    for (let id = 0; id < 100; id++) put(String(id), "x".repeat(1000));
+    store.close();
+    const bytes = readFileSync(file(store.folder));
+    writeFileSync(file(store.folder), bytes.fill(0x55, bytes.length - 40_960, bytes.length - 32_768));
+    expect(() => new Store(store.folder)).toThrow("damaged");
+  });
+
+  it("that another program holds for a moment is waited for", async () => {
+    put("a", 1);
+    const other = new Worker(
+      `const { DatabaseSync } = require("node:sqlite");
+       const db = new DatabaseSync(require("node:worker_threads").workerData);
+       db.exec("BEGIN IMMEDIATE");
+       require("node:worker_threads").parentPort.postMessage("held");
+       setTimeout(() => db.exec("COMMIT"), 200);`,
+      { eval: true, workerData: file(store.folder) },
+    );
+    await once(other, "message");
+    put("a", 2);
+    expect(value("a")).toBe(2);
+    await other.terminate();
+  });
+
+  it("that finds no more room says so, and keeps what it has", () => {
+    put("a", 1);
+    store.run("PRAGMA max_page_count = 1").get();
+    const failure = (() => {
+      try {
+        put("b", "x".repeat(1_000_000));
+      } catch (error) {
+        return error;
+      }
+    })();
+    expect([storageFault(failure)?.code, store.isDiskFull, value("a")]).toEqual(["DISK_FULL", true, 1]);
+    store.run("PRAGMA max_page_count = 1000000").get();
+    put("b", 1);
+    expect(store.isDiskFull).toBe(false);
   });
 
   it("brings all that was answered through a crash", () => {

@@ -3,12 +3,12 @@
  * last stays in memory; every change goes to the file first.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
-import { existsSync, mkdirSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, statfsSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type StatementSync } from "node:sqlite";
 import { isDeepStrictEqual } from "node:util";
 import { columnOf, indexesOf, quote, readTexts, twinRefusal } from "./columns.ts";
-import { StartFailure } from "./errors.ts";
+import { StartFailure, storageFault } from "./errors.ts";
 import { countValues, findPath, fold, searchText, type Match, type Path, type Query } from "./filter.ts";
 import { filesTable, isThrowaway, KeptFiles } from "./keptFiles.ts";
 import { olderState, readState } from "./versions.ts";
@@ -67,6 +67,10 @@ const MOST_STATEMENTS = 1000;
 /** Records that sparing work may read: about a tenth of a second, with all that is done to them. */
 const MOST_AT_ONCE = 1000;
 const LARGE = 30_000;
+/** Milliseconds that a change waits for a file which another program holds. */
+const SHORT_WAIT = 2000;
+/** With less than that the next changes find no room. */
+const LEAST_SPACE = 5_000_000;
 
 /** `state` leads from what came after a version back to it; NULL where nothing changed. */
 const tables = `
@@ -114,6 +118,8 @@ export class Store {
   /** Changes since SQLite last looked at the values. */
   private unlearned = 0;
   private waiting: (() => void)[] = [];
+  /** When the disk last had no room for a change. */
+  private fullAt = 0;
   /** What to do if the open transaction fails. */
   private undoing: (() => void)[] = [];
 
@@ -142,7 +148,8 @@ export class Store {
       if (!isNew && statSync(file).size === 0) throw new Error("file is not a database");
       this.lock = new DatabaseSync(join(folder, "orbiva.lock"));
       this.lock.exec("BEGIN EXCLUSIVE");
-      this.db = new DatabaseSync(file);
+      // Another program, such as one that copies the file, may hold it for a moment.
+      this.db = new DatabaseSync(file, { timeout: SHORT_WAIT });
       // Each change is on the disk before it is answered: a sale that was paid must outlast a power cut. What tests
       // make need not.
       const synchronous = isThrowaway() ? "OFF" : "FULL";
@@ -183,7 +190,7 @@ export class Store {
       }
     };
     const isWhole = Number(read("page_count")) * Number(read("page_size")) <= statSync(file).size || hasCrashed;
-    if (!isWhole || (hasCrashed && read("quick_check(1)") !== "ok")) {
+    if (!isWhole || read("quick_check(1)") !== "ok") {
       throw new StartFailure(`The data file ${file} is damaged. It was left as it is.`);
     }
     const format = Number(read("user_version"));
@@ -654,8 +661,10 @@ export class Store {
         throw new Error("A transaction's work must not be asynchronous.");
       if (!isInner && this.hasWritten) this.beforeCommit();
       this.run(isInner ? "RELEASE part" : "COMMIT").run();
+      if (!isInner) this.fullAt = 0;
       return result;
     } catch (error) {
+      if (storageFault(error)?.code === "DISK_FULL") this.fullAt = Date.now();
       this.waiting.length = waiting;
       this.forgetWritten();
       for (const work of this.undoing.splice(undoing)) work();
@@ -692,6 +701,12 @@ export class Store {
     } finally {
       this.db.exec("COMMIT");
     }
+  }
+
+  /** Whether the disk takes no more, or has just refused to. */
+  get isDiskFull(): boolean {
+    const { bavail, bsize } = statfsSync(this.folder);
+    return bavail * bsize < LEAST_SPACE || Date.now() - this.fullAt < 60_000;
   }
 
   get bytes(): number {
