@@ -1,6 +1,8 @@
 /** What strangers can do to everybody else with the body of a call, over the line as they send it. */
+import { once } from "node:events";
+import { request as httpRequest, type ClientRequest } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { Readers } from "./core/readers.ts";
 import { makeServer } from "./core/server.ts";
 import { makeWholeCompanies, type TestCompanies } from "./core/testCompanies.ts";
@@ -50,4 +52,38 @@ it.each([
 ])("of the body of a stranger's call: %s", async (_, path, body, expected) => {
   const answer = await fetch(`${address}${path}`, { method: "POST", body });
   expect(`${answer.status} ${await answer.text()}`).toMatch(expected);
+});
+
+/** Sends the head of a call and as much of its body as is asked for; its end never comes. */
+function begin(length: number, bytes = 0): { request: ClientRequest; answer: Promise<string> } {
+  const request = httpRequest(`${address}/public/site-chat/send`, {
+    method: "POST",
+    headers: { "Content-Length": length },
+  });
+  const answer = new Promise<string>((resolve) => {
+    request.on("response", ({ statusCode }) => resolve(String(statusCode)));
+    request.on("error", (error: NodeJS.ErrnoException) => resolve(String(error.code)));
+  });
+  if (bytes) request.write(Buffer.alloc(bytes, "a"));
+  else request.flushHeaders();
+  return { request, answer };
+}
+
+it("a call whose head says that it is far too long is refused before its body comes", async () => {
+  expect(await begin(2_000_000_000).answer).toBe("413");
+});
+
+it("calls without an end hold no more memory than one address may take, and nobody else's calls", async () => {
+  const size = 20_000_000;
+  const calls = Array.from({ length: 5 }, () => begin(size + 2, size));
+  await Promise.all(calls.map(({ request }) => once(request, "drain")));
+  const { request, answer } = begin(size, size);
+  request.end();
+  expect(await answer).toBe("429");
+  for (const call of calls) call.request.destroy();
+  await vi.waitFor(async () => {
+    const next = begin(size, size);
+    next.request.end();
+    expect(await next.answer).toBe("400");
+  });
 });

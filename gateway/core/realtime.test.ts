@@ -190,3 +190,36 @@ describe("realtime hub", () => {
     expect(await new Promise((resolve) => socket.on("close", resolve))).toBe(3501);
   });
 });
+
+describe("a stranger", () => {
+  /** Opens a line and answers with how it ended, or "open". */
+  const line = (headers = {}) =>
+    new Promise<string | WebSocket>((resolve) => {
+      const socket = new WebSocket(url, { headers });
+      socket.on("open", () => socket.send(JSON.stringify({ id: 1, connect: {} })));
+      socket.on("message", () => resolve(socket));
+      socket.on("close", (code) => resolve(`closed ${code}`));
+      socket.on("error", ({ message }) => resolve(message));
+    });
+
+  it("opens no line from the page of another site", async () => {
+    expect(await line({ Origin: "http://evil.example" })).toContain("403");
+    const own = await line({ Origin: url.replace("ws", "http").replace("/realtime", "") });
+    expect(own).toBeInstanceOf(WebSocket);
+  });
+
+  it("has a few lines, which take nothing from people who are signed in", async () => {
+    const lines = await Promise.all(Array.from({ length: 40 }, () => line()));
+    expect(Map.groupBy(lines, (one) => (typeof one === "string" ? one : "open")).get("open")).toHaveLength(30);
+    await subscribe(connect("token-ana"), channelAddress("orders", { org: "loja" }));
+    for (const one of lines) if (typeof one !== "string") one.terminate();
+  });
+
+  it("has a few channels on each line, with short names", async () => {
+    const client = connect();
+    const channels = Array.from({ length: 10 }, (_, place) => channelAddress("checkout", { pedidoId: String(place) }));
+    for (const channel of channels) await subscribe(client, channel);
+    expect(await refusalOf(client, channelAddress("checkout", { pedidoId: "11" }))).toBe(106);
+    expect(await refusalOf(connect(), channelAddress("checkout", { pedidoId: "x".repeat(60_000) }))).toBe(102);
+  });
+});

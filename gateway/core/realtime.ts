@@ -3,7 +3,7 @@
  * commands and replies are JSON objects, one a line, several in a frame when the client batches them.
  */
 import { randomUUID } from "node:crypto";
-import type { Server } from "node:http";
+import type { IncomingMessage, Server } from "node:http";
 import { WebSocketServer, type WebSocket } from "ws";
 import {
   channelAddress,
@@ -13,6 +13,7 @@ import {
   type ChannelName,
   type ChannelParams,
 } from "../../src/core/realtime/channels.ts";
+import { isOwnPage } from "./origin.ts";
 import { whileRunning } from "./starting.ts";
 
 /** Who stands behind a session token. */
@@ -43,10 +44,23 @@ interface Command {
 const SHUTDOWN = [3001, "shutdown"] as const;
 const INVALID_TOKEN = [3500, "invalid token"] as const;
 const BAD_REQUEST = [3501, "bad request"] as const;
+const TOO_MANY = [3010, "too many connections"] as const;
+const TOO_SLOW = [3008, "slow"] as const;
+
+/** Lines of one network address on which nobody is signed in. */
+const MOST_VISITORS = 30;
+/** Lines that have not said yet whose they are; the oldest goes when there are more. */
+const MOST_SILENT = 100;
+/** Channels on one line: of a visitor, and of somebody who is signed in. */
+const MOST_CHANNELS = { visitor: 10, user: 200 };
+const LONGEST_CHANNEL = 500;
+/** What waits for a page that does not read it. */
+const MOST_UNREAD = 4 * 1024 * 1024;
 
 const refusals = {
   unknownChannel: { code: 102, message: "unknown channel" },
   permissionDenied: { code: 103, message: "permission denied" },
+  tooMany: { code: 106, message: "limit exceeded" },
   alreadySubscribed: { code: 105, message: "already subscribed" },
   notAvailable: { code: 108, message: "not available" },
 };
@@ -136,10 +150,14 @@ class Connection {
 
   private readonly socket: WebSocket;
   private readonly options: RealtimeOptions;
+  private readonly ip: string;
 
-  constructor(socket: WebSocket, options: RealtimeOptions) {
+  constructor(socket: WebSocket, options: RealtimeOptions, ip = "") {
     this.socket = socket;
     this.options = options;
+    this.ip = ip;
+    const silent = this.neighbours(({ connected }) => !connected);
+    for (const { socket } of silent.slice(0, Math.max(0, silent.length + 1 - MOST_SILENT))) socket.terminate();
     socket.on("message", (frame) => this.receive(String(frame)));
     connections.add(this);
     socket.on("close", () => this.end());
@@ -147,8 +165,15 @@ class Connection {
     socket.on("error", () => socket.terminate());
   }
 
+  /** Those from the same network address that are not signed in, the oldest first. */
+  private neighbours(are: (other: Connection) => boolean): Connection[] {
+    return [...connections].filter((other) => other.ip === this.ip && !other.user && are(other));
+  }
+
   sendText(frame: string): void {
-    if (this.socket.readyState === this.socket.OPEN) this.socket.send(frame);
+    if (this.socket.readyState !== this.socket.OPEN) return;
+    if (this.socket.bufferedAmount > MOST_UNREAD) this.close(TOO_SLOW);
+    else this.socket.send(frame);
   }
 
   close([code, reason]: readonly [number, string]): void {
@@ -186,6 +211,8 @@ class Connection {
   private connect(id: number, token: string): void {
     this.token = token;
     if (!this.renewUser()) return;
+    if (!this.user && this.neighbours(({ connected }) => connected).length >= MOST_VISITORS)
+      return this.close(TOO_MANY);
     this.connected = true;
     const seconds = this.options.pingSeconds ?? 25;
     this.ping = setInterval(() => this.check(), seconds * 1000);
@@ -221,6 +248,7 @@ class Connection {
   }
 
   private refusal(address: string): (typeof refusals)[keyof typeof refusals] | undefined {
+    if (address.length > LONGEST_CHANNEL) return refusals.unknownChannel;
     const channel = readChannelAddress(address);
     if (!channel) return refusals.unknownChannel;
     const rule = channelRule(channel.name);
@@ -231,7 +259,10 @@ class Connection {
   }
 
   private subscribe(id: number, channel: string): void {
-    const error = this.channels.has(channel) ? refusals.alreadySubscribed : this.refusal(channel);
+    const isFull = this.channels.size >= MOST_CHANNELS[this.user ? "user" : "visitor"];
+    const error = this.channels.has(channel)
+      ? refusals.alreadySubscribed
+      : (this.refusal(channel) ?? (isFull ? refusals.tooMany : undefined));
     if (error) return this.reply(id, { error });
     this.channels.add(channel);
     subscribers.set(channel, (subscribers.get(channel) ?? new Set()).add(this));
@@ -282,13 +313,14 @@ class Connection {
 export function attachRealtime(server: Server, options: RealtimeOptions): () => void {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
   const connections = new Map<WebSocket, Connection>();
-  sockets.on("connection", (socket) => {
-    connections.set(socket, new Connection(socket, options));
+  sockets.on("connection", (socket: WebSocket, { socket: line }: IncomingMessage) => {
+    connections.set(socket, new Connection(socket, options, line.remoteAddress));
     socket.on("close", () => connections.delete(socket));
   });
   server.on("upgrade", (request, socket, head) => {
     const path = request.url?.split("?")[0];
     if (path === (options.path ?? "/realtime")) {
+      if (!isOwnPage(request)) return void socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
       sockets.handleUpgrade(request, socket, head, (client) => sockets.emit("connection", client, request));
     } else if (server.listenerCount("upgrade") === 1) {
       // Nobody else takes it; while developing, the build tool has a socket of its own here.

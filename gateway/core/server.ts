@@ -6,12 +6,14 @@ import { Content, EventStream, sendContent, sendEvents } from "./content.ts";
 import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal, storageFault } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
+import { isOwnPage } from "./origin.ts";
 import { demoPage, findHost, findPage, sendPage } from "./pages.ts";
 import { readCustomerSession } from "./access/customers.ts";
 import { readSession } from "./access/session.ts";
 import type { Readers } from "./readers.ts";
 import type { findRoute as FindRoute } from "./routes.ts";
 import { answersOthers, type Access } from "./schema.ts";
+import { whileRunning } from "./starting.ts";
 import type { Store } from "./store.ts";
 
 const MAX_BODY = 32 * 1024 * 1024;
@@ -29,6 +31,10 @@ const PATIENCE = 20 * 60_000;
 /** Longer than a browser or a proxy keeps a line that nobody uses: whoever closes it first loses no call on its way. */
 const IDLE_LINE = 75_000;
 const MAX_DEPTH = 64;
+/** What calls have sent that are not complete yet: of one user, or of one address where nobody is signed in. */
+const MOST_UNFINISHED = { user: 280 * 1024 * 1024, stranger: 64 * 1024 * 1024 };
+/** Whoever sends nothing for so long has gone. */
+const SILENCE = 60_000;
 
 export interface Backend {
   store: Store;
@@ -75,7 +81,7 @@ export function makeServer() {
 async function answer(request: IncomingMessage, response: ServerResponse, backend: Backend | undefined): Promise<void> {
   response.setHeader("X-Content-Type-Options", "nosniff");
   response.setHeader("Referrer-Policy", "same-origin");
-  refuseStrangers(request);
+  if (!isOwnPage(request)) throw forbidden("Este servidor só atende a própria máquina.");
   const only = findHost(request.headers.host);
   if (only) return sendPage(response, only);
   const url = new URL(`http://localhost${request.url}`);
@@ -101,7 +107,10 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
   const context = open(request, backend.store, found.route);
   if (!found.route.public) context.admit(found.route);
-  const body = await readBody(request, boundsOf(found.route, url.pathname), (text) => {
+  const { user, customer, partner, ip = "" } = context.caller;
+  const sender = user?.id ?? customer?.id ?? partner?.id;
+  const bounds = boundsOf(found.route, url.pathname);
+  const body = await readBody(request, bounds, [sender ?? ip, MOST_UNFINISHED[sender ? "user" : "stranger"]], (text) => {
     // Whoever signs what he sends sends little.
     if (found.route.public && text.length <= MAX_FOREIGN_BODY) context.caller.rawBody = text;
   });
@@ -117,15 +126,6 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   if (result instanceof Content) sendContent(response, result);
   else if (result instanceof EventStream) sendEvents(response, result);
   else sendJson(response, 200, result);
-}
-
-/** Another site, or a name that somebody points at this machine, must not speak for the user. */
-function refuseStrangers({ headers }: IncomingMessage): void {
-  const { host = "", origin } = headers;
-  // Browsers look for every name below "localhost" on their own machine: companies' own addresses can be tried there.
-  const isLocal = /^(([a-z\d-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(host);
-  if (!isLocal || (origin && origin !== `http://${host}`))
-    throw forbidden("Este servidor só atende a própria máquina.");
 }
 
 /** Who asks, from the token, and for which company, from the header. */
@@ -193,20 +193,58 @@ function hasMoreParts(bytes: Buffer, most: number): boolean {
 
 const tooLarge = () => new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
 
+/** Bytes of unfinished calls, by who sends them. */
+const unfinished = whileRunning(new Map<string, number>());
+
+/** Takes in what a call sends, as long as its sender has not too many others that are waiting for their end. */
+async function receive(
+  request: IncomingMessage,
+  most: number,
+  [sender, mostUnfinished]: [sender: string, most: number],
+): Promise<{ parts: Buffer[]; size: number }> {
+  // Whoever is still sending hears no answer: a little too much is read to its end.
+  const patience = 4 * most;
+  if (Number(request.headers["content-length"] ?? 0) > patience) throw tooLarge();
+  const parts: Buffer[] = [];
+  let [size, kept, isTooMuch] = [0, 0, false];
+  const keep = (bytes: number) => {
+    kept += bytes;
+    const sum = (unfinished.get(sender) ?? 0) + bytes;
+    if (sum) unfinished.set(sender, sum);
+    else unfinished.delete(sender);
+    return sum;
+  };
+  const silence = setTimeout(() => request.destroy(), SILENCE);
+  try {
+    for await (const part of request as AsyncIterable<Buffer>) {
+      silence.refresh();
+      size += part.length;
+      if (size > patience) break;
+      if (size > most || isTooMuch) continue;
+      parts.push(part);
+      isTooMuch = keep(part.length) > mostUnfinished;
+      if (isTooMuch) {
+        parts.length = 0;
+        keep(-kept);
+      }
+    }
+  } finally {
+    clearTimeout(silence);
+    keep(-kept);
+  }
+  if (isTooMuch)
+    throw new Refusal(429, "TOO_MANY_REQUESTS", "São envios demais ao mesmo tempo. Espere que os outros terminem.");
+  return { parts, size };
+}
+
 /** Nothing where the call brings no body. */
 async function readBody(
   request: IncomingMessage,
   { bytes: most, parts: mostParts }: Bounds,
+  sender: [string, number],
   keep: (text: string) => void,
 ): Promise<JsonObject | undefined> {
-  const parts: Buffer[] = [];
-  let size = 0;
-  for await (const part of request) {
-    size += part.length;
-    // Whoever is still sending hears no answer: a little too much is read to its end.
-    if (size > 4 * most) break;
-    if (size <= most) parts.push(part);
-  }
+  const { parts, size } = await receive(request, most, sender);
   if (size > most) throw tooLarge();
   if (size === 0) return undefined;
   const bytes = Buffer.concat(parts);
