@@ -4,14 +4,18 @@
  */
 import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import type { Context } from "./context.ts";
+import { invalid } from "./errors.ts";
 import { callRule } from "./rules.ts";
 import { routeOf } from "./schema.ts";
 import type { Store } from "./store.ts";
+import { Unfit } from "./unfit.ts";
+import type { Task } from "./workshop.ts";
 
 /** By name, since threads get no functions. */
 export const works = new Map<string, (context: Context, input: unknown) => unknown>();
 
 interface Runner {
+  aside: (task: Task, context: Context, help?: (need: unknown) => unknown) => Promise<unknown>;
   work: (name: string, context: Context, input: unknown) => Promise<unknown>;
   call: <Answer>(
     call: { verb: string; path: string; body: object },
@@ -36,6 +40,25 @@ export function beside<Input, Result>(
   return async (context: Context, input: Input): Promise<Result> => {
     const run = runners.get(context.store)?.work;
     return run ? ((await run(name, context, input)) as Result) : work(context, input);
+  };
+}
+
+/**
+ * Work that grows with what a caller sends, such as drawing a file: in a thread of its own, whatever the company's size
+ * (`workshop.ts`). `file` exports a function of this name, which gets what is given here and nothing else, so it imports
+ * little and reads no records. What it finds missing on its way it asks `help` for. What cannot be done it says by `Unfit`.
+ */
+export function aside<Input, Result, Need = never, Given = never>(file: URL, name: string) {
+  return async (context: Context, input: Input, help?: (need: Need) => Given): Promise<Result> => {
+    const task = { file: file.href, name, input };
+    const run = runners.get(context.store)?.aside;
+    if (run) return (await run(task, context, help as (need: unknown) => unknown)) as Result;
+    const work = ((await import(task.file)) as Record<string, (input: Input, help: unknown) => unknown>)[name]!;
+    try {
+      return (await work(input, async (need: Need) => help?.(need))) as Result;
+    } catch (error) {
+      throw error instanceof Unfit ? invalid(error.message, error.field) : error;
+    }
   };
 }
 

@@ -46,6 +46,10 @@ const OF_PORTAL = " (portal)";
 /** Of a record without a user: a customer has written it in his portal. */
 export const isPortalAuthor = (userName = ""): boolean => userName.endsWith(OF_PORTAL);
 
+/** Who asks, for what is counted or shared out: a person, or the address of a stranger. */
+export const senderOf = ({ user, customer, partner, ip = "" }: Caller): string =>
+  user?.id ?? customer?.id ?? partner?.id ?? ip;
+
 export class Context {
   readonly store: Store;
   readonly caller: Caller;

@@ -204,6 +204,10 @@ function valueTest(condition: FilterConditionJson, field: DescField): (value: Va
     return (value) => fold(String(value ?? "")).includes(text);
   }
   const accept = accepts[condition.operator ?? "EQUALS"] ?? accepts.EQUALS;
+  if (accept === accepts.EQUALS && operands.every(({ type }) => type === "text")) {
+    const texts = new Set(operands.map((operand) => "value" in operand && operand.value));
+    return (value) => texts.has(textOf(value));
+  }
   const comparisons = operands.map((operand) => compareTo(operand, field));
   return (value) =>
     comparisons.some((compare) => {

@@ -32,7 +32,19 @@ export function checkLists(desc: DescMessage, message: JsonObject, path = ""): v
   }
 }
 
-/** The same where the schema does not know the body. */
+/** Most records, codes and the like that a question names. */
+const MOST_NAMED = 10_000;
+
+/** Asked of everybody: what a question names is looked up one by one. */
+export function checkNamed({ fields }: DescMessage, request: JsonObject): void {
+  for (const field of fields) {
+    const value = request[field.jsonName];
+    if (field.fieldKind === "list" && !field.message && Array.isArray(value))
+      demandShort(value, MOST_NAMED, captionOf(field), field.jsonName);
+  }
+}
+
+/** As `checkLists`, where the schema does not know the body. */
 export function checkPlainLists(body: JsonObject): void {
   for (const [name, value] of Object.entries(body)) if (Array.isArray(value)) demandShort(value, MAX_ITEMS, name, name);
 }

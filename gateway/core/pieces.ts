@@ -59,6 +59,13 @@ export async function inTurns<Item>(
   }
 }
 
+/** What the work gives for each item; it may stop anywhere as well. */
+export async function eachInTurn<Item, Result>(items: Iterable<Item>, work: (item: Item) => Result): Promise<Result[]> {
+  const results: Result[] = [];
+  await inTurns(items, (item) => void results.push(work(item)));
+  return results;
+}
+
 export interface Outcome<Result> {
   results: Result[];
   /** After the first piece a refusal concerns its record alone; before, it refuses everything. */

@@ -2,15 +2,16 @@
  * Calls that read much, such as a report over all sales, run in threads beside the others: nobody at a till waits for
  * them, and what they need of memory goes with them. Small companies have none: their reports take less than a thread.
  */
-import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { runners, works } from "./beside.ts";
-import { Context, type Caller } from "./context.ts";
+import { Context, senderOf, type Caller } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import { once as workOnce } from "./once.ts";
 import { sendMail, type Mail } from "./outbox.ts";
+import { Pool, TookTooLong } from "./pool.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { TooMuch, type Store } from "./store.ts";
+import { Workshop } from "./workshop.ts";
 
 export interface Call {
   verb: string;
@@ -48,6 +49,8 @@ export type Reading = "much" | "search" | "page";
 const MOST_THREADS = 3;
 /** One is left for searches: a till must not wait for reports. */
 const MOST_REPORTS = MOST_THREADS - 1;
+/** Nobody waits longer for a report. */
+const MOST_SECONDS = 600;
 const IDLE = 30 * 60_000;
 const LARGE = 64 * 1024 * 1024;
 
@@ -56,20 +59,29 @@ const tooMuch = () =>
 
 export class Readers {
   private readonly store: Store;
-  private readonly origin: string;
   private readonly from: number;
-  private readonly threads = new Set<Worker>();
-  /** Threads without work, and what ends them. */
-  private readonly idle = new Map<Worker, NodeJS.Timeout>();
-  private readonly waiting: { reading: Reading; go: (thread: Worker) => void }[] = [];
-  private reports = 0;
+  private readonly workshop = new Workshop();
+  private readonly pool: Pool<Question, Reply>;
 
   constructor(store: Store, { origin, from = LARGE }: { origin: string; from?: number }) {
     this.store = store;
-    this.origin = origin;
     this.from = from;
-    // The first page that people open asks for sums: it needn't wait until a thread has read all rules.
-    if (this.isWorthIt) this.give(this.start());
+    this.pool = new Pool<Question, Reply>({
+      start: () =>
+        new Worker(new URL("./readerThread.ts", import.meta.url), {
+          workerData: { folder: store.folder, origin },
+          // By default much more, most of it empty.
+          resourceLimits: { maxYoungGenerationSizeMb: 32 },
+        }),
+      most: MOST_THREADS,
+      mostOfGroup: MOST_REPORTS,
+      idle: IDLE,
+      // Nobody is to wait for a search until a thread has read all rules.
+      stay: 1,
+      isWorn: ({ isFull = false }) => isFull,
+    });
+    // The first page that people open asks for sums, and needn't wait for that either.
+    if (this.isWorthIt) this.pool.warm();
     runners.set(store, {
       work: async (work, context, input) => {
         const here = () => works.get(work)!(context, input);
@@ -77,6 +89,7 @@ export class Readers {
           ? this.told({ work, input, caller: { ...context.caller, requestId: undefined } }, here, "much")
           : here();
       },
+      aside: (task, { caller }, help) => this.workshop.run(task, senderOf(caller), help),
       call: ({ body, ...call }, { caller }, here) =>
         this.answer({ ...call, body: body as JsonObject, texts: {}, caller }, here, "page"),
     });
@@ -125,73 +138,17 @@ export class Readers {
   }
 
   private async ask(question: Question, reading: Reading): Promise<Reply> {
-    const thread = await this.take(reading);
+    const group = reading === "much" ? "reports" : "";
     try {
-      thread.postMessage(question);
-      const [reply] = (await once(thread, "message")) as [Reply];
-      if (reply.isFull) await this.end(thread);
-      return reply;
+      return await this.pool.ask(question, { user: senderOf(question.caller), group, seconds: MOST_SECONDS });
     } catch (error) {
-      await this.end(thread);
-      throw (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY" ? tooMuch() : error;
-    } finally {
-      if (reading === "much") this.reports--;
-      this.give(thread);
+      const isTooMuch =
+        error instanceof TookTooLong || (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY";
+      throw isTooMuch ? tooMuch() : error;
     }
-  }
-
-  private mayRun(reading: Reading): boolean {
-    return reading !== "much" || this.reports < MOST_REPORTS;
-  }
-
-  private take(reading: Reading): Worker | Promise<Worker> {
-    const [thread] = this.idle.keys();
-    if (!this.mayRun(reading) || (!thread && this.threads.size >= MOST_THREADS))
-      return new Promise((go) => this.waiting.push({ reading, go }));
-    if (reading === "much") this.reports++;
-    if (!thread) return this.start();
-    clearTimeout(this.idle.get(thread));
-    this.idle.delete(thread);
-    return thread;
-  }
-
-  private start(): Worker {
-    const thread = new Worker(new URL("./readerThread.ts", import.meta.url), {
-      workerData: { folder: this.store.folder, origin: this.origin },
-      // By default much more, most of it empty.
-      resourceLimits: { maxYoungGenerationSizeMb: 32 },
-    });
-    this.threads.add(thread);
-    // One that fails while nobody asks it anything takes nobody with it, and is asked nothing more.
-    thread.on("error", (error) => {
-      if (!this.idle.has(thread)) return;
-      console.error(error);
-      void this.end(thread);
-    });
-    return thread;
-  }
-
-  private give(thread: Worker): void {
-    const isOver = !this.threads.has(thread);
-    const place = this.waiting.findIndex(({ reading }) => this.mayRun(reading));
-    if (place >= 0) {
-      const [{ reading, go }] = this.waiting.splice(place, 1);
-      if (reading === "much") this.reports++;
-      go(isOver ? this.start() : thread);
-    } else if (!isOver) {
-      // The last one stays: nobody is to wait for a search until a thread has read all rules.
-      this.idle.set(thread, setTimeout(() => this.threads.size > 1 && void this.end(thread), IDLE).unref());
-    }
-  }
-
-  private async end(thread: Worker): Promise<void> {
-    clearTimeout(this.idle.get(thread));
-    this.idle.delete(thread);
-    this.threads.delete(thread);
-    await thread.terminate();
   }
 
   async close(): Promise<void> {
-    await Promise.all([...this.threads].map((thread) => this.end(thread)));
+    await Promise.all([this.pool.close(), this.workshop.close()]);
   }
 }

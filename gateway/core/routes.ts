@@ -4,7 +4,7 @@ import type { Content, EventStream } from "./content.ts";
 import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
 import { answerOpenTo, checkGlimpse, glimpseFor, shortened } from "./guards.ts";
-import { checkLimits, checkLists, checkPlainLists } from "./limits.ts";
+import { checkLimits, checkLists, checkNamed, checkPlainLists } from "./limits.ts";
 import { isObject, readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
 import type { Reading } from "./readers.ts";
@@ -95,6 +95,7 @@ function methodRoute(method: DescMethod): Route {
   const run = rules.get(method);
   const generic = register && action && genericOperation(action, method, register);
   const { aside, ...access } = accessOf(method);
+  const asks = /^(List|Get)/.test(method.name);
   const isOpenRead = Boolean(register?.open) && (action === "list" || action === "get");
   return {
     ...access,
@@ -107,11 +108,12 @@ function methodRoute(method: DescMethod): Route {
         store.isLarge(register!.record.typeName)
       )
         return "search";
-      return /^(List|Get)/.test(method.name) ? "page" : undefined;
+      return asks ? "page" : undefined;
     },
     async run(body, texts, context) {
       if (answersOthers(access)) checkLists(method.input, body);
       const request = namedOnce(method.input, readMessage(method.input, { ...body, ...typed(method.input, texts) }));
+      if (asks) checkNamed(method.input, request);
       checkLimits(method.input, request, { deep: false, record: register?.record });
       const glimpse = isOpenRead ? glimpseFor(context, register!.record) : undefined;
       if (glimpse) checkGlimpse(context, glimpse, request);

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { Socket } from "node:net";
 import { setImmediate as breath } from "node:timers/promises";
 import { Content, EventStream, sendContent, sendEvents } from "./content.ts";
-import { Context } from "./context.ts";
+import { Context, senderOf } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal, storageFault } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
 import { isOwnPage } from "./origin.ts";
@@ -107,10 +107,9 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
   const context = open(request, backend.store, found.route);
   if (!found.route.public) context.admit(found.route);
-  const { user, customer, partner, ip = "" } = context.caller;
-  const sender = user?.id ?? customer?.id ?? partner?.id;
   const bounds = boundsOf(found.route, url.pathname);
-  const body = await readBody(request, bounds, [sender ?? ip, MOST_UNFINISHED[sender ? "user" : "stranger"]], (text) => {
+  const mostUnfinished = answersOthers(found.route) ? MOST_UNFINISHED.stranger : MOST_UNFINISHED.user;
+  const body = await readBody(request, bounds, [senderOf(context.caller), mostUnfinished], (text) => {
     // Whoever signs what he sends sends little.
     if (found.route.public && text.length <= MAX_FOREIGN_BODY) context.caller.rawBody = text;
   });

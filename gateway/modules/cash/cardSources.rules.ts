@@ -12,7 +12,8 @@ import {
 } from "../../../src/modules/cash/shared/cardSales.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
-import { readTable, takeLines } from "../../core/imports.ts";
+import { readTable, takeManyLines } from "../../core/imports.ts";
+import { inTurns } from "../../core/pieces.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { isObject, readMessage, type JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
@@ -27,7 +28,7 @@ function momentOf({ dataHora, hora }: CardSaleLine): string | undefined {
   return toTimestamp(readDate(`${dayText(dayOf(dataHora))} ${hora}`, true)) ?? dataHora;
 }
 
-rule(method.importa, ({ arquivo = "", adquirenteNome, adquirenteCnpj }, context) => {
+rule(method.importa, async ({ arquivo = "", adquirenteNome, adquirenteCnpj }, context) => {
   const lines = readTable(arquivo, cardSaleColumns, "arquivo");
   const taking = {
     origem: "ORIGEM_ARQUIVO",
@@ -38,7 +39,7 @@ rule(method.importa, ({ arquivo = "", adquirenteNome, adquirenteCnpj }, context)
   const counts: Record<Taken, number> = { created: 0, repeated: 0, cancelled: 0, settled: 0 };
   const days = new Set<string>();
   const warnings: string[] = [];
-  const { refused } = takeLines(context, lines, (line, problems, number) => {
+  const { refused } = await takeManyLines(context, lines, (line, problems, number) => {
     const { hora: _1, previsao, situacao, ...sale } = line;
     const dataHora = momentOf(line);
     if (problems.length) return undefined;
@@ -70,7 +71,7 @@ rule(method.importa, ({ arquivo = "", adquirenteNome, adquirenteCnpj }, context)
       );
     return taken === "created" ? "created" : "unchanged";
   });
-  for (const day of days) matchDay(context, day);
+  await inTurns(days, (day) => matchDay(context, day));
   return {
     importadas: counts.created,
     repetidas: counts.repeated,

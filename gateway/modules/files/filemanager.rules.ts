@@ -100,12 +100,11 @@ rule(FileManagerService.method.get, ({ id = "" }, context) => {
 const tokenOf = (address: string) => new URL(address, "http://localhost").searchParams.get("token") ?? "";
 
 rule(FileManagerService.method.list, ({ ids = [], fileIds = [], filter = {} }, context) => {
-  const all = context.records(FileSchema).list();
-  const wanted = all.filter((file) => {
-    if (ids.length) return ids.includes(file.id!) && isKnown(context, file);
-    if (fileIds.length && !fileIds.includes(file.ownerId!)) return false;
-    return mayTouch(context, file, "consulta");
-  });
+  const ofOwners = fileIds.length ? { match: { ownerId: fileIds } } : {};
+  const wanted = context
+    .records(FileSchema)
+    .list(ids.length ? { ids } : ofOwners)
+    .filter((file) => (ids.length ? isKnown(context, file) : mayTouch(context, file, "consulta")));
   return { fileList: (applyFilter(FileSchema, wanted as JsonObject[], filter) as FileJson[]).map(withLink) };
 });
 

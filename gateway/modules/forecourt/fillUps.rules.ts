@@ -12,6 +12,8 @@ import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { noteRest } from "../../core/once.ts";
+import { inTurns } from "../../core/pieces.ts";
 import { isObject, readMessage } from "../../core/protoJson.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -100,11 +102,13 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
     joinDirectSale(context, made);
 }
 
-rule(AbastecimentoService.method.recebe, ({ marca = "", abastecimentos = [] }, caller) => {
+rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [] }, caller) => {
   const context = agentContext(caller);
   const aceitos: string[] = [];
   const recusas: { origemId: string; motivo: string }[] = [];
-  for (const sent of abastecimentos) {
+  // After a night offline there are thousands, and each is known when it comes again.
+  noteRest("again");
+  await inTurns(abastecimentos, (sent) => {
     const named = isObject(sent) ? (sent.origemId ?? sent.origem_id) : "";
     const origemId = typeof named === "string" || typeof named === "number" ? String(named) : "";
     try {
@@ -115,7 +119,7 @@ rule(AbastecimentoService.method.recebe, ({ marca = "", abastecimentos = [] }, c
       if (!(error instanceof Refusal)) throw error;
       recusas.push({ origemId, motivo: error.message });
     }
-  }
+  });
   return { aceitos, recusas };
 });
 

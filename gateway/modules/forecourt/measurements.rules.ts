@@ -5,6 +5,8 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { noteRest } from "../../core/once.ts";
+import { inTurns } from "../../core/pieces.ts";
 import { callRule, callRuleNow, rule } from "../../core/rules.ts";
 import { agentContext } from "./agent.ts";
 import { lastMeasurement } from "./shared/measurements.ts";
@@ -54,11 +56,13 @@ rule(MedicaoService.method.list, (request, _, generic) => {
   });
 });
 
-rule(MedicaoService.method.recebe, ({ leituras = [] }, caller) => {
+rule(MedicaoService.method.recebe, async ({ leituras = [] }, caller) => {
   const context = agentContext(caller);
   const unknown = new Set<number>();
-  context.transaction(() => {
-    for (const leitura of leituras) {
+  noteRest("again");
+  await inTurns(
+    leituras,
+    (leitura) => {
       const { tanqueNumero = 0, dataHora } = leitura;
       const tank = tankOf(context, tanqueNumero);
       if (!tank) unknown.add(tanqueNumero);
@@ -72,8 +76,9 @@ rule(MedicaoService.method.recebe, ({ leituras = [] }, caller) => {
           origem: "AUTOMATICA",
         });
       }
-    }
-  });
+    },
+    (turn) => context.transaction(turn),
+  );
   return { tanquesSemCadastro: [...unknown] };
 });
 

@@ -10,7 +10,7 @@ import { makeToken, readToken, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
 import { dropContents } from "../files/shared/contents.ts";
 import { dropXmls } from "../nfe/shared/xmlFiles.ts";
-import { dropEnvelopes } from "../signatures/envelopes.ts";
+import { dropEnvelopes } from "../signatures/shared/envelopeFiles.ts";
 import { leaveGroup } from "./orgGroup.rules.ts";
 
 const DELETION = "org-deletion";

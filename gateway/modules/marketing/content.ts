@@ -120,9 +120,8 @@ export interface Rendered {
 
 /** Pictures among the company's files: a mail program knows no server of ours. */
 const withWholeAddresses = (html: string): string =>
-  html.replace(
-    /(<img\b[^>]{0,2000}?\ssrc=")(\/[^/"][^"]*)/gi,
-    (_, start: string, path: string) => start + publicAddress(path),
+  html.replace(/<img\b[^<>]*>/gi, (tag) =>
+    tag.replace(/(\ssrc=")(\/[^/"][^"]*)/i, (_, start: string, path: string) => start + publicAddress(path)),
   );
 
 /** Unknown variables, such as mistyped ones, stay out of what customers read; the preview names them. */

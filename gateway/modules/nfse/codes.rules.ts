@@ -9,7 +9,7 @@ import { decodeText } from "../../../src/core/format/encoding.ts";
 import { indicatorColumns, serviceCodeColumns, wholeServiceCode } from "../../../src/modules/nfse/shared/codeFields.ts";
 import { reportText } from "../../../src/modules/tax/shared/importReport.ts";
 import { invalid } from "../../core/errors.ts";
-import { readTable, takeLines } from "../../core/imports.ts";
+import { readTable, takeManyLines } from "../../core/imports.ts";
 import { changed } from "../../core/registers.ts";
 import { path, rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
@@ -87,10 +87,10 @@ rule(ServicoService.method.update, ({ id, servico = {}, updateMask }, context) =
 }));
 rule(ServicoService.method.delete, ({ id }, context) => (serviceCodeTable(context).remove(id!), {}));
 
-rule(ServicoService.method.import, ({ arquivoBase64 = "", substituirExistente }, context) => {
+rule(ServicoService.method.import, async ({ arquivoBase64 = "", substituirExistente }, context) => {
   const table = serviceCodeTable(context);
   const lines = readTable(textOf(arquivoBase64, "arquivoBase64"), serviceCodeColumns, "arquivoBase64");
-  const taken = takeLines(context, lines, (row) => {
+  const taken = await takeManyLines(context, lines, (row) => {
     const whole = checkedCode(row);
     return !substituirExistente && table.find(whole.codigoNacional!) ? "unchanged" : table.take(whole);
   });
@@ -120,10 +120,10 @@ rule(IndOperacaoService.method.update, ({ id, indOperacao = {}, updateMask }, co
 }));
 rule(IndOperacaoService.method.delete, ({ id }, context) => (indicatorTable(context).remove(id!), {}));
 
-rule(IndOperacaoService.method.import, ({ arquivoBase64 = "" }, context) => {
+rule(IndOperacaoService.method.import, async ({ arquivoBase64 = "" }, context) => {
   const table = indicatorTable(context);
   const lines = readTable(textOf(arquivoBase64, "arquivoBase64"), indicatorColumns, "arquivoBase64");
-  return { result: reportText(takeLines(context, lines, (row) => table.take(checkedIndicator(row)))) };
+  return { result: reportText(await takeManyLines(context, lines, (row) => table.take(checkedIndicator(row)))) };
 });
 
 // --- Activities

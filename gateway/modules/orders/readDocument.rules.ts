@@ -4,6 +4,7 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { parentOf } from "../products/shared/prices.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
+import { eachInTurn } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import {
   knownPerson,
@@ -29,7 +30,7 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
   if (!itens.length && !os) return { avisos: [] };
   const customer = knownPerson(context, pessoa);
   const unknown: string[] = [];
-  const lines = itens.map((read) => {
+  const lines = await eachInTurn(itens, (read) => {
     const product = knownProduct(context, read);
     const service = knownService(context, read.nome, product);
     if (!product && !service) unknown.push(read.nome);

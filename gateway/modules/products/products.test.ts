@@ -127,6 +127,7 @@ it("a category's new name reaches its products without undoing what others chang
   const search = {
     work: () => save({ ...other, categoriaId: categoria.id }).then(() => products.map(({ id }) => id)),
     call: vi.fn(),
+    aside: vi.fn(),
   };
   runners.set(companies.store, search);
   await call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Sobremesas" } });

@@ -54,7 +54,9 @@ it("a signed document can be opened, whatever was drawn", async () => {
     ["a", Buffer.concat([HEAD, Buffer.from("assinatura")])],
     ["b", picture(60, 18)],
   ]);
-  const file = await sealed(await document.save(), envelope, {
+  const file = await sealed({
+    original: await document.save(),
+    envelope,
     address: "https://x.example",
     drawings,
     isHidden: false,

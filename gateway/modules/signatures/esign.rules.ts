@@ -12,6 +12,7 @@ import {
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
+import { aside } from "../../core/beside.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
@@ -22,20 +23,10 @@ import type { Store } from "../../core/store.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import { readDrawing } from "./drawing.ts";
-import {
-  cancelEnvelopesOf,
-  current,
-  digest,
-  envelopes,
-  hasFile,
-  isOpen,
-  keepFile,
-  makeCode,
-  readFile,
-  shownSigner,
-} from "./envelopes.ts";
+import { cancelEnvelopesOf, current, digest, envelopes, isOpen, makeCode, shownSigner } from "./envelopes.ts";
+import { hasFile, keepFile, readFile } from "./shared/envelopeFiles.ts";
 import { printed, tellOrigin, type Printed } from "./origins.ts";
-import { isPdf, sealed } from "./signedPdf.ts";
+import type { Seal } from "./signedPdf.ts";
 
 const method = EsignService.method;
 const PURPOSE = "esign";
@@ -129,10 +120,14 @@ function demandReachable(signers: readonly SignerJson[], channel = "CHANNEL_EMAI
   }
 }
 
-async function uploaded({ title = "", upload }: SendItemJson): Promise<Printed> {
+const signedPdf = new URL("./signedPdf.ts", import.meta.url);
+const isPdf = aside<Uint8Array, boolean>(signedPdf, "isPdf");
+const sealed = aside<Seal, Uint8Array>(signedPdf, "sealed");
+
+async function uploaded(context: Context, { title = "", upload }: SendItemJson): Promise<Printed> {
   const content = Buffer.from(upload?.base64Content ?? "", "base64");
   if (content.length > MOST_BYTES) throw invalid("O PDF pode ter no máximo 15 MB.");
-  if (!(await isPdf(content))) throw invalid("O arquivo não é um PDF que possa ser assinado.");
+  if (!(await isPdf(context, content))) throw invalid("O arquivo não é um PDF que possa ser assinado.");
   return { title: title.trim() || (upload?.fileName ?? "Documento").replace(/\.pdf$/i, ""), content };
 }
 
@@ -142,7 +137,7 @@ async function sendItem(context: Context, item: SendItemJson, request: SendReque
     content,
     signers: own,
   } = item.module === "ORIGIN_MODULE_UPLOAD"
-    ? await uploaded(item)
+    ? await uploaded(context, item)
     : await printed(context, item.module, item.recordId ?? "");
   const extra = (request.extraSigners ?? [])
     .filter(({ name }) => name?.trim())
@@ -422,7 +417,9 @@ async function demandSeal(context: Context, envelope: EnvelopeJson): Promise<voi
   const drawn = (envelope.signers ?? []).filter((signer) => hasFile(context, `${id}-${signer.id}`, "drawn.png"));
   const drawings = new Map(drawn.map((signer) => [signer.id!, readFile(context, `${id}-${signer.id}`, "drawn.png")]));
   const isHidden = Boolean(context.records(ConfigSchema).find(context.orgId)?.esign?.sealDisabled);
-  const content = await sealed(readFile(context, id, "pdf"), envelope, {
+  const content = await sealed(context, {
+    original: readFile(context, id, "pdf"),
+    envelope,
     address: publicAddress(`/verificar/${envelope.verificationCode}`),
     drawings,
     isHidden,

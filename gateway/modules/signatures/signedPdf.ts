@@ -1,8 +1,11 @@
-/** The signed file: the document as it was sent, with a page that says who signed it and how to check that. */
+/**
+ * The signed file: the document as it was sent, with a page that says who signed it and how to check that. Runs in a thread
+ * of its own.
+ */
 import { PDFDocument, rgb, StandardFonts } from "@cantoo/pdf-lib";
 import type { EnvelopeJson } from "#schema/esign/esign_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { masked } from "./envelopes.ts";
+import { masked } from "./masked.ts";
 
 /** The usual fonts of PDFs know the letters of Western Europe, and nothing beyond. */
 const plain = (text: string) =>
@@ -20,17 +23,15 @@ export async function isPdf(content: Uint8Array): Promise<boolean> {
 }
 
 export interface Seal {
+  original: Uint8Array;
+  envelope: EnvelopeJson;
   address: string;
   drawings: Map<string, Uint8Array>;
   /** The company wants no mark on the pages themselves. */
   isHidden: boolean;
 }
 
-export async function sealed(
-  original: Uint8Array,
-  envelope: EnvelopeJson,
-  { address, drawings, isHidden }: Seal,
-): Promise<Uint8Array> {
+export async function sealed({ original, envelope, address, drawings, isHidden }: Seal): Promise<Uint8Array> {
   const document = await PDFDocument.load(original, { updateMetadata: false });
   const [font, bold, hand] = await Promise.all(
     [StandardFonts.Helvetica, StandardFonts.HelveticaBold, StandardFonts.TimesRomanItalic].map((name) =>

@@ -8,7 +8,7 @@ import { cestColumns, ibptColumns, ncmColumns } from "../../../src/modules/tax/s
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { readTable, takeLines } from "../../core/imports.ts";
+import { readTable, takeManyLines } from "../../core/imports.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { knownNcms, revoked } from "./data/ncms.ts";
@@ -59,28 +59,38 @@ rule(method.delete, ({ id }, context) => (ncmTable(context).remove(id!), {}));
 
 // --- Files
 
-rule(method.importaTabela, ({ fileString = "" }, context) => {
+rule(method.importaTabela, async ({ fileString = "" }, context) => {
   const table = ncmTable(context);
-  return { result: writeReport(takeLines(context, readTable(fileString, ncmColumns), (row) => table.take(row))) };
+  return {
+    result: writeReport(await takeManyLines(context, readTable(fileString, ncmColumns), (row) => table.take(row))),
+  };
 });
 
-rule(method.importaTabelaIbpt, ({ fileString = "" }, context) => {
+rule(method.importaTabelaIbpt, async ({ fileString = "" }, context) => {
   const table = ncmTable(context);
-  const taken = takeLines(context, readTable(fileString, ibptColumns), ({ descricao, ...rates }, problems) => {
-    if (table.find(rates.codigo!)) return table.take(rates);
-    if (descricao) return table.take({ descricao, ...rates });
-    problems.push(`o NCM ${rates.codigo} não está na tabela`);
-  });
+  const taken = await takeManyLines(
+    context,
+    readTable(fileString, ibptColumns),
+    ({ descricao, ...rates }, problems) => {
+      if (table.find(rates.codigo!)) return table.take(rates);
+      if (descricao) return table.take({ descricao, ...rates });
+      problems.push(`o NCM ${rates.codigo} não está na tabela`);
+    },
+  );
   return { result: writeReport(taken) };
 });
 
-rule(method.importaTabelaCest, ({ fileString = "" }, context) => {
+rule(method.importaTabelaCest, async ({ fileString = "" }, context) => {
   const table = ncmTable(context);
-  const taken = takeLines(context, readTable(fileString, cestColumns), ({ codigo = "", cest = "" }, problems) => {
-    const ncm = table.find(codigo);
-    if (ncm) return table.take({ codigo, cests: [...new Set([...(ncm.cests ?? []), cest])].sort() });
-    problems.push(`o NCM ${codigo} não está na tabela`);
-  });
+  const taken = await takeManyLines(
+    context,
+    readTable(fileString, cestColumns),
+    ({ codigo = "", cest = "" }, problems) => {
+      const ncm = table.find(codigo);
+      if (ncm) return table.take({ codigo, cests: [...new Set([...(ncm.cests ?? []), cest])].sort() });
+      problems.push(`o NCM ${codigo} não está na tabela`);
+    },
+  );
   return { result: writeReport(taken) };
 });
 

@@ -11,7 +11,7 @@ import { cfopColumns } from "../../../src/modules/tax/shared/tableFields.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { readTable, takeLines } from "../../core/imports.ts";
+import { readTable, takeManyLines } from "../../core/imports.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
@@ -76,9 +76,9 @@ rule(CfopService.method.findByOperacao, ({ tipoOperacao = "", tipoDocumento = ""
   return { cfopList: found.filter(isValid).map(({ codigo, descricao }) => ({ codigo, descricao })) };
 });
 
-rule(CfopService.method.importaTabela, ({ fileString = "" }, context) => {
+rule(CfopService.method.importaTabela, async ({ fileString = "" }, context) => {
   const table = cfopTable(context);
-  const taken = takeLines(context, readTable(fileString, cfopColumns), (row) => table.take(checkedCfop(row)));
+  const taken = await takeManyLines(context, readTable(fileString, cfopColumns), (row) => table.take(checkedCfop(row)));
   return { mensagem: reportText(taken) };
 });
 

@@ -90,7 +90,7 @@ followRecords((store, { typeName }, { org, id, action, author }) => {
     const own = (action === "REMOVE" ? files.listWithHidden(isOwn) : files.list(isOwn)).filter(
       ({ ownerResource = "" }) => findRegister(ownerResource)?.record.typeName === typeName,
     );
-    for (const file of own) action === "REMOVE" ? files.remove(file.id!) : files.hide(file.id!);
+    for (const file of own) files[action === "REMOVE" ? "remove" : "hide"](file.id!);
     if (action === "REMOVE") store.remove(GONE_WITH, orgId, id);
     else if (own.length) store.put(GONE_WITH, orgId, { id, data: { ids: own.map((file) => file.id!) } });
   }

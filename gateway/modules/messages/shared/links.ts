@@ -2,9 +2,15 @@
 export function withLinks(content: string, isMail: boolean, change: (address: string) => string): string {
   // A full stop behind an address ends the sentence.
   if (!isMail) return content.replace(/https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]/gi, (address) => change(address));
-  return content.replace(
-    /(<a\b[^>]*\shref\s*=\s*)(["'])(https?:\/\/[^"']+)\2/gi,
-    (_, head: string, quote: string, address: string) =>
-      `${head}${quote}${change(address.replaceAll("&amp;", "&")).replaceAll("&", "&amp;")}${quote}`,
+  return withAnchors(content, (tag) =>
+    tag.replace(
+      /(\shref\s*=\s*)(["'])(https?:\/\/[^"']+)\2/i,
+      (_, head: string, quote: string, address: string) =>
+        `${head}${quote}${change(address.replaceAll("&amp;", "&")).replaceAll("&", "&amp;")}${quote}`,
+    ),
   );
 }
+
+/** Changes the tags of a mail's links, which are found in one pass, however they end. */
+export const withAnchors = (html: string, change: (tag: string) => string): string =>
+  html.replace(/<a\b[^<>]*>/gi, change);

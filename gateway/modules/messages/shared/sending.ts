@@ -35,6 +35,7 @@ import type { StoredQuery } from "../../../core/query.ts";
 import { Context } from "../../../core/context.ts";
 import type { Store } from "../../../core/store.ts";
 import { withCountedLinks } from "./clicks.ts";
+import { withAnchors } from "./links.ts";
 import { isWindowOpen } from "./lastWord.ts";
 
 const SECOND = 1000;
@@ -319,16 +320,18 @@ export function accept(context: Context, messages: MessageJson[], from: number |
 type Foot = (message: MessageJson) => Mail["action"];
 
 /** Mailings may have a place of their own for the way out: a link with this mark. Then there is none at the foot. */
-const OWN_WAY_OUT = /<a\b[^>]*\bdata-link="unsubscribe"[^>]*>/gi;
+const OWN_WAY_OUT = /\sdata-link="unsubscribe"/i;
 
 function withWayOut(html: string, action: Mail["action"]): Pick<Mail, "html" | "action"> {
-  if (!action || !html.match(OWN_WAY_OUT)) return { html, action };
+  if (!action) return { html, action };
   const address = escapeHtml(publicAddress(action.path));
-  return {
-    html: html.replace(OWN_WAY_OUT, (tag) =>
-      tag.replace(/\shref="[^"]*"/gi, "").replace(/^<a\b/i, () => `<a href="${address}"`),
-    ),
-  };
+  let isOwn = false;
+  const changed = withAnchors(html, (tag) => {
+    if (!OWN_WAY_OUT.test(tag)) return tag;
+    isOwn = true;
+    return tag.replace(/\shref="[^"]*"/gi, "").replace(/^<a\b/i, () => `<a href="${address}"`);
+  });
+  return isOwn ? { html: changed } : { html, action };
 }
 
 /** By which account an e-mail leaves, under the name that its writer has chosen; the system's own account is nobody's. */

@@ -1,0 +1,132 @@
+/** Whatever one user sends, everybody else is answered meanwhile: also in a company that has just begun. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { Context } from "./core/context.ts";
+import { Readers } from "./core/readers.ts";
+import { playedKey } from "./modules/integrations/shared/playedProviders.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
+import { longestTurn } from "./longestTurn.ts";
+
+let companies: TestCompanies;
+let readers: Readers;
+let boss: Context;
+let agent: Context;
+
+beforeAll(async () => {
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  readers = new Readers(companies.store, { origin: "" });
+  boss = companies.as("loja.admin");
+  for (let number = 0; number < 60; number++)
+    boss.records(ProdutoSchema).create({ nome: `Café torrado ${number}`, situacao: "ATIVO", valorUnitario: 30 });
+  boss.records(CreativeSchema).create({ name: "Oferta", templateType: "email", htmlContent: "<p>Oi</p>" }, "mailing");
+  boss.records(SegmentSchema).create({ name: "Todos" }, "all");
+  const { codigo } = await companies.call<{ codigo: string }>(boss, "POST", "/posto/pista/pareamento/inicia");
+  const { token } = await companies.call<{ token: string }>(
+    companies.system,
+    "POST",
+    "/posto/pista/pareamento/conclui",
+    { codigo },
+  );
+  agent = new Context(companies.store, { token });
+  await companies.call(boss, "POST", "/integrations", {
+    integration: {
+      service: "openai",
+      authenticationType: "AUTHENTICATION_TYPE_BEARER",
+      clientId: playedKey(companies.store, "openai"),
+    },
+  });
+  // The first file that is drawn brings the thread and its libraries.
+  await companies.call(boss, "POST", "/reports/generate", print({ content: [{ text: "a" }] }));
+});
+afterAll(async () => {
+  await readers.close();
+  companies.close();
+});
+
+const print = (template: object, data: object = {}) => ({
+  format: "REPORT_FORMAT_PDF",
+  data: JSON.stringify({ template, data }),
+});
+const many = <Item>(length: number, make: (place: number) => Item): Item[] =>
+  Array.from({ length }, (_, place) => make(place));
+
+const calls: [what: string, path: string, body: () => object, who?: () => Context][] = [
+  [
+    "a layout full of codes",
+    "/reports/generate",
+    () => print({ content: many(20, (place) => ({ qrcode: `https://x.example/${place}`.repeat(5) })) }),
+  ],
+  [
+    "one long text to print",
+    "/reports/generate",
+    () => print({ content: [{ text: "{data.t}" }] }, { t: "ab ".repeat(60_000) }),
+  ],
+  [
+    "thousands of tiny files",
+    "/filemanager/batch",
+    () => ({ files: many(1500, (place) => ({ fileName: `${place}.txt`, base64Content: "YQ==" })) }),
+  ],
+  [
+    "a customer's long list",
+    "/pedidos/le-documento-ia",
+    () => ({ texto: many(1000, (place) => `${place} x café torrado ${place} 32,90`).join("\n") }),
+  ],
+  [
+    "an e-mail of nothing but blanks",
+    "/messages",
+    () => ({
+      message: {
+        channel: "CHANNEL_EMAIL",
+        title: "x",
+        participantIds: ["a@x.example"],
+        content: "&#32;".repeat(160_000),
+      },
+    }),
+  ],
+  [
+    "a mailing of links without an end",
+    "/marketing/campaigns/preview",
+    () => ({ creativeId: "mailing", segmentId: "all", htmlContent: "<a ".repeat(40_000) }),
+  ],
+  [
+    "what the pumps have kept while the station was offline",
+    "/posto/abastecimentos/recebe",
+    () => ({
+      marca: "X",
+      abastecimentos: many(600, (place) => ({
+        origemId: `f${place}`,
+        numBico: 1,
+        volume: 20,
+        precoUnitario: 6,
+        valorTotal: 120,
+        dataHora: new Date().toISOString(),
+      })),
+    }),
+    () => agent,
+  ],
+  [
+    "card sales of a month",
+    "/vendas-cartao/importa",
+    () => ({
+      arquivo: `Data;Valor bruto;Tipo;NSU\n${many(1500, (place) => `01/12/2026 10:00;${place + 1},00;Crédito;${place}`).join("\n")}`,
+      adquirenteNome: "Rede",
+    }),
+  ],
+  [
+    "a list of 90,000 ids",
+    "/tags/list",
+    () => ({ ids: many(90_000, (place) => place.toString(16).padStart(24, "0")) }),
+  ],
+];
+
+it.each(calls)("nobody waits for %s", async (_, path, body, who = () => boss) => {
+  const given = body();
+  let answer = "";
+  const longest = await longestTurn(async () => {
+    answer = await outcome(companies.call(who(), "POST", path, given));
+  });
+  expect(answer).toMatch(/^done$|mais de 10000 itens/);
+  expect(longest).toBeLessThan(200);
+});
