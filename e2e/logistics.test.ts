@@ -182,12 +182,12 @@ describe("shipments", () => {
 
   it("after a delivery that could not be recorded, the buttons act on the orders that stay ticked", async () => {
     const page = await system.signIn({ ...desktop, path: "/carregamentos" });
-    const sold = [await sell(page, "Alba", 1), await sell(page, "Bela", 1), await sell(page, "Cida", 1)];
+    const sold = [await sell(page, "Alba", 1), await sell(page, "Bela", 1), await sell(page, "Zulmira", 1)];
     const { id } = await truck(page, "TIC5E55", sold);
     for (const step of ["check", "start"]) await ask(page, "POST", `/shipments/${id}/${step}`);
     await open(page, "TIC5E55");
     const box = (name: string) => page.getByRole("row").filter({ hasText: name }).getByRole("checkbox");
-    for (const name of ["Alba", "Bela", "Cida"]) await box(name).check();
+    for (const name of ["Alba", "Bela", "Zulmira"]) await box(name).check();
     // Meanwhile a colleague hears from the driver.
     const failed = { orderId: sold[1]!.id, newStatus: "DELIVERY_FAILED", failureReason: "Portão fechado" };
     await ask(page, "POST", `/shipments/${id}/delivery`, failed);
@@ -196,9 +196,9 @@ describe("shipments", () => {
     await page.getByRole("button", { name: "Confirmar" }).click();
     await page.getByText("Enquanto isso, outra pessoa registrou").waitFor();
     await page.getByRole("row").filter({ hasText: "Alba" }).getByText("Entregue", { exact: true }).waitFor();
-    const ticked = () => Promise.all(["Alba", "Bela", "Cida"].map((name) => box(name).isChecked()));
+    const ticked = () => Promise.all(["Alba", "Bela", "Zulmira"].map((name) => box(name).isChecked()));
     assert.deepEqual(await ticked(), [false, true, true]);
-    for (const name of ["Bela", "Cida"]) await box(name).uncheck();
+    for (const name of ["Bela", "Zulmira"]) await box(name).uncheck();
     assert.equal(await page.getByRole("button", { name: "Marcar como Entregue" }).isDisabled(), true);
     assert.equal(await page.getByRole("button", { name: "Registrar Falha" }).isDisabled(), true);
   });

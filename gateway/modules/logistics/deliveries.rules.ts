@@ -9,6 +9,7 @@ import {
   type ShipmentOrderJson,
   type UpdateOrderDeliveryStatusRequestJson,
 } from "#schema/shipment/shipment_pb.js";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { openLink } from "../../core/access/links.ts";
@@ -177,12 +178,24 @@ function demandRecordable(context: Context, shipment: ShipmentJson, own: Shipmen
   if (shipment.dispatchStatus === "IN_TRANSIT") return;
   if (shipment.dispatchStatus !== "COMPLETED" || !isOffice)
     throw invalid("Só se registra a entrega de um carregamento que está em trânsito.");
-  const of = whereabouts(context, orders(context).get(saleOnTruck(own)), { exceptTruck: shipment.id });
+  const order = orders(context).get(saleOnTruck(own));
+  if (order.situacao === "CANCELADO")
+    throw new Refusal(
+      409,
+      "ORDER_CANCELLED",
+      `${documentLabel(order)} foi cancelado depois que a mercadoria voltou, e ela já pode estar vendida. Se o cliente ficou com ela, registre uma nova venda.`,
+    );
+  const of = whereabouts(context, order, { exceptTruck: shipment.id });
   const isGone = own.items?.some(({ orderItemId, quantity = 0 }) => {
     const { ordered, loaded, least } = of(orderItemId);
     return Number(quantity) > rounded(ordered - loaded - least);
   });
-  if (isGone) throw new Refusal(409, "SHIPPED_AGAIN", `O pedido nº ${own.orderNumber} já está em outro carregamento.`);
+  if (isGone)
+    throw new Refusal(
+      409,
+      "SHIPPED_AGAIN",
+      `O pedido nº ${own.orderNumber} já está em outro carregamento, ou tem menos itens desde que a mercadoria voltou.`,
+    );
 }
 
 /** Recorded without a connection, it happened before it was heard of; not before the departure, and not tomorrow. */
