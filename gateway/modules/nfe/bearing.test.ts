@@ -1,5 +1,6 @@
 /** One sale has one note for its goods, and what that note bore comes back once. */
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type { ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { outcome } from "../../core/testCompanies.ts";
 import {
@@ -164,4 +165,20 @@ it("a note is tied to the sale of its own goods alone", async () => {
   const two = await typed(2);
   expect([free(pote), await link(own, two), free(pote)]).toEqual([2, "done", 4]);
   expect(await link(own, seven)).toContain("já tem a NF-e");
+});
+
+it("a note of two sales tells their lines apart, however other programs have numbered them", async () => {
+  const numbered = async (quantidade: number) => {
+    const produtos = [{ id: "1", produtoId: pote, quantidade }];
+    return (await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: rita, produtos } })).pedido.id!;
+  };
+  const sales = [await numbered(2), await numbered(3)];
+  const nfe = await note(sales, "nfe", true);
+  await change(sales[1]!, 4);
+  const quantities = (await readNote(nfe)).produtos!.map(({ quantidade }) => quantidade);
+  expect([quantities, await issueDraft(nfe), free(pote)]).toEqual([[2, 4], "done", 14]);
+  for (const id of sales) await pay(id);
+  expect([await returnNote(nfe, 1), free(pote)]).toEqual(["done", 15]);
+  const { itens = [] } = await ask<ItensPedidoResponseJson>("POST", "/devolucao/itens-pedido", { pedidoId: sales[1] });
+  expect(itens[0]?.quantidadeDisponivel).toBe(4);
 });

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { NfeImportaXmlRequestJson } from "#schema/nfe/service_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
@@ -66,7 +67,7 @@ function linked(context: Context, item: NfeProdutoJson, mayCreate?: boolean): Nf
 }
 
 /** The sale behind a note that another system has issued. It stays open: whoever closes it says how it was paid. */
-function makeOrder(context: Context, note: NfeJson): string {
+function makeOrder(context: Context, note: NfeJson): PedidoJson {
   const { pessoa = {}, produtos = [], dataHoraEmissao, totalDesconto, totalFrete, total, subtotal } = note;
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
   const added = sum([total, -Number(subtotal ?? 0), Number(totalDesconto ?? 0), -Number(totalFrete ?? 0)]);
@@ -90,7 +91,7 @@ function makeOrder(context: Context, note: NfeJson): string {
   demandRight(context, sale, "cria");
   const order = createOrder(context, { ...prepared(context, sale), createdAt: dataHoraEmissao });
   context.afterwards(() => tellPages(context, order));
-  return order.id!;
+  return order;
 }
 
 /** A file that comes again changes nothing. */
@@ -128,9 +129,11 @@ export function withRegisters(context: Context, note: NfeJson, wanted: Wanted): 
   const isSale = next.tipoOperacao !== "e" && (next.finalidadeEmissao || "nor") === "nor";
   // Goods that the note has moved itself would leave again with a sale.
   if (!geraPedidos || !isSale || !next.estoquePeloPedido || ordersOf(next).length) return changed(context, note, next);
+  const order = makeOrder(context, next);
   const kept = keepNote(context, {
     ...next,
-    origens: [...(next.origens ?? []), orderOrigin(makeOrder(context, next))],
+    origens: [...(next.origens ?? []), orderOrigin(order.id!)],
+    produtos: next.produtos?.map((item, index) => ({ ...item, vendaItemId: order.produtos?.[index]?.id })),
   });
   tellOrders(context, kept);
   return kept;

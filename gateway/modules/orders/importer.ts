@@ -225,13 +225,9 @@ function paymentFor(
 
 /**
  * Ids by position: the same file again finds the same lines, so that nothing moves twice. They name their document, since
- * lines of several may come together; those of earlier imports do not.
+ * lines of several may come together.
  */
-function lineId({ id, produtos = [], servicos = [] }: PedidoJson, kind: "p" | "s", index: number): string {
-  const earlier = `importado-${kind}-${index + 1}`;
-  const isKnown = (kind === "p" ? produtos : servicos).some((line) => line.id === earlier);
-  return isKnown ? earlier : `${id}-${kind}-${index + 1}`;
-}
+const lineId = ({ id }: PedidoJson, kind: "p" | "s", index: number): string => `${id}-${kind}-${index + 1}`;
 
 const withLines = (context: Context, order: PedidoJson, file: PedidoJson, options: ImportOptions): PedidoJson => ({
   ...order,

@@ -87,15 +87,12 @@ export function backByNotes(context: Context, order: PedidoJson, isOpen = false)
 
   const items = new Map([...own, ...full].flatMap((note) => note.produtos ?? []).map((item) => [item.id, item]));
   const lines = new Map(produtos.map((line) => [line.id, line]));
-  const lineOf = (item: NfeProdutoJson): PedidoProdutoJson | undefined =>
-    lines.get(lineNamed(order, item.vendaItemId)) ??
-    (item.vendaItemId ? undefined : produtos.find((line) => productOf(line) === productOf(item)));
   /** By line and product: a kit's note may list its parts. */
   const parts = new Map<string, Map<string, number>>();
   for (const item of returns.flatMap((note) => note.produtos ?? [])) {
     const source = items.get(item.referenciaId);
     const sold = (source && items.get(source.referenciaId)) || source;
-    const line = sold && lineOf(sold);
+    const line = sold && lines.get(lineNamed(order, sold.vendaItemId));
     if (!line) continue;
     const isWhole = productOf(line) === productOf(sold);
     const pieces = isWhole
