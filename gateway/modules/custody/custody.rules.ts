@@ -32,7 +32,7 @@ import { followNotes } from "../nfe/shared/orders.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { moveStock, reverseStock } from "../stock/shared/moveStock.ts";
+import { moveStock, movementOf, reverseStock } from "../stock/shared/moveStock.ts";
 import { setSerialStatus } from "../stock/shared/serials.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 
@@ -283,11 +283,13 @@ function bringBack(context: Context, custody: CustodiaJson): void {
   const line = orders(context)
     .find(contratoId)
     ?.produtos?.find(({ id }) => id === itemId);
-  if (line?.stockDecreaseApplied) {
+  // A deleted contract leaves with the customer what he was lent.
+  const left = line ? undefined : movementOf(context, { origem: "VENDA", origemId: contratoId }, itemId);
+  if (line?.stockDecreaseApplied || left) {
     moveStock(context, documentOf(custody), [
       {
         lineId: custody.id!,
-        produtoId: line.variationProductId || produtoId,
+        produtoId: left?.produtoId || line?.variationProductId || produtoId,
         quantidade,
         ...(serialId && { serial: { ids: [serialId], serialNumbers: [serialNumber] } }),
       },

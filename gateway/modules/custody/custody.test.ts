@@ -84,7 +84,7 @@ it("follows each lent piece through all cycles; a lost one is charged once, a re
   );
 });
 
-it("leaves with the customer what he was lent when a cycle is cancelled", async () => {
+it.each(["cancelled", "deleted"])("leaves with the customer what he was lent when a cycle is %s", async (end) => {
   const stock = () => Number(ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal ?? 0);
   const before = stock();
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
@@ -96,7 +96,8 @@ it("leaves with the customer what he was lent when a cycle is cancelled", async 
       contract: {},
     },
   });
-  await post(`/pedidos/${pedido.id}/cancel`, { reason: "Valor errado" });
+  if (end === "cancelled") await post(`/pedidos/${pedido.id}/cancel`, { reason: "Valor errado" });
+  else await shop.call(ana, "DELETE", `/pedidos/${pedido.id}`);
   expect(stock() - before).toBe(-1);
   const [custody] = ana.records(CustodiaSchema).list({ match: { contratoId: pedido.id } });
   expect(custody!.status).toBe("CUSTODIA_STATUS_ATIVA");

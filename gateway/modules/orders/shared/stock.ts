@@ -95,7 +95,7 @@ const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch,
     serial?.ids,
   ]);
 
-/** What is lent stays with the customer when a cycle is cancelled: it comes back by its custody. */
+/** What is lent stays with the customer when a cycle is cancelled or deleted: it comes back by its custody. */
 const isLent = ({ tipo, situacao }: PedidoJson, { comodato }: PedidoProdutoJson): boolean =>
   tipo === "TIPO_CONTRACT" && situacao === "CANCELADO" && Boolean(comodato);
 
@@ -250,12 +250,12 @@ export function whyBlocked(context: Context, order: PedidoJson, lineIds: readonl
   return "";
 }
 
-/** Everything that the document took is back, as before it is deleted. */
+/** Everything that the document took is back, as before it is deleted, but for what its customer was lent. */
 export function returnStock(context: Context, order: PedidoJson): PedidoJson {
   const materials = usedUp(order).map(({ lineId }) => lineId);
   if (materials.length) reverseStock(context, documentOf(order), materials);
   const produtos = order.produtos?.map((line) => {
-    if (!line.stockDecreaseApplied) return line;
+    if (!line.stockDecreaseApplied || isLent({ ...order, situacao: "CANCELADO" }, line)) return line;
     takeBack(context, order, line);
     return { ...line, stockDecreaseApplied: false };
   });
