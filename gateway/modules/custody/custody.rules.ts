@@ -146,6 +146,40 @@ const holderOf = ({ numero, clienteId, clienteNome }: CustodiaJson) => ({
   personName: clienteNome,
 });
 
+/**
+ * So many pieces that had left with the line are lost or back, and it gives them back into stock now: a lost one is not there,
+ * and one that came back has been counted already.
+ */
+function settleEnded(context: Context, line: PedidoProdutoJson, amount: number): void {
+  const ended = custodies(context)
+    .list({ match: { itemId: lineOf(line) } })
+    .filter((custody) => custody.status !== ACTIVE && !custody.serialId && !isMistake(custody));
+  let open = amount;
+  for (const custody of ended) {
+    const { id = "", quantidade = 1, status } = custody;
+    if (open < quantidade) break;
+    const isBack = status === "CUSTODIA_STATUS_DEVOLVIDA";
+    const moved = movementOf(context, documentOf(custody), id);
+    if (isBack !== Boolean(moved)) continue;
+    if (isBack) reverseStock(context, documentOf(custody));
+    else
+      moveStock(context, documentOf(custody), [
+        { lineId: id, produtoId: line.variationProductId || line.produtoId!, quantidade: -quantidade },
+      ]);
+    open -= quantidade;
+  }
+}
+
+/** The customer of the contract has its equipment. */
+function followCustomer(context: Context, { pessoa = {}, produtos = [] }: PedidoJson): void {
+  for (const line of produtos.filter(({ comodato }) => comodato)) {
+    for (const custody of custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } })) {
+      const next = custodies(context).update(custody.id!, { ...custody, ...clientOf(pessoa) });
+      if (next.serialId) setSerialStatus(context, [next.serialId], "SERIAL_STATUS_LOANED", holderOf(next));
+    }
+  }
+}
+
 /** Carries into the custodies what was corrected in a lent line: other units, fewer or more pieces, another value. */
 function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdutoJson | undefined): void {
   const out = () => custodies(context).list({ match: { itemId: lineOf(was), status: ACTIVE } });
@@ -164,7 +198,12 @@ function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdut
     custodies(context).update(custody.id!, { ...custody, ...unit });
   }
 
-  let less = Number(was.quantidade ?? 1) - (line ? Number(line.quantidade ?? 1) : 0);
+  const wanted = line ? Number(line.quantidade ?? 1) : 0;
+  const fewer = Number(was.quantidade ?? 1) - wanted;
+  // Pieces that are lost or back are the first that the contract no longer names: the customer keeps what he has.
+  const held = out().reduce((sum, { quantidade = 1 }) => sum + quantidade, 0);
+  let less = fewer > 0 ? Math.min(fewer, Math.max(0, held - wanted)) : fewer;
+  if (was.stockDecreaseApplied) settleEnded(context, was, fewer - less);
   const rank = (custody: CustodiaJson) => (isOther(custody) ? 0 : custody.serialId ? 2 : 1);
   for (const custody of out().toSorted((a, b) => rank(a) - rank(b) || Number(b.numero) - Number(a.numero))) {
     const { quantidade = 1 } = custody;
@@ -205,7 +244,14 @@ function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () =>
 
 const lends = ({ tipo, produtos = [] }: PedidoJson) => tipo === CONTRACT && produtos.some(({ comodato }) => comodato);
 
-const factsOf = ({ quantidade, valorReposicao, serial }: PedidoProdutoJson = {}) => [
+const factsOf = ({
+  produtoId = "",
+  variationProductId,
+  quantidade,
+  valorReposicao,
+  serial,
+}: PedidoProdutoJson = {}) => [
+  variationProductId || produtoId,
   Number(quantidade ?? 1),
   Number(valorReposicao ?? 0),
   serial?.ids ?? [],
@@ -224,7 +270,12 @@ joinSales("custody", {
     const restore = keepUnits(context, changed);
     return () => {
       restore();
-      for (const line of changed) followLine(context, line, lent.get(lineOf(line)));
+      for (const line of changed) {
+        const now = lent.get(lineOf(line));
+        // Another product is other equipment: the first one was never lent.
+        followLine(context, line, now && factsOf(now)[0] === factsOf(line)[0] ? now : undefined);
+      }
+      if ((order.pessoa?.id ?? "") !== (before.pessoa?.id ?? "")) followCustomer(context, order);
       if (lends(order) && order.situacao !== "CANCELADO") fromContract(context, order);
     };
   },
@@ -234,10 +285,18 @@ joinSales("custody", {
 beforeRenewing((context, next) => ({
   ...next,
   produtos: next.produtos?.flatMap((line) => {
-    const known =
-      line.comodato && line.serial?.ids?.length ? custodies(context).list({ match: { itemId: lineOf(line) } }) : [];
+    const known = line.comodato
+      ? custodies(context)
+          .list({ match: { itemId: lineOf(line) } })
+          .filter((custody) => !isMistake(custody))
+      : [];
     if (!known.length) return line;
-    const out = known.filter(({ status, serialId }) => status === ACTIVE && serialId);
+    const held = known.filter(({ status }) => status === ACTIVE);
+    if (!line.serial?.ids?.length) {
+      const quantidade = held.reduce((sum, custody) => sum + Number(custody.quantidade ?? 1), 0);
+      return quantidade ? { ...line, quantidade } : [];
+    }
+    const out = held.filter(({ serialId }) => serialId);
     const serial = {
       ...line.serial,
       ids: out.map(({ serialId }) => serialId!),

@@ -105,6 +105,49 @@ it.each(["cancelled", "deleted"])("leaves with the customer what he was lent whe
   expect(stock() - before).toBe(0);
 });
 
+it("counts each lent piece once, whatever is corrected in its contract", async () => {
+  const products = ana.records(ProdutoSchema);
+  for (const id of ["roteador", "modem"])
+    products.create({ nome: id, un: "UN", valorUnitario: 900, situacao: "ATIVO" }, id);
+  ana.records(PersonSchema).create({ name: "Rui" }, "rui");
+  const stock = () => ["roteador", "modem"].map((id) => Number(products.get(id).quantidadeEstoqueTotal ?? 0));
+  const lend = async (quantidade: number) =>
+    (
+      await post<{ pedido: PedidoJson }>("/pedidos", {
+        pedido: {
+          tipo: "TIPO_CONTRACT",
+          pessoa: { id: "cafe", nome: "Café da Esquina" },
+          produtos: [{ produtoId: "roteador", quantidade, comodato: true }],
+          contract: {},
+        },
+      })
+    ).pedido;
+  const active = (contratoId?: string) =>
+    ana.records(CustodiaSchema).list({ match: { contratoId, status: "CUSTODIA_STATUS_ATIVA" } });
+  const correct = ({ id, produtos }: PedidoJson, more: object) =>
+    shop.call(ana, "PUT", `/pedidos/${id}/produtos/${produtos![0]!.id}`, { product: { ...produtos![0], ...more } });
+
+  // One of two is lost: the other one is still with the customer.
+  const two = await lend(2);
+  await post(`/custodias/${active(two.id)[0]!.id}/perdido`, { motivo: "Sumiu na mudança" });
+  await correct(two, { quantidade: 1 });
+  expect([active(two.id).length, stock()]).toEqual([1, [-2, 0]]);
+  await post(`/custodias/${active(two.id)[0]!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  expect(stock()).toEqual([-1, 0]);
+
+  // It was another thing.
+  const wrong = await lend(1);
+  await correct(wrong, { produtoId: "modem", nome: "modem" });
+  expect([active(wrong.id).map(({ produtoId }) => produtoId), stock()]).toEqual([["modem"], [-1, -1]]);
+
+  // It was another customer.
+  const pessoa = { id: "rui", nome: "Rui" };
+  await shop.call(ana, "PUT", `/pedidos/${wrong.id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } });
+  expect(active(wrong.id).map(({ clienteNome }) => clienteNome)).toEqual(["Rui"]);
+  await post(`/custodias/${active(wrong.id)[0]!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  expect(stock()).toEqual([-1, 0]);
+});
+
 it("follows what is corrected in the contract, and leaves no unit in two places", async () => {
   const product = { un: "UN", valorUnitario: 900, situacao: "ATIVO", hasSerialControl: true };
   ana.records(ProdutoSchema).create({ ...product, nome: "Moedor" }, "moedor");
