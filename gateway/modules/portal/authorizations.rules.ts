@@ -151,17 +151,26 @@ joinSales("portalAuthorizations", {
 
 /** The other way round: nobody pays for a time that is no more, and what was paid for it does not lie about unseen. */
 beforeEnding((context, { id = "", cancelReason }, { endsPaid }) => {
-  const order = orders(context).first({ match: { agendaEventId: id, tipo: AUTHORIZATION } });
-  if (!order || order.situacao === "CANCELADO") return;
-  const paid = paidCents(order);
-  if (paid > 0 && !endsPaid) {
+  const own = orders(context).list({
+    match: { agendaEventId: id, tipo: AUTHORIZATION, situacao: ["PENDENTE", "FECHADO"] },
+  });
+  const paid = own.filter((order) => paidCents(order) > 0);
+  if (paid.length && !endsPaid) {
+    const amount = formataDinheiro(fromCents(paid.reduce((sum, order) => sum + paidCents(order), 0)));
     throw new Refusal(
       409,
       "EVENT_PAID",
-      `${formataDinheiro(fromCents(paid))} estão pagos por este compromisso, na ${documentLabel(order)}. Cancele-a também, e devolva o valor ao cliente, ou escolha outro horário.`,
+      `${amount} estão pagos por este compromisso, na ${paid.map(documentLabel).join(" e na ")}. Cancele-a também, e devolva o valor ao cliente, ou escolha outro horário.`,
     );
   }
-  cancelOrder(context, order.id!, cancelReason || "O compromisso foi cancelado", false, paid > 0 ? "altera" : null);
+  for (const order of own)
+    cancelOrder(
+      context,
+      order.id!,
+      cancelReason || "O compromisso foi cancelado",
+      false,
+      paid.includes(order) ? "altera" : null,
+    );
 });
 
 // --- Requests
