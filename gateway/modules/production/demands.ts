@@ -26,9 +26,9 @@ export const ordersForSale = (context: Context, saleId: string | undefined): Pro
   return ids.length ? productionOrders(context).list({ ids }) : [];
 };
 
-/** What an order does or did for a sale; what a finished one still owed is free again. */
+/** What an order does or did for a sale; what one that has ended still owed is free again, and what it made stays made. */
 const served = (order: ProductionOrderJson, { quantity = 0, fulfilledQuantity = 0 }: DemandJson): number =>
-  isOpen(order) ? Math.max(quantity, fulfilledQuantity) : order.status === CANCELLED ? 0 : fulfilledQuantity;
+  isOpen(order) ? Math.max(quantity, fulfilledQuantity) : fulfilledQuantity;
 
 const servedOf = (orders: readonly ProductionOrderJson[], itemId: string | undefined): number =>
   orders

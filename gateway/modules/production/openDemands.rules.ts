@@ -4,7 +4,6 @@ import { ProductionOrderService } from "#schema/productionorder/productionorder_
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { rule } from "../../core/rules.ts";
 import { byUrgency, exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
-import { CANCELLED } from "../../../src/modules/production/shared/orderFields.ts";
 import { isWaiting, madeProductId, openDemandsOf } from "./demands.ts";
 import { productionOrders } from "./orders.ts";
 import { ownCode } from "../products/shared/find.ts";
@@ -52,10 +51,8 @@ rule(ProductionOrderService.method.readySales, (_request, context) => {
   ] as const;
   const made = new Map<string, number>();
   const ids = new Set<string>();
-  for (const { status, demands = [] } of productionOrders(context).iterate({ conditions: [...conditions] })) {
-    for (const { saleOrderId = "", saleOrderItemId = "", fulfilledQuantity = 0 } of status === CANCELLED
-      ? []
-      : demands) {
+  for (const { demands = [] } of productionOrders(context).iterate({ conditions: [...conditions] })) {
+    for (const { saleOrderId = "", saleOrderItemId = "", fulfilledQuantity = 0 } of demands) {
       if (fulfilledQuantity) ids.add(saleOrderId);
       made.set(saleOrderItemId, exactQuantity((made.get(saleOrderItemId) ?? 0) + fulfilledQuantity));
     }

@@ -151,6 +151,13 @@ function effect(context: Context, correction: CorrecaoMovimentoJson): CorrecaoMo
   );
   if (!changes.length)
     throw invalid("Nenhum movimento a corrigir: confira o produto, o local, os tipos e a data inicial.");
+  for (const { id: movementId, quantidade } of changes) {
+    const movement = context.records(MovimentoEstoqueSchema).get(movementId);
+    if (correctable(movement) < quantidade)
+      throw invalid(
+        `O movimento de "${movement.referencia ?? ""}" mudou desde que esta correção foi salva. Faça a busca de novo, e confira as quantidades.`,
+      );
+  }
   const balances = () => [
     balanceAt(context, produtoOrigemId, estoqueOrigemId),
     balanceAt(context, produtoDestinoId, estoqueDestinoId),

@@ -167,3 +167,31 @@ it("batches change their location, never their product", async () => {
   ]);
   expect(stock("queijo", depot)).toBe(7);
 });
+
+it("stays when the sale changes, takes along what comes back, and says when there is nothing left to correct", async () => {
+  product("claro", 50);
+  product("escuro", 50);
+  const line = (quantidade: number) => [{ lineId: "1", produtoId: "claro", quantidade: -quantidade }];
+  const both = () => [stock("claro"), stock("escuro")];
+  moveStock(ana, sale("v8"), line(8));
+  const { id } = await save(from("claro", "escuro"));
+  await effect(id);
+  expect(both()).toEqual([50, 42]);
+  moveStock(ana, sale("v8"), line(9));
+  expect(both()).toEqual([49, 42]);
+  moveStock(ana, sale("v8"), line(8));
+  const returnOf = { origem: "VENDA" as const, origemId: "v8", lineId: "1" };
+  const back = { origem: "DEVOLUCAO" as const, origemId: "d8" };
+  moveStock(ana, back, [{ lineId: "1", produtoId: "claro", quantidade: 3, returnOf }]);
+  expect(both()).toEqual([50, 45]);
+  reverseStock(ana, back);
+  expect(both()).toEqual([50, 42]);
+  reverseStock(ana, sale("v8"));
+  expect(both()).toEqual([50, 50]);
+
+  moveStock(ana, sale("v9"), line(8));
+  const late = await save(from("claro", "escuro"));
+  reverseStock(ana, sale("v9"));
+  expect(await effect(late.id)).toMatchObject({ status: "ERRO" });
+  expect(both()).toEqual([50, 50]);
+});

@@ -1,4 +1,5 @@
 /** Entries and exits by hand: lines enter one by one, and finalising moves the goods and makes the payables, once. */
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
   StockMovementSchema,
@@ -22,7 +23,7 @@ import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 import { refuseKit } from "./shared/kits.ts";
-import { movementOf, moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
+import { CORRECTION, movementOf, moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 const movements = (context: Context) => context.records(StockMovementSchema);
@@ -333,12 +334,17 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "" }, context) 
   }),
 );
 
-/** What has come in and left again cannot be taken back. */
+/** What has come in and left again cannot be taken back, also where a correction had put it on another product. */
 function returnGoods(context: Context, movement: StockMovementJson): void {
-  for (const { tipo, saldo = 0, produtoNome, estoqueNome, un, quantidade = 0 } of reverseStock(
-    context,
-    documentOf(movement),
-  )) {
+  const records = context.records(MovimentoEstoqueSchema);
+  const back = reverseStock(context, documentOf(movement)).flatMap((one) => {
+    const { correcaoIds = [] } = records.find(one.estornoDeId!) ?? {};
+    const corrected = correcaoIds.flatMap((origemId) =>
+      records.list({ match: { origemId, origem: CORRECTION, corrigeId: one.estornoDeId } }),
+    );
+    return [one, ...corrected.filter(({ estornoDeId }) => estornoDeId)];
+  });
+  for (const { tipo, saldo = 0, produtoNome, estoqueNome, un, quantidade = 0 } of back) {
     if (tipo !== "SAIDA" || saldo >= 0) continue;
     const left = Math.max(0, saldo + quantidade).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
     throw new Refusal(

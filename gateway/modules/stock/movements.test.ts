@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { setImmediate as breath } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -9,7 +10,9 @@ import { makeInstalments } from "../../../src/modules/stock/shared/instalments.t
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
-import { moveStock } from "./shared/moveStock.ts";
+import { correctDocument } from "./shared/corrections.ts";
+import { stockLocation } from "./shared/locations.ts";
+import { moveIntoBatch, moveStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -168,4 +171,29 @@ it("an exit takes out and owes nothing", async () => {
   expect([stock("cafe"), payables(id)]).toEqual([before - 3, []]);
   await ask("/cancela", { movementId: id, motivo: "Engano" });
   expect(stock("cafe")).toBe(before);
+});
+
+it("goods that were sold after a correction can't be taken back with their entry, and batches follow the entry", async () => {
+  const products = ana.records(ProdutoSchema);
+  products.create({ nome: "Certo", un: "UN" }, "certo");
+  products.create({ nome: "Errado", un: "UN" }, "errado");
+  products.create({ nome: "Queijo", un: "UN", hasBatchControl: true }, "queijo");
+  const enter = async (produtoId: string, quantidade: number) => {
+    const { id = "" } = await ask("", { stockMovement: { type: 0, produtos: [{ produtoId, quantidade }] } });
+    await ask("/finaliza", { movementId: id });
+    return id;
+  };
+  const id = await enter("errado", 20);
+  correctDocument(ana, { origem: "MANUAL", origemId: id, motivo: "Produto errado" }, "errado", "certo");
+  moveStock(ana, { origem: "VENDA", origemId: "v20" }, [{ lineId: "1", produtoId: "certo", quantidade: -15 }]);
+  expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("de Certo só restam 5 UN");
+  expect([stock("certo"), stock("errado")]).toEqual([5, 0]);
+
+  const cheese = await enter("queijo", 10);
+  const batch = ana
+    .records(BatchSchema)
+    .create({ batchNumber: "Q1", productId: "queijo", stockId: stockLocation(ana).id });
+  moveIntoBatch(ana, batch, 10);
+  await ask("/cancela", { movementId: cheese, motivo: "Engano" });
+  expect([stock("queijo"), ana.records(BatchSchema).get(batch.id!).quantity]).toEqual([0, 0]);
 });

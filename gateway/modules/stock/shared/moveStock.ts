@@ -27,7 +27,7 @@ import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
-import { inBatches, isBlockedBatch, moveBatches, returnedBatches, spoiled } from "./batches.ts";
+import { heldBatches, inBatches, isBlockedBatch, moveBatches, returnedBatches, spoiled } from "./batches.ts";
 import { stockLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
@@ -182,7 +182,69 @@ function moveLine(
   const known = (last?.lotes ?? []).filter(({ id = "" }) => isLess || !isBlockedBatch(context, id));
   const moved = post(context, product, nextId, movement, known, isOwed || Boolean(former));
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
-  return moved;
+  const source = returnOf ? movementOf(context, returnOf, returnOf.lineId) : last;
+  return source?.produtoId === productId && source.correcaoIds?.length ? keepCorrected(context, source, moved) : moved;
+}
+
+/**
+ * What was put right of a line stays so when the line changes, and what comes back of it goes where the correction had put
+ * it. Of goods in batches or with numbers, which can only be at another place, somebody has to say again which ones.
+ */
+function keepCorrected(
+  context: Context,
+  source: MovimentoEstoqueJson,
+  moved: MovimentoEstoqueJson,
+): MovimentoEstoqueJson {
+  if (moved.lotes?.length || moved.serial?.ids?.length) return moved;
+  const movements = context.records(MovimentoEstoqueSchema);
+  const { id = "", produtoId, estoqueId, quantidade = 0, referencia, pessoaId, pessoaNome, custoUnitario } = moved;
+  const sign = moved.tipo === "SAIDA" ? -1 : 1;
+  const earlier = moved.devolucaoDeId
+    ? movements
+        .list({ match: { devolucaoDeId: moved.devolucaoDeId } })
+        .filter((one) => one.id !== id && !one.estornadoPorId && !one.estornoDeId)
+        .reduce((sum, { quantidadeCorrigida = 0 }) => sum + quantidadeCorrigida, 0)
+    : 0;
+  let [skipped, open] = [earlier, quantidade];
+  const correcaoIds = (source.correcaoIds ?? []).filter((origemId) => {
+    const parts = movements
+      .list({ match: { origemId, origem: CORRECTION, corrigeId: source.id } })
+      .filter(({ tipo, estornoDeId }) => tipo === source.tipo && !estornoDeId);
+    const before = open;
+    for (const part of parts) {
+      const left = exactly(part.quantidade! - Math.min(skipped, part.quantidade!));
+      skipped = exactly(skipped - (part.quantidade! - left));
+      const amount = Math.min(open, left);
+      if (amount <= 0) continue;
+      open = exactly(open - amount);
+      const common = { corrigeId: id, ...(sign > 0 && part.produtoId !== produtoId && { custoUnitario }) };
+      moveStock(context, { origem: CORRECTION, origemId, referencia, pessoaId, pessoaNome }, [
+        {
+          ...common,
+          lineId: `${id}/${part.id} de`,
+          produtoId: "",
+          variationProductId: produtoId,
+          estoqueId,
+          quantidade: -sign * amount,
+        },
+        {
+          ...common,
+          lineId: `${id}/${part.id} para`,
+          produtoId: "",
+          variationProductId: part.produtoId,
+          estoqueId: part.estoqueId,
+          quantidade: sign * amount,
+        },
+      ]);
+    }
+    return open < before;
+  });
+  if (!correcaoIds.length) return moved;
+  return movements.update(
+    id,
+    { ...moved, correcaoIds, quantidadeCorrigida: exactly(quantidade - open) },
+    { version: false },
+  );
 }
 
 /** What the other document's line had taken, where that is just what this one takes. */
@@ -395,8 +457,27 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     motivo: `Estorno${movement.motivo ? `: ${movement.motivo}` : ""}`,
   });
   context.records(MovimentoEstoqueSchema).update(id, { ...movement, estornadoPorId: back.id });
-  if (movement.tipo === "ENTRADA") averageAnew(context, movement);
+  if (movement.tipo === "ENTRADA") {
+    averageAnew(context, movement);
+    emptyBatches(context, back);
+  }
   return back;
+}
+
+/** Goods that came in without a batch may have been put into one since: that one can't hold more than there is. */
+function emptyBatches(context: Context, back: MovimentoEstoqueJson): void {
+  const { id = "", lotes = [], produtoId = "", estoqueId = "", saldo = 0 } = back;
+  if (lotes.length) return;
+  let over = exactly(inBatches(context, produtoId, estoqueId) - Math.max(saldo, 0));
+  const gone = (over > 0 ? heldBatches(context, produtoId, estoqueId) : []).flatMap(
+    ({ id: batchId, batchNumber, expirationDate, quantity = 0 }) => {
+      const part = Math.min(over, quantity);
+      if (part <= 0) return [];
+      over = exactly(over - part);
+      return { id: batchId, batchNumber, expirationDate, quantidade: -part };
+    },
+  );
+  if (gone.length) shareOut(context, idOf("sem lote", id), back, gone, "Estorno da entrada");
 }
 
 /**
