@@ -13,6 +13,7 @@ import type {
   EstimateResponseJson,
   OpenDemandJson,
   ProductionOrderJson,
+  ReadySaleJson,
 } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -207,6 +208,20 @@ it("promises nothing twice, and lets go what a sale no longer wants", async () =
   shop.records(PedidoSchema).hide(sale.id!);
   expect(await open()).toEqual([]);
   expect((await read()).demands).toEqual([]);
+});
+
+it("leaves with a sale what was made for it, also when the rest of the order is not wanted any more", async () => {
+  const sale = sell("Ana", 8, 12);
+  await make({ productId: jam.id, plannedQuantity: 20 });
+  await step("demands", { demands: [demandOf(sale, 8)] });
+  await step("start");
+  await step("entries", { goodQuantity: 8 });
+  await ask("DELETE", `/production/orders/${order.id}`);
+  expect((await read()).status).toBe("CANCELLED");
+  const { demands = [] } = await ask<{ demands?: OpenDemandJson[] }>("POST", "/production/open-demands", {});
+  expect(demands.some(({ saleOrderId }) => saleOrderId === sale.id)).toBe(false);
+  const { sales = [] } = await ask<{ sales?: ReadySaleJson[] }>("GET", "/production/ready-sales");
+  expect(sales.find(({ saleOrderId }) => saleOrderId === sale.id)).toMatchObject({ isComplete: true });
 });
 
 it("tells whoever sees the sale how far its goods are, and nothing of their cost", async () => {

@@ -15,6 +15,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { balanceAt } from "./balances.ts";
 import { changeOf, correctable, correctMovements, demandSameKind } from "./shared/corrections.ts";
+import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
 
 /** More than anybody looks through; a later initial date finds fewer. */
@@ -65,6 +66,7 @@ function settled(context: Context, sent: CorrecaoMovimentoJson, stored?: Correca
   if (produtoOrigemId === produtoDestinoId && estoqueOrigemId === estoqueDestinoId)
     throw invalid("Origem e destino são iguais: mude o produto ou o local.", "correcaoMovimento.produtoDestinoId");
   demandSameKind(context, produtoOrigemId, produtoDestinoId);
+  refuseKit(to, "correcaoMovimento.produtoDestinoId");
 
   // Nothing joins a list that somebody has looked through.
   const isSameSearch = stored && criteria(stored) === criteria(sent);
