@@ -1,11 +1,15 @@
 /** Cycles that were deleted leave no gap: the one before them is the latest again, and goes on. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { withDueDate, withoutDueDate } from "./facts.ts";
+import { settleContract } from "./shared/contract.ts";
+import { cyclesOf } from "./shared/cycles.ts";
 import { renewedTypes } from "./shared/renewal.ts";
 
 const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson): void =>
@@ -54,15 +58,13 @@ function comeBack(context: Context, order: PedidoJson): void {
         "CICLO_RENOVADO",
         `${documentLabel(order)} não volta: ${documentLabel(cycle)} já foi renovado em ${documentLabel(heir)}.`,
       );
-    // It would charge what was agreed on when it was deleted.
-    if (cycle === before && toCents(contract.settled) !== toCents(cycle.contract?.servicesChange?.difference))
-      throw new Refusal(
-        409,
-        "CONTRATO_ALTERADO",
-        `Os serviços mudaram depois da exclusão. Renove ${documentLabel(cycle)} em vez de restaurar este ciclo.`,
-      );
     link(context, cycle, order);
   }
+  if (tipo === CONTRACT && contract.dueDate)
+    settleContract(context, order, ({ facts, cycles }) => {
+      const own = cycles.find(({ orderId }) => orderId === id);
+      return own?.state === "open" ? withDueDate(facts, own, dayOf(contract.dueDate!)) : facts;
+    });
 }
 
 followRecords((store, { typeName }, { org, id, action }) => {
@@ -73,6 +75,9 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (action === "RESTORE") return comeBack(context, order);
   const before = orders(context).list({ match: { tipo: order.tipo, "contract.recurrenceCreatedId": id } });
   for (const cycle of before) link(context, cycle, heirOf(context, id));
+  const [other] = order.tipo === CONTRACT ? cyclesOf(context, order) : [];
+  // The cycle that takes its place is due as usual.
+  if (other) settleContract(context, other, ({ facts }) => withoutDueDate(facts, order.contract?.renewalNumber ?? 0));
 });
 
 /** Takes up those whose next cycle was deleted when nobody told them. */

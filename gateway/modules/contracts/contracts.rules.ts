@@ -3,14 +3,14 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import {
   CONTRACT,
   firstCycle,
   isHalted,
-  onceCents,
+  isUsualDue,
   periodOf,
   POST_PAID,
 } from "../../../src/modules/contracts/shared/cycles.ts";
@@ -22,14 +22,16 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
-import { cancelOrder } from "../orders/shared/cancel.ts";
+import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import { closeGaps } from "./chain.rules.ts";
-import { adjustDueDate, changeServices, handedBack } from "./changes.ts";
+import { adjustDueDate, changeServices } from "./changes.ts";
+import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf } from "./late.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
+import { followDocument, isBeingMade, laidOut, settleContract } from "./shared/contract.ts";
 import { cyclesOf, isLatest } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
@@ -50,30 +52,14 @@ const ownMembers = [
   "servicesChange",
   "firstId",
   "takenBack",
-  "resumedAt",
   "statusChangedAt",
   "acceptedTerms",
   "acceptedAt",
-  "movedValue",
-  "settled",
   "comesBack",
   "encargos",
+  "balance",
 ] as const satisfies (keyof ContractJson)[];
 const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof ContractJson)[];
-
-/** The first cycle takes its terms as they are typed, until something was paid or charged for it. */
-const isBeingMade = (order: PedidoJson): boolean => {
-  const { renewalNumber, recurrenceCreatedId, proporcional, servicesChange } = order.contract ?? {};
-  return (
-    order.situacao === "PENDENTE" &&
-    !renewalNumber &&
-    !recurrenceCreatedId &&
-    !proporcional &&
-    !servicesChange &&
-    !paidCents(order) &&
-    !order.billing?.history?.length
-  );
-};
 
 const sameDay = (a?: string, b?: string) => (a ? dayOf(a) : "") === (b ? dayOf(b) : "");
 
@@ -110,13 +96,13 @@ joinSales("contracts", {
       (sent.recurrenceIncrement || 1) !== (known.recurrenceIncrement || 1) ||
       !sameDay(sent.startDate, known.startDate);
     if (isBeingMade(stored)) {
+      // The due date follows the others, unless somebody types one, or has typed it.
       const isNew = hasNewRhythm || (sent.type ?? "") !== (known.type ?? "");
-      return isNew
-        ? firstCycle({
-            contract: { ...contract, recurrenceDueDate: undefined, dueDate: undefined },
-            createdAt: stored.createdAt,
-          })
-        : contract;
+      const isAsBefore = sameDay(sent.dueDate, known.dueDate);
+      if (!isNew && isAsBefore) return contract;
+      const dueDate = isAsBefore && isUsualDue(stored) ? undefined : sent.dueDate;
+      const recurrenceDueDate = isNew ? undefined : known.recurrenceDueDate;
+      return firstCycle({ contract: { ...contract, recurrenceDueDate, dueDate }, createdAt: stored.createdAt });
     }
     if (hasNewRhythm)
       throw invalid(
@@ -131,22 +117,15 @@ joinSales("contracts", {
       );
     return contract;
   },
+  amounts: laidOut,
+  stored: followDocument,
   complete: (context, order, before) => {
-    if (order.tipo !== CONTRACT || !order.contract) return order;
-    const isFirst = !before && !order.contract.renewalNumber;
-    const contract = isFirst ? firstCycle(order) : order.contract;
-    if (isFirst && dayOf(contract.recurrenceDueDate!) <= dayOf(contract.startDate!))
-      throw invalid(
-        "O próximo ciclo precisa começar depois do início do contrato.",
-        "pedido.contract.recurrenceDueDate",
-      );
+    const { contract } = order;
+    if (!contract) return order;
     const number = contract.number || String(order.numero);
     const hasNewName = number !== before?.contract?.number || order.pessoa?.id !== before?.pessoa?.id;
     const isOver = contract.status === "CONTRACT_STATUS_CANCELED" || contract.status === "CONTRACT_STATUS_INACTIVE";
     if (hasNewName && !contract.renewalNumber && !isOver) demandOwnNumber(context, order, number);
-    const typed = contract.adjustmentsThisCycleOnly ? toCents(order.acrescimoValor) - toCents(order.descontoValor) : 0;
-    const apart = toCents(contract.proporcional) + typed + onceCents(order);
-    const full = fromCents(Math.max(0, toCents(order.valorTotal) - apart));
     const next: PedidoJson = {
       ...order,
       contract: {
@@ -154,7 +133,6 @@ joinSales("contracts", {
         number,
         status: contract.status ?? "CONTRACT_STATUS_ACTIVE",
         firstId: contract.firstId || order.id,
-        fullPeriodTotal: full,
       },
     };
     next.contract!.encargos = fromCents(lateChargesOf(context, next));
@@ -199,77 +177,100 @@ rule(
     return context.transaction(() => {
       const order = readOrder(context, id, "altera");
       if (!order.contract) throw invalid(`${documentLabel(order)} não é um contrato.`);
-      const cycles = cyclesOf(context, order);
-      if (!cycles.some((cycle) => cycle.id === id)) cycles.push(order);
-      const last = cycles.findLast(isLatest) ?? order;
+      const last = cyclesOf(context, order).findLast(isLatest) ?? order;
       if ((last.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === status) return { pedido: order };
-
-      // Open cycles that have not begun are not owed; one that was paid in part is settled by people.
-      const coming =
-        status === "CONTRACT_STATUS_CANCELED"
-          ? cycles.filter(
-              (cycle) => cycle.situacao === "PENDENTE" && !paidCents(cycle) && (periodOf(cycle)?.start ?? "") > today(),
-            )
-          : [];
-      for (const cycle of coming.toReversed()) {
-        const before = cycles.find(
-          ({ situacao, contract }) => contract?.recurrenceCreatedId === cycle.id && situacao !== "USADO EM MESCLAGEM",
+      settleContract(context, order, ({ facts, orders: cycles, cycles: days }) => {
+        const isActive = status === "CONTRACT_STATUS_ACTIVE";
+        const gone = isActive ? [] : takeBackComing(context, cycles, status, why);
+        mark(context, cycles, { id, last, gone, status, why });
+        if (isActive) return withoutStop(facts, cyclesOf(context, order), today());
+        return withStop(
+          gone.reduce((result, { contract }) => withoutDueDate(result, contract?.renewalNumber ?? 0), facts),
+          days,
+          { kind: status, reason: why },
+          today(),
         );
-        cancelOrder(context, cycle.id!, `Contrato cancelado: ${why}`);
-        // With nothing before it, the contract is known by this one.
-        const mark: ContractJson = before ? { takenBack: true } : { comesBack: true };
-        changeOrder(
-          context,
-          cycle.id!,
-          (stored) => ({ ...stored, contract: { ...stored.contract, ...mark, status, statusReason: why } }),
-          { right: null },
-        );
-        if (before)
-          changeOrder(
-            context,
-            before.id!,
-            (stored) => ({
-              ...stored,
-              contract: { ...handedBack(stored, cycle), recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
-            }),
-            { right: null },
-          );
-      }
-      const now = new Date().toISOString();
-      const gone = new Set(coming.map((cycle) => cycle.id));
-      const comesBack = ({ contract, createdAt }: PedidoJson) =>
-        status === "CONTRACT_STATUS_ACTIVE" &&
-        contract?.comesBack &&
-        (periodOf({ contract, createdAt })?.end ?? "") > today();
-      const wasHalted = isHalted(last.contract ?? {}) || last.contract?.status === "CONTRACT_STATUS_INACTIVE";
-      for (const cycle of cycles) {
-        const isShown =
-          cycle.id === id ||
-          cycle.situacao === "PENDENTE" ||
-          cycle.id === last.id ||
-          gone.has(cycle.contract?.recurrenceCreatedId);
-        if (gone.has(cycle.id) || !isShown || cycle.contract?.takenBack) continue;
-        changeOrder(context, cycle.id!, (stored) => {
-          const contract: ContractJson = {
-            ...stored.contract,
-            status,
-            statusReason: why,
-            statusChangedAt: now,
-            ...(status === "CONTRACT_STATUS_ACTIVE" && { comesBack: false }),
-            ...(status === "CONTRACT_STATUS_ACTIVE" && wasHalted && { resumedAt: startOf(today()) }),
-          };
-          return withEvent(
-            context,
-            comesBack(stored) ? { ...reopened(stored), contract } : { ...stored, contract },
-            "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED",
-            `Contrato ${word}${why ? `: ${why}` : ""}`,
-          );
-        });
-      }
+      });
       return { pedido: orders(context).get(id) };
     });
   },
 );
+
+type Status = NonNullable<ContractJson["status"]>;
+
+/** Open cycles that have not begun are not owed; one that was paid in part is settled by people. */
+function takeBackComing(context: Context, cycles: readonly PedidoJson[], status: Status, why: string): PedidoJson[] {
+  const coming = cycles.filter(
+    (cycle) =>
+      cycle.situacao === "PENDENTE" &&
+      !paidCents(cycle) &&
+      (periodOf(cycle)?.start ?? "") > today() &&
+      // While it is suspended, one with a note stays, and its days become a credit.
+      (status === "CONTRACT_STATUS_CANCELED" || !sentNotes(cycle).length),
+  );
+  for (const cycle of coming.toReversed()) {
+    const before = cycles.find(
+      ({ situacao, contract }) => contract?.recurrenceCreatedId === cycle.id && situacao !== "USADO EM MESCLAGEM",
+    );
+    cancelOrder(context, cycle.id!, `Contrato ${words[status]}: ${why}`);
+    // With nothing before it, the contract is known by this one.
+    const own: ContractJson = before ? { takenBack: true } : { comesBack: true };
+    changeOrder(
+      context,
+      cycle.id!,
+      (stored) => ({ ...stored, contract: { ...stored.contract, ...own, status, statusReason: why } }),
+      { right: null },
+    );
+    if (before)
+      changeOrder(
+        context,
+        before.id!,
+        (stored) => ({
+          ...stored,
+          contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
+        }),
+        { right: null },
+      );
+  }
+  return coming;
+}
+
+/** Says in its documents how the contract stands now: in the one that was asked, the open ones, and the last. */
+function mark(
+  context: Context,
+  cycles: readonly PedidoJson[],
+  { id, last, gone, status, why }: { id: string; last: PedidoJson; gone: PedidoJson[]; status: Status; why: string },
+): void {
+  const statusChangedAt = new Date().toISOString();
+  const taken = new Set(gone.map((cycle) => cycle.id));
+  const comesBack = ({ contract, createdAt }: PedidoJson) =>
+    status === "CONTRACT_STATUS_ACTIVE" &&
+    contract?.comesBack &&
+    (periodOf({ contract, createdAt })?.end ?? "") > today();
+  for (const cycle of cycles) {
+    const isShown =
+      cycle.id === id ||
+      cycle.situacao === "PENDENTE" ||
+      cycle.id === last.id ||
+      taken.has(cycle.contract?.recurrenceCreatedId);
+    if (taken.has(cycle.id) || !isShown || cycle.contract?.takenBack) continue;
+    changeOrder(context, cycle.id!, (stored) => {
+      const contract: ContractJson = {
+        ...stored.contract,
+        status,
+        statusReason: why,
+        statusChangedAt,
+        ...(status === "CONTRACT_STATUS_ACTIVE" && { comesBack: false }),
+      };
+      return withEvent(
+        context,
+        comesBack(stored) ? { ...reopened(stored), contract } : { ...stored, contract },
+        "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED",
+        `Contrato ${words[status]}${why ? `: ${why}` : ""}`,
+      );
+    });
+  }
+}
 
 // --- Contracts go on by themselves
 
@@ -323,20 +324,23 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
             break;
           }
           if (contract.autoRenewDisabled) {
-            if (periodOf(last)!.end <= until)
-              changeOrder(
-                context,
-                last.id!,
-                (stored) => ({
-                  ...stored,
-                  contract: {
-                    ...stored.contract,
-                    status: "CONTRACT_STATUS_INACTIVE",
-                    statusChangedAt: last!.contract!.recurrenceDueDate,
-                  },
-                }),
-                { right: null },
-              );
+            if (periodOf(last)!.end > until) break;
+            settleContract(context, last, ({ facts, cycles }) =>
+              withStop(facts, cycles, { kind: "CONTRACT_STATUS_INACTIVE" }, until),
+            );
+            changeOrder(
+              context,
+              last.id!,
+              (stored) => ({
+                ...stored,
+                contract: {
+                  ...stored.contract,
+                  status: "CONTRACT_STATUS_INACTIVE",
+                  statusChangedAt: last!.contract!.recurrenceDueDate,
+                },
+              }),
+              { right: null },
+            );
             break;
           }
           if (!isTime(last, until)) break;

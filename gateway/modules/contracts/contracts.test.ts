@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { ContractDashboardResponseJson } from "#schema/pedido/contract_dashboard_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ChangeContractServicesResponseJson } from "#schema/pedido/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -10,8 +10,10 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { noteFromOrders } from "../nfse/shared/fromOrders.ts";
 import { openDocuments } from "../orders/billable.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
@@ -35,7 +37,11 @@ beforeAll(async () => {
   ana.records(PersonSchema).create({ name: "Rita" }, "rita");
   ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  // The years of the next test are not charged for these.
+  for (const { id } of orders(clock).list()) shop.store.remove(PedidoSchema.typeName, "loja", id!);
+});
 afterAll(() => shop.close());
 
 const make = async (contract: ContractJson = {}, more: PedidoJson = {}) => {
@@ -182,7 +188,7 @@ it("pages write terms, never states, amounts or the dates of a cycle that runs",
   await write({
     status: "CONTRACT_STATUS_CANCELED",
     proporcional: -300,
-    dueDate: startOf("2028-01-01"),
+    dueDate: startOf("2027-03-05"),
     recurrenceCreatedId: "x",
     multaPercentual: 2,
   });
@@ -192,8 +198,9 @@ it("pages write terms, never states, amounts or the dates of a cycle that runs",
   });
   expect([now(order).contract!.recurrenceCreatedId, days(now(order))]).toEqual([
     undefined,
-    ["2027-03-10", "2027-04-10"],
+    ["2027-03-05", "2027-04-10"],
   ]);
+  expect(await outcome(write({ dueDate: startOf("2028-01-01") }))).toContain("no máximo um ciclo");
   // While it is being made, its dates follow from what is typed.
   await write({ startDate: startOf("2027-03-15"), recurrenceType: "WEEKLY" });
   expect(days(now(order))).toEqual(["2027-03-15", "2027-03-22"]);
@@ -612,4 +619,148 @@ it("takes no change out of the till for a contract that costs less than was paid
   // Handed over for the rest, cash still has change.
   await cash(cheaper, 100);
   expect([now(cheaper).situacao, now(earlier).situacao]).toEqual(["FECHADO", "PENDENTE"]);
+});
+
+// --- What is done on top of a first change
+
+const march = (valorUnitario = 310) => make({}, { servicos: [line(valorUnitario)] });
+const suspend = (order: PedidoJson, status = "SUSPENDED") =>
+  post(order, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason: "Férias" });
+const takeBack = async (order: PedidoJson) => {
+  const payment = now(order).pagamentos!.find(({ situacao }) => situacao === "EFETIVADO")!;
+  await shop.call(ana, "POST", `/pedidos/${order.id}/payments/${payment.id}/cancel`, { reason: "Engano" });
+};
+const total = (order: PedidoJson) => now(order).valorTotal;
+
+it.each<[string, () => Promise<unknown[]>, unknown[]]>([
+  [
+    "goes on with a credit until it is used up",
+    async () => {
+      const paid = await march(620);
+      await pay(paid);
+      at("2027-03-24");
+      await changeTo(paid, line(50));
+      const next = await renew(paid);
+      const after = await renew(next);
+      return [paid, next, after].flatMap((order) => [total(order) ?? 0, now(order).contract!.balance]);
+    },
+    [620, -312.58, 0, -262.58, 0, -212.58],
+  ],
+  [
+    "settles with the cycle after a cancelled one",
+    async () => {
+      const paid = await march(620);
+      await pay(paid);
+      at("2027-03-24");
+      await changeTo(paid, line(310));
+      const next = await renew(paid);
+      await post(next, "cancel", { reason: "Cortesia" });
+      return [next.valorTotal, (await renew(next)).valorTotal];
+    },
+    [140, 140],
+  ],
+  [
+    "keeps the day on which it is due by now",
+    async () => {
+      const open = await post(await march(), "due-date", { dueDate: startOf("2027-04-05") });
+      const next = await renew(open);
+      return [open.valorTotal, ...days(next), ...days(await renew(next))];
+    },
+    [560, "2027-05-05", "2027-06-05", "2027-06-05", "2027-07-05"],
+  ],
+  [
+    "charges no suspended day, although the next cycle was there",
+    async () => {
+      const paid = await march();
+      await pay(paid);
+      at("2027-03-26");
+      const gone = await renew(paid);
+      at("2027-03-28");
+      await suspend(paid);
+      at("2027-05-20");
+      await suspend(paid, "ACTIVE");
+      const next = await renew(paid);
+      return [now(gone).situacao, now(gone).divida ?? 0, next.valorTotal, ...days(next)];
+    },
+    ["CANCELADO", 0, 180, "2027-05-20", "2027-06-20"],
+  ],
+  [
+    "costs what it did, once a payment and then the services are taken back",
+    async () => {
+      const paid = await march();
+      await pay(paid);
+      at("2027-03-24");
+      await changeTo(paid, line(620));
+      const next = await renew(paid);
+      await takeBack(paid);
+      const between = [total(paid), total(next)];
+      await changeTo(paid, line(310));
+      return [...between, total(paid), total(next)];
+    },
+    [480, 620, 310, 310],
+  ],
+  [
+    "gives a discount for one cycle once",
+    async () => {
+      const first = await make({ adjustmentsThisCycleOnly: true }, { servicos: [line(310)], descontoValor: 60 });
+      await pay(first);
+      at("2027-03-20");
+      await changeTo(first, { servicoNome: "Outra", quantidade: 1, valorUnitario: 310 });
+      return [total(first), (await renew(first)).valorTotal];
+    },
+    [250, 310],
+  ],
+  [
+    "costs the same by its list and by the command",
+    async () => {
+      const totals = [];
+      for (const isInList of [true, false]) {
+        at("2027-03-01");
+        const order = await make({ ...everyThirtyDays, dueDate: undefined }, { servicos: [line(204.8)] });
+        await post(order, "due-date", { dueDate: startOf("2027-03-05") });
+        const more = { servicoNome: "Visita", quantidade: 1, valorUnitario: 50 };
+        if (isInList) await post(order, "servicos", { service: more });
+        else await changeTo(order, ...now(order).servicos!, more);
+        totals.push(total(order));
+        const visit = now(order).servicos!.at(-1)!;
+        if (isInList) await shop.call(ana, "DELETE", `/pedidos/${order.id}/servicos/${visit.id}`);
+        else await changeTo(order, now(order).servicos![0]!);
+        totals.push(total(order));
+      }
+      return totals;
+    },
+    [212.33, 170.67, 212.33, 170.67],
+  ],
+  [
+    "is due when whoever makes it says so",
+    async () => {
+      const first = await make({ startDate: startOf("2027-03-15"), dueDate: startOf("2027-04-05") });
+      return [first.valorTotal, ...days(first), ...days(await renew(first))];
+    },
+    [310, "2027-04-05", "2027-04-15", "2027-05-05", "2027-05-15"],
+  ],
+])("%s", async (_name, play, expected) => {
+  at("2027-03-10");
+  expect(await play()).toEqual(expected);
+});
+
+it("has a note of services over what was charged", async () => {
+  at("2027-03-10");
+  const noted = (order: PedidoJson) =>
+    noteFromOrders(ana, { ids: [order.id!] }).servicos!.map(({ quantidade = 0, valorUnitario = 0 }) =>
+      toCents(Number(quantidade) * Number(valorUnitario)),
+    );
+  const longer = await post(await march(), "due-date", { dueDate: startOf("2027-03-20") });
+  const paid = await make({}, { servicos: [line(310)] });
+  await pay(paid);
+  at("2027-03-21");
+  await changeTo(paid, line(310), { servicoNome: "Visita", quantidade: 1, valorUnitario: 155 });
+  const cheaper = await march(620);
+  await pay(cheaper);
+  await changeTo(cheaper, line(310));
+  expect([noted(longer), noted(await renew(paid)), noted(await renew(cheaper))]).toEqual([
+    [41000],
+    [37667, 18833],
+    [11000],
+  ]);
 });

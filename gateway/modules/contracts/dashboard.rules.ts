@@ -1,6 +1,7 @@
 /** The recurring revenue: what contracts bring in a month, who stays, who pays in time. */
 import { ContractDashboardService, type ContractShareJson } from "#schema/pedido/contract_dashboard_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { LoteSchema } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { asPercent, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -8,7 +9,7 @@ import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { deadline, livesOf, movementOf, paidDay, type Run, sumOf, trendOf, valueOf, withCycle } from "./revenue.ts";
+import { deadline, livesOf, movementOf, paidDay, type Run, sumOn, trendOf, valueOn, withCycle } from "./revenue.ts";
 import { firstIdOf } from "./shared/cycles.ts";
 
 const captions: Record<string, string> = {
@@ -48,6 +49,8 @@ function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean)
   const late = new Set<string>();
   const punctuality = { paid: 0, onTime: 0 };
   const sold = { cents: 0, count: 0 };
+  /** Merged from contracts that had been renewed: nothing new was sold with them. */
+  const goingOn = new Set<string>();
 
   function countPaid(cycle: PedidoJson) {
     const day = paidDay(cycle);
@@ -55,12 +58,15 @@ function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean)
       punctuality.paid++;
       if (day <= deadline(cycle)) punctuality.onTime++;
     }
-    if (cycle.contract?.renewalNumber || !isWithin(dayOf(cycle.dataHoraFechamento ?? cycle.createdAt!))) return;
+    const isRenewal = cycle.contract?.renewalNumber || goingOn.has(cycle.id!);
+    if (isRenewal || !isWithin(dayOf(cycle.dataHoraFechamento ?? cycle.createdAt!))) return;
     sold.count++;
     sold.cents += toCents(cycle.valorTotal);
   }
 
   function countOpen(cycle: PedidoJson) {
+    // A credit has paid for it.
+    if (!toCents(cycle.divida)) return;
     const days = daysBetween(now, dayOf(cycle.contract?.dueDate ?? cycle.createdAt!));
     if (days < 0) late.add(firstIdOf(cycle));
     const [, key, label] = dueGroups.find(([most]) => days <= most)!;
@@ -72,33 +78,65 @@ function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean)
     if (!period || cycle.contract?.takenBack) continue;
     if (!cycle.contract?.courtesy && cycle.situacao === "FECHADO") countPaid(cycle);
     if (!cycle.contract?.courtesy && cycle.situacao === "PENDENTE") countOpen(cycle);
+    if (cycle.situacao === "USADO EM MESCLAGEM" && cycle.contract?.renewalNumber) goingOn.add(cycle.mesclagemId!);
     const first = firstIdOf(cycle);
     runs.set(first, withCycle(runs.get(first), cycle, period));
   }
   return { all: [...runs.values()], open, late, punctuality, sold };
 }
 
+/** What is left to be settled where no cycle will take it soon: more credit than the next one costs, or a contract that is over. */
+const balanceOf = ({ last: { contract = {} }, end, isMerged }: Run): Cents => {
+  const cents = toCents(contract.balance);
+  return !isMerged && (end || -cents > toCents(contract.fullPeriodTotal)) ? Math.abs(cents) : 0;
+};
+
 /** What somebody should do about which contracts. */
-function actionsFor(active: readonly Run[], standing: readonly Run[], late: ReadonlySet<string>, now: Day) {
+function actionsFor(
+  context: Context,
+  all: readonly Run[],
+  active: readonly Run[],
+  late: ReadonlySet<string>,
+  now: Day,
+) {
   const isEnding = ({ last: { contract } }: Run) =>
     contract?.autoRenewDisabled && dayOf(contract.recurrenceDueDate!) <= addDays(now, 30);
-  const hasLeft = ({ status, end = "" }: Run) => status === "CONTRACT_STATUS_INACTIVE" && end >= addMonths(now, -3);
+  const hasLeft = ({ status, end = "", isMerged }: Run) =>
+    !isMerged && status === "CONTRACT_STATUS_INACTIVE" && end >= addMonths(now, -3);
   const hasNoPlan = ({ last: { contract } }: Run) => !contract?.readjustment?.planId && !contract?.courtesy;
-  return [
-    { key: "late", text: "Cobrar contratos em atraso", found: active.filter(({ last }) => late.has(firstIdOf(last))) },
+  const isLate = ({ last }: Run) => late.has(firstIdOf(last));
+  /** What it brought in on its last day. */
+  const worth = (run: Run) => valueOn({ ...run, end: undefined }, run.end ? addDays(run.end, -1) : now);
+  const monthly = [
+    { key: "late", text: "Cobrar contratos em atraso", found: active.filter(isLate) },
     { key: "ending", text: "Renovar à mão: terminam em até 30 dias", found: active.filter(isEnding) },
-    { key: "inactive", text: "Reconquistar quem deixou de renovar", found: standing.filter(hasLeft) },
+    { key: "inactive", text: "Reconquistar quem deixou de renovar", found: all.filter(hasLeft) },
     { key: "plan", text: "Definir o plano de reajuste", found: active.filter(hasNoPlan) },
-  ]
-    .filter(({ found }) => found.length)
-    .map(({ key, text, found }) => ({ key, text, count: found.length, value: fromCents(sumOf(found)) }));
+  ].map(({ key, text, found }) => {
+    const value = fromCents(found.reduce((sum, run) => sum + worth(run), 0));
+    return { key, text, count: found.length, value, once: false };
+  });
+  const balances = all.map(balanceOf).filter(Boolean);
+  const waiting = context.records(LoteSchema).list({ match: { situacao: "SITUACAO_PENDENTE" } });
+  const rising = waiting.flatMap(({ itens = [] }) => itens);
+  const once = [
+    { key: "approve", text: "Aprovar reajustes", count: rising.length, value: 0, once: true },
+    {
+      key: "balance",
+      text: "Acertar saldos com clientes",
+      count: balances.length,
+      value: fromCents(balances.reduce((sum, cents) => sum + cents, 0)),
+      once: true,
+    },
+  ];
+  return [...once, ...monthly].filter(({ count }) => count);
 }
 
-const shares = (runs: readonly Run[], nameOf: (run: Run) => [key: string, label: string]) =>
+const shares = (runs: readonly Run[], now: Day, nameOf: (run: Run) => [key: string, label: string]) =>
   collect(
     runs.map((run) => {
       const [key, label] = nameOf(run);
-      return { key, label, value: valueOf(run) };
+      return { key, label, value: valueOn(run, now) };
     }),
   );
 
@@ -111,7 +149,8 @@ rule(ContractDashboardService.method.get, (request, context) => {
   const active = all.filter(({ status }) => status === "CONTRACT_STATUS_ACTIVE");
   const standing = all.filter(({ isMerged }) => !isMerged);
   const customers = new Set(active.map(({ person }) => person));
-  const arpu = customers.size ? Math.round(sumOf(active) / customers.size) : 0;
+  const running = new Set(active.flatMap(({ person, start }) => (start <= now ? person : [])));
+  const arpu = running.size ? Math.round(sumOn(active, now) / running.size) : 0;
   const { lost, months } = livesOf(all, customers, now);
   const lostNow = lost.filter(({ end }) => isWithin(end)).length;
 
@@ -127,12 +166,12 @@ rule(ContractDashboardService.method.get, (request, context) => {
       Object.entries(movementOf(all, from, to)).map(([name, cents]) => [name, fromCents(cents)]),
     ),
     mrrTrend: trendOf(all, now),
-    planDistribution: shares(active, ({ last: { contract } }) => [
+    planDistribution: shares(active, now, ({ last: { contract } }) => [
       contract?.readjustment?.planId || "",
       contract?.readjustment?.planName || "Sem plano",
     ]),
-    contractStatus: shares(standing, ({ status }) => [status, captions[status] ?? status]),
-    actions: actionsFor(active, standing, late, now),
+    contractStatus: shares(standing, now, ({ status }) => [status, captions[status] ?? status]),
+    actions: actionsFor(context, all, active, late, now),
     openCycles: collect(open),
   };
 });

@@ -1,6 +1,8 @@
 /** Readjustment plans: which contracts rise, the batches in which they do, and the notices to customers. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
-import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ContractReadjustmentAppliedJson } from "#schema/pedido/contract_pb.js";
+import { ContractFactsSchema, type ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import {
   LoteSchema,
@@ -17,7 +19,9 @@ import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts"
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { contractKey, effectiveReadjustment } from "../../../src/modules/contracts/shared/readjustment.ts";
+import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -25,15 +29,16 @@ import { guardRecords } from "../../core/guards.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
-import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { listIndexes, typeIndex } from "./indexes.ts";
-import { changeDay, fullValue, isDue, promisedRise, raised, riseOf } from "./readjustment.ts";
-import { firstIdOf, followingCycles, isLatest } from "./shared/cycles.ts";
-import { beforeRenewing, comingPeriod } from "./shared/renewal.ts";
+import { withRise } from "./facts.ts";
+import { changeIn, isNear, promisedRise, riseDay, risenTotal, riseOf } from "./readjustment.ts";
+import { contractOf, settleContract, type Contract } from "./shared/contract.ts";
+import { firstIdOf, isLatest } from "./shared/cycles.ts";
+import { beforeRenewing } from "./shared/renewal.ts";
 
 const plans = (context: Context) => context.records(ReadjustmentPlanSchema);
 const batches = (context: Context) => context.records(LoteSchema);
@@ -67,6 +72,7 @@ function cancelWaiting(context: Context, planId: string | undefined): void {
       ...(isWhole && { situacao: "SITUACAO_CANCELADO", decidedAt: now, decidedBy: context.user.name }),
       itens: itens.map((item) => (isWaiting(item) ? { ...item, canceladoEm: now } : item)),
     });
+    withdraw(context, lote);
   }
 }
 
@@ -134,7 +140,7 @@ function running(context: Context): { contracts: PedidoJson[]; late: Set<string>
   });
   return {
     contracts: found.filter((order) => isLatest(order) && isInForce(order) && !order.contract?.courtesy),
-    late: new Set(open.map(firstIdOf)),
+    late: new Set(open.filter(({ divida }) => Number(divida) > 0).map(firstIdOf)),
   };
 }
 
@@ -175,8 +181,9 @@ function meets(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, 
       return false;
   }
   const since = dayOf(order.contract?.readjustmentApplied?.date ?? order.contract?.startDate ?? order.createdAt!);
-  if (mesesSemReajuste && addMonths(since, mesesSemReajuste) > changeDay(plan, order)) return false;
-  const value = fromCents(fullValue(order));
+  const { cycle } = changeIn(context, plan, order);
+  if (mesesSemReajuste && addMonths(since, mesesSemReajuste) > cycle.start) return false;
+  const value = fromCents(cycle.full);
   if ((valorMin && value < valorMin) || (valorMax && value > valorMax)) return false;
   const isSuspended = order.contract?.status === "CONTRACT_STATUS_SUSPENDED";
   const states: SituacaoContratoJson[] = [
@@ -227,9 +234,11 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
       emAtraso++;
       continue;
     }
-    const due = isDue(plan, order);
+    // Most contracts are far from it, and need no closer look.
+    const change = todos || isNear(plan, order, riseDay(plan, order)) ? changeIn(context, plan, order) : undefined;
+    const due = Boolean(change && isNear(plan, order, change.cycle.start));
     if (!due) naoVencidos++;
-    if (!due && !todos) continue;
+    if (!change || (!due && !todos)) continue;
     try {
       const rise = riseOf(context, plan, order);
       const { pessoa, contract = {} } = order;
@@ -239,13 +248,13 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
         personId: pessoa?.id,
         personName: pessoa?.nome,
         number: contract.number,
-        valorAtual: fromCents(fullValue(order)),
-        valorNovo: fromCents(fullValue(raised(order, rise))),
+        valorAtual: fromCents(change.cycle.full),
+        valorNovo: fromCents(risenTotal(change, rise)),
         descricao: rise.descricao,
         percentual: rise.percentual,
         valorFixo: rise.valorFixo,
         proprio: rise.proprio,
-        reajusteEm: startOf(changeDay(plan, order)),
+        reajusteEm: startOf(change.cycle.start),
       };
       itens.push(item);
       if (due) counted.push(item);
@@ -287,14 +296,23 @@ function makeBatch(context: Context, plan: ReadjustmentPlanJson): LoteJson {
         : "Nenhum contrato entra neste plano.";
     throw new Refusal(409, EMPTY, why);
   }
-  return batches(context).create({
-    planId: plan.id,
-    planName: plan.name,
-    plan,
-    itens,
-    situacao: plan.aprovacao ? "SITUACAO_PENDENTE" : "SITUACAO_APROVADO",
-    userName: context.caller.user?.name ?? "Sistema",
-    createdAt: new Date().toISOString(),
+  return context.transaction(() => {
+    const lote = batches(context).create({
+      planId: plan.id,
+      planName: plan.name,
+      plan,
+      itens,
+      situacao: plan.aprovacao ? "SITUACAO_PENDENTE" : "SITUACAO_APROVADO",
+      userName: context.caller.user?.name ?? "Sistema",
+      createdAt: new Date().toISOString(),
+    });
+    if (!plan.aprovacao) return batches(context).update(lote.id!, { ...lote, itens: agree(context, lote) });
+    if (plan.userId && plan.userId !== context.caller.user?.id) {
+      const title = `${plan.name}: reajuste espera aprovação`;
+      const body = `${countText(itens.length, "contrato sobe", "contratos sobem")} assim que alguém aprovar o lote.`;
+      notify(context, { event: waits, title, body, actionUrl: "/contratos/reajustes" }, [plan.userId]);
+    }
+    return lote;
   });
 }
 
@@ -306,20 +324,86 @@ rule(ReadjustmentPlanService.method.geraLote, ({ id = "" }, context) =>
   }),
 );
 
+/** Those that wait say from which day on they would hold if they were approved now. */
 rule(ReadjustmentPlanService.method.listLotes, ({ planId }, context) => ({
-  lotes: batches(context).list({
-    match: { ...(planId && { planId }) },
-    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-    limit: 100,
-  }),
+  lotes: batches(context)
+    .list({
+      match: { ...(planId && { planId }) },
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+      limit: 100,
+    })
+    .map((lote) =>
+      lote.situacao === "SITUACAO_PENDENTE"
+        ? { ...lote, itens: lote.itens?.map((item) => ({ ...item, reajusteEm: cycleFor(context, item)?.begins })) }
+        : lote,
+    ),
 }));
 
-/** While a batch waited, the cycle for which it was meant may have been made with the old price. */
-function fromNow(context: Context, item: ItemLoteJson): ItemLoteJson {
-  const order = orders(context).find(item.pedidoId!);
-  const { contract } = order ? followingCycles(context, order).at(-1)! : {};
-  const next = contract?.recurrenceDueDate ? comingPeriod(contract).begin : "";
-  return next > dayOf(item.reajusteEm!) ? { ...item, reajusteEm: startOf(next) } : item;
+/**
+ * From which cycle on a contract rises. One that was made while the batch waited still does, unless it has begun or
+ * something was paid of it.
+ */
+function cycleFor(
+  context: Context,
+  { pedidoId = "", reajusteEm }: ItemLoteJson,
+): { order: PedidoJson; cycle: Cycle; begins: string } | undefined {
+  const order = orders(context).find(pedidoId);
+  if (!order) return undefined;
+  const announced = dayOf(reajusteEm!);
+  const contract = contractOf(context, order, announced > today() ? announced : today());
+  const cycle = contract.cycles.find(({ state, start, orderId }) => {
+    const made = contract.orders.find(({ id }) => id === orderId);
+    return start >= announced && (state === "coming" || (state === "open" && start > today() && !paidCents(made!)));
+  })!;
+  return { order, cycle, begins: startOf(cycle.start) };
+}
+
+/** The contracts rise by what the batch has promised. */
+const agree = (context: Context, lote: LoteJson): ItemLoteJson[] | undefined =>
+  lote.itens?.map((item) => {
+    const found = isWaiting(item) ? cycleFor(context, item) : undefined;
+    if (!found) return item;
+    const { order, cycle, begins } = found;
+    const { proprio: _, ...rise } = promisedRise(lote.plan ?? {}, item);
+    const fact = { ...rise, cycle: cycle.number, batchId: lote.id, planName: lote.planName };
+    const contract = settleContract(context, order, ({ facts }) => withRise(facts, fact));
+    if (!cycle.orderId) return { ...item, reajusteEm: begins };
+    const readjustmentApplied = appliedIn(contract, fact);
+    for (const made of contract.orders)
+      if ((made.contract?.renewalNumber ?? 0) >= cycle.number)
+        changeOrder(
+          context,
+          made.id!,
+          (stored) => ({ ...stored, contract: { ...stored.contract, readjustmentApplied } }),
+          { right: null },
+        );
+    return { ...item, reajusteEm: begins, aplicadoEm: begins };
+  });
+
+/** What was to rise by this batch and has not yet stays as it is. */
+function withdraw(context: Context, { id, itens = [] }: LoteJson): void {
+  for (const item of itens.filter(isWaiting)) {
+    const order = orders(context).find(item.pedidoId!);
+    if (order)
+      settleContract(context, order, ({ facts }) =>
+        facts.rises?.some(({ batchId }) => batchId === id)
+          ? { ...facts, rises: facts.rises.filter(({ batchId }) => batchId !== id) }
+          : facts,
+      );
+  }
+}
+
+/** How a document tells of its readjustment. */
+function appliedIn({ facts, orders: made, cycles }: Contract, rise: ContractRiseJson): ContractReadjustmentAppliedJson {
+  const [number, rises] = [rise.cycle ?? 0, facts.rises?.filter(({ batchId }) => batchId !== rise.batchId)];
+  const { start, full } = cycles[number]!;
+  return {
+    date: startOf(start),
+    description: rise.descricao,
+    previousTotal: fromCents(cyclesFrom({ ...facts, rises }, made, start)[number]!.full),
+    newTotal: fromCents(full),
+    planName: rise.planName,
+  };
 }
 
 const decide = (context: Context, id: string, situacao: "SITUACAO_APROVADO" | "SITUACAO_CANCELADO"): LoteJson =>
@@ -333,68 +417,43 @@ const decide = (context: Context, id: string, situacao: "SITUACAO_APROVADO" | "S
           ? "Este lote foi cancelado."
           : "Contratos deste lote já foram reajustados.",
       );
+    if (situacao === "SITUACAO_CANCELADO") withdraw(context, lote);
     return batches(context).update(id, {
       ...lote,
       situacao,
-      itens: situacao === "SITUACAO_APROVADO" ? lote.itens?.map((item) => fromNow(context, item)) : lote.itens,
+      itens: situacao === "SITUACAO_APROVADO" ? agree(context, lote) : lote.itens,
       decidedAt: new Date().toISOString(),
       decidedBy: context.user.name,
     });
   });
 
-rule(ReadjustmentPlanService.method.approveLote, ({ id = "" }, context) => ({
-  lote: decide(context, id, "SITUACAO_APROVADO"),
-}));
+rule(ReadjustmentPlanService.method.approveLote, async ({ id = "" }, context) => {
+  decide(context, id, "SITUACAO_APROVADO");
+  // Time may have passed while it waited: whoever is to be told by now is told at once.
+  await sendNotices(new Context(context.store, { orgId: context.orgId }));
+  return { lote: batches(context).get(id) };
+});
 rule(ReadjustmentPlanService.method.cancelLote, ({ id = "" }, context) => ({
   lote: decide(context, id, "SITUACAO_CANCELADO"),
 }));
 
-/** An approved readjustment holds from the cycle on for which it was announced. Whoever chose the register's prices gets just those. */
+/** With its cycle a readjustment is applied. Whoever chose the register's prices gets just those. */
 beforeRenewing((context, next, last, byCatalogue) => {
-  const firstId = firstIdOf(last);
-  const date = next.contract!.previousDueDate!;
-  const isIt = (item: ItemLoteJson) =>
-    item.firstId === firstId && isWaiting(item) && dayOf(item.reajusteEm ?? date) <= dayOf(date);
-  const lote = batches(context)
-    .list({ match: { situacao: "SITUACAO_APROVADO" } })
-    .find(({ itens = [] }) => itens.some(isIt));
-  if (!lote) return next;
-  const item = lote.itens!.find(isIt)!;
-  batches(context).update(lote.id!, {
-    ...lote,
-    itens: lote.itens!.map((other) => (other === item ? { ...other, aplicadoEm: date } : other)),
-  });
-  if (byCatalogue) return next;
-  const risen = raised(next, promisedRise(lote.plan ?? {}, item));
-  const applied = {
-    date,
-    description: item.descricao,
-    previousTotal: fromCents(fullValue(next)),
-    newTotal: fromCents(fullValue(risen)),
-    planName: lote.planName,
-  };
-  return { ...risen, contract: { ...risen.contract, readjustmentApplied: applied } };
-});
-
-/** With a cycle that was deleted its readjustment is gone as well: the one in its place brings it again. */
-followRecords((store, { typeName }, { org, id, action }) => {
-  if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
-  const { tipo, origemId = "", contract } = (store.get(typeName, org, id)?.data ?? {}) as PedidoJson;
-  const date = contract?.readjustmentApplied?.date;
-  if (tipo !== CONTRACT || !date || contract.takenBack) return;
-  const context = new Context(store, { orgId: org });
-  // Later cycles name it too.
-  if (orders(context).find(origemId)?.contract?.readjustmentApplied?.date === date) return;
-  const [from, to] = action === "DELETE" ? [date, undefined] : [undefined, date];
-  const isIt = ({ firstId, aplicadoEm }: ItemLoteJson) => firstId === contract.firstId && aplicadoEm === from;
-  const lote = batches(context)
-    .list({ match: { situacao: "SITUACAO_APROVADO" } })
-    .find(({ itens = [] }) => itens.some(isIt));
-  if (lote)
+  const agreed = context.records(ContractFactsSchema).find(firstIdOf(last));
+  if (last.tipo !== CONTRACT || !agreed?.rises?.length) return next;
+  const contract = contractOf(context, last);
+  const rise = contract.facts.rises?.findLast(({ cycle }) => cycle === next.contract!.renewalNumber);
+  if (!rise) return next;
+  const lote = batches(context).find(rise.batchId!);
+  const isIt = (item: ItemLoteJson) => item.firstId === firstIdOf(last) && isWaiting(item);
+  if (lote?.itens?.some(isIt))
     batches(context).update(lote.id!, {
       ...lote,
-      itens: lote.itens!.map((item) => (isIt(item) ? { ...item, aplicadoEm: to } : item)),
+      itens: lote.itens.map((item) => (isIt(item) ? { ...item, aplicadoEm: next.contract!.previousDueDate } : item)),
     });
+  return byCatalogue
+    ? next
+    : { ...next, contract: { ...next.contract, readjustmentApplied: appliedIn(contract, rise) } };
 });
 
 // --- Notices
@@ -483,6 +542,12 @@ const stopped = defineEvent({
   key: "vendas.contrato.reajuste_parado",
   name: "Reajuste de contratos parado",
   description: "Contratos completaram o intervalo, e falta algo para calcular o reajuste",
+  group: "vendas",
+});
+const waits = defineEvent({
+  key: "vendas.contrato.reajuste_espera",
+  name: "Reajuste de contratos espera aprovação",
+  description: "Um lote de reajuste foi gerado e só vale depois de aprovado",
   group: "vendas",
 });
 const TOLD = "gateway.ReadjustmentStopped";

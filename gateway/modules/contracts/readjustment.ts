@@ -1,34 +1,26 @@
 /** What a plan makes of a contract's prices. */
-import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type {
-  ArredondamentoJson,
-  ItemLoteJson,
-  ReadjustmentPlanJson,
-} from "#schema/readjustmentplan/readjustmentplan_pb.js";
+import type { ItemLoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, percentOf, round, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { round, type Cents } from "../../../src/core/money/money.ts";
+import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { effectiveReadjustment } from "../../../src/modules/contracts/shared/readjustment.ts";
-import { nextCycleDay } from "../../../src/modules/orders/shared/recurrence.ts";
-import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
+import { withRise } from "./facts.ts";
 import { indexNames, indexOver } from "./indexes.ts";
-import { comingPeriod } from "./shared/renewal.ts";
+import { contractOf, type Contract } from "./shared/contract.ts";
 
 /** Once worked out, it stays what was approved, whatever becomes of plan and indexes. */
-export interface Rise {
-  percentual: number;
-  /** In place of a percentage, an amount for the whole contract. */
-  valorFixo: number;
-  descricao: string;
-  /** Of single items; a contract with terms of its own has none. */
-  itens: Record<string, number>;
+export type Rise = Pick<
+  ContractRiseJson,
+  "percentual" | "valorFixo" | "itens" | "alvo" | "arredondamento" | "descricao"
+> & {
+  /** By the contract's own terms, and not by the plan's. */
   proprio: boolean;
-  alvo: ReadjustmentPlanJson["itensAlvo"];
-  arredondamento: ArredondamentoJson | undefined;
-}
+};
 
 const percentText = (value: number) => `${value.toLocaleString("pt-BR", { maximumFractionDigits: 2 })}%`;
 
@@ -85,52 +77,6 @@ export const promisedRise = (
   arredondamento: plan.arredondamento,
 });
 
-function rounded(cents: Cents, way: ArredondamentoJson | undefined): Cents {
-  if (way === "ARREDONDAMENTO_REAL_ACIMA") return Math.ceil(cents / 100) * 100;
-  if (way === "ARREDONDAMENTO_FINAL_90") return Math.ceil((cents - 90) / 100) * 100 + 90;
-  return cents;
-}
-
-type Line = PedidoProdutoJson | PedidoServicoJson;
-
-/** The document with the prices that rise; what costs nothing goes on doing so. */
-export function raised(order: PedidoJson, rise: Rise): PedidoJson {
-  const isTarget = (kind: "PRODUTOS" | "SERVICOS", line: Line) =>
-    Number(line.valorUnitario) > 0 &&
-    !("comodato" in line && line.comodato) &&
-    (!rise.alvo ||
-      rise.alvo === "ITENS_ALVO_UNSPECIFIED" ||
-      rise.alvo === "ITENS_ALVO_TODOS" ||
-      rise.alvo === `ITENS_ALVO_${kind}`);
-  const products = (order.produtos ?? []).filter((line) => isTarget("PRODUTOS", line));
-  const services = (order.servicos ?? []).filter((line) => isTarget("SERVICOS", line));
-  const targets: Line[] = [...products, ...services];
-  const worth = targets.map((line) =>
-    fromCents(Math.round(toCents(line.valorUnitario) * Number(line.quantidade ?? 1))),
-  );
-  const parts = rise.valorFixo && targets.length ? share(toCents(rise.valorFixo), worth) : [];
-  const prices = new Map(
-    targets.map((line, index) => {
-      const cents = toCents(line.valorUnitario);
-      const item = ("produtoId" in line && line.produtoId) || ("servicoId" in line && line.servicoId) || "";
-      const more = rise.valorFixo
-        ? Math.round(parts[index]! / Number(line.quantidade || 1))
-        : percentOf(cents, rise.itens[item] ?? rise.percentual);
-      return [
-        line,
-        more > 0 ? fromCents(Math.max(cents, rounded(cents + more, rise.arredondamento))) : line.valorUnitario,
-      ];
-    }),
-  );
-  const price = <L extends Line>(line: L): L =>
-    prices.has(line) ? { ...line, valorUnitario: prices.get(line) } : line;
-  return { ...order, produtos: order.produtos?.map(price), servicos: order.servicos?.map(price) };
-}
-
-/** What a full period comes to. */
-export const fullValue = (order: PedidoJson): Cents =>
-  toCents(settleOrder({ ...order, contract: { ...order.contract, proporcional: 0 } }).valorTotal);
-
 /** The day on which the contract's running interval ended, or ends. */
 export function riseDay(plan: ReadjustmentPlanJson, { contract = {}, createdAt }: PedidoJson): Day {
   const months = contract.readjustment?.intervalMonths || plan.intervaloMeses || 12;
@@ -151,21 +97,23 @@ export function riseDay(plan: ReadjustmentPlanJson, { contract = {}, createdAt }
   return addMonths(start, count * months);
 }
 
-/** The day from which the contract costs more: with the first cycle that begins once its interval has ended. */
-export function changeDay(plan: ReadjustmentPlanJson, order: PedidoJson): Day {
-  const { contract = {} } = order;
-  const ended = riseDay(plan, order);
-  let begin = contract.recurrenceDueDate ? comingPeriod(contract).begin : today();
-  while (begin < ended) begin = nextCycleDay(contract, begin);
-  return begin;
-}
-
 /** Cycles are made before they begin. By then their new prices have to be there, approved where the plan asks for it. */
 const [USUAL_LEAD, TO_APPROVE] = [31, 15];
 
-/** Whether the contract's next readjustment is near enough to be decided. */
-export function isDue(plan: ReadjustmentPlanJson, order: PedidoJson): boolean {
-  const own = order.contract?.readjustment?.noticeDays;
-  const notice = (own || plan.diasAviso || 0) + (plan.aprovacao ? TO_APPROVE : 1);
-  return addDays(changeDay(plan, order), -Math.max(USUAL_LEAD, notice)) <= today();
+/** So near a readjustment is decided. */
+export function isNear(plan: ReadjustmentPlanJson, { contract }: PedidoJson, day: Day): boolean {
+  const notice = (contract?.readjustment?.noticeDays || plan.diasAviso || 0) + (plan.aprovacao ? TO_APPROVE : 1);
+  return addDays(day, -Math.max(USUAL_LEAD, notice)) <= today();
 }
+
+/** The contract costs more with the first cycle that begins once its interval has ended. */
+export function changeIn(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson): Contract & { cycle: Cycle } {
+  const ended = riseDay(plan, order);
+  const contract = contractOf(context, order, ended > today() ? ended : today());
+  const cycle = contract.cycles.find(({ state, start }) => state === "coming" && start >= ended)!;
+  return { ...contract, cycle };
+}
+
+/** What a full period comes to in that cycle once it has risen. */
+export const risenTotal = ({ facts, orders, cycle }: Contract & { cycle: Cycle }, rise: Rise): Cents =>
+  cyclesFrom(withRise(facts, { ...rise, cycle: cycle.number, batchId: "" }), orders, cycle.start)[cycle.number]!.full;

@@ -1,21 +1,31 @@
 /** What contracts bring in a month: each contract is one run over all of its cycles. */
 import type { MrrMonthJson } from "#schema/pedido/contract_dashboard_pb.js";
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, type Cents } from "../../../src/core/money/money.ts";
-import { fullCents, type Period } from "../../../src/modules/contracts/shared/cycles.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Period } from "../../../src/modules/contracts/shared/cycles.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { firstIdOf } from "./shared/cycles.ts";
 
 /** Of a contract that comes back so often, the part of a month. */
 const perMonth: Record<string, number> = { DAILY: 365 / 12, WEEKLY: 52 / 12, MONTHLY: 1, YEARLY: 1 / 12 };
-const monthly = (cycle: PedidoJson): Cents => {
-  const { recurrenceType = "MONTHLY", recurrenceIncrement = 1, courtesy } = cycle.contract ?? {};
-  return courtesy
-    ? 0
-    : Math.round((fullCents(cycle) * (perMonth[recurrenceType] ?? 1)) / Math.max(1, recurrenceIncrement));
-};
+const monthly = (
+  total: number | undefined,
+  { recurrenceType = "MONTHLY", recurrenceIncrement = 1, courtesy }: ContractJson,
+) => (courtesy ? 0 : Math.round((toCents(total) * (perMonth[recurrenceType] ?? 1)) / Math.max(1, recurrenceIncrement)));
+
+/** From which day on a cycle brings in how much a month: of a paid one the services may have changed since. */
+function stepsOf({ contract = {} }: PedidoJson, start: Day): Run["steps"] {
+  const { servicesChange: change, fullPeriodTotal } = contract;
+  const { since, newTotal, recurrenceType, recurrenceIncrement } = change ?? {};
+  const rhythm = recurrenceType && { recurrenceType, recurrenceIncrement };
+  return [
+    { start, value: monthly(fullPeriodTotal, contract) },
+    ...(since ? [{ start: dayOf(since), value: monthly(Number(newTotal), { ...contract, ...rhythm }) }] : []),
+  ];
+}
 
 export interface Run {
   person: string;
@@ -28,7 +38,8 @@ export interface Run {
   status: string;
   /** Another contract took it over. */
   isMerged: boolean;
-  cycles: { start: Day; value: Cents }[];
+  /** What it brings in a month, from these days on. */
+  steps: { start: Day; value: Cents }[];
 }
 
 export const paidDay = ({ pagamentos = [], dataHoraFechamento }: PedidoJson): Day => {
@@ -46,10 +57,11 @@ export const deadline = ({ contract = {} }: PedidoJson): Day => {
   return due! > start! ? due! : start!;
 };
 
-const valueOn = ({ cycles, start, end, pausedAt }: Run, day: Day): Cents =>
+/** What it brings in on a day; nothing before it begins, while it stands still, and after its end. */
+export const valueOn = ({ steps, start, end, pausedAt }: Run, day: Day): Cents =>
   start > day || (end && end <= day) || (pausedAt && pausedAt <= day)
     ? 0
-    : (cycles.findLast((cycle) => cycle.start <= day)?.value ?? 0);
+    : (steps.findLast((step) => step.start <= day)?.value ?? steps[0]?.value ?? 0);
 
 const isLatest = ({ contract }: PedidoJson) => !contract?.recurrenceCreatedId;
 /** What was merged counts in the contract that took it over. */
@@ -72,10 +84,9 @@ function endOf(cycle: PedidoJson, status: string, period: Period): Day | undefin
 
 /** The run with one more cycle, which comes after those that it has. */
 export function withCycle(known: Run | undefined, cycle: PedidoJson, period: Period): Run {
-  const { contract = {}, situacao, pessoa, createdAt = "" } = cycle;
+  const { contract = {}, pessoa, createdAt = "" } = cycle;
   const status = statusOf(cycle, known);
   const isPaused = isLatest(cycle) && status === "CONTRACT_STATUS_SUSPENDED";
-  const value = situacao === "CANCELADO" && isLatest(cycle) ? 0 : monthly(cycle);
   return {
     pausedAt: isPaused ? dayOf(contract.statusChangedAt ?? createdAt) : undefined,
     person: pessoa?.id || pessoa?.nome || firstIdOf(cycle),
@@ -84,12 +95,11 @@ export function withCycle(known: Run | undefined, cycle: PedidoJson, period: Per
     last: cycle,
     status,
     isMerged: isMergedAway(cycle),
-    cycles: [...(known?.cycles ?? []), { start: period.start, value }],
+    steps: [...(known?.steps ?? []).filter((step) => step.start < period.start), ...stepsOf(cycle, period.start)],
   };
 }
 
-export const valueOf = ({ cycles }: Run): Cents => cycles.at(-1)?.value ?? 0;
-export const sumOf = (runs: readonly Run[]): Cents => runs.reduce((sum, run) => sum + valueOf(run), 0);
+export const sumOn = (runs: readonly Run[], day: Day): Cents => runs.reduce((sum, run) => sum + valueOn(run, day), 0);
 
 /** What came, grew, shrank and went between two days. */
 export function movementOf(runs: readonly Run[], from: Day, to: Day) {

@@ -61,8 +61,9 @@ export function isDue(order: PedidoJson, day: Day = today()): boolean {
   }
 }
 
-const isOpen = ({ situacao, tipo, servicos, nfseId, contract }: PedidoJson): boolean =>
+const isOpen = ({ situacao, tipo, servicos, nfseId, contract, valorTotal }: PedidoJson): boolean =>
   Boolean(servicos?.length) &&
+  Number(valorTotal) > 0 &&
   !nfseId &&
   !contract?.courtesy &&
   !documentType(tipo).isOffer &&

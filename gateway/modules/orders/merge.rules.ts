@@ -159,6 +159,13 @@ const continued = (order: PedidoJson, recurrenceCreatedId: string, numero?: unkn
       }
     : order;
 
+/** A contract of its own, which begins with the days of the first one, and settles what all of them have left. */
+function joinedTerms(first: PedidoJson["contract"], sources: readonly PedidoJson[]): PedidoJson["contract"] {
+  const { firstId: _1, renewalNumber: _2, balance: _3, servicesChange: _4, ...terms } = first ?? {};
+  const left = sources.map(({ contract }) => toCents(contract?.proporcional) + toCents(contract?.balance));
+  return { ...terms, proporcional: fromCents(left.reduce((sum, cents) => sum + cents, 0)) };
+}
+
 /** The strictest of those by which they were written. */
 const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
   const kept = sources.flatMap(({ limites }) => limites ?? []);
@@ -223,14 +230,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       context,
       {
         ...header,
-        ...(tipo === "TIPO_CONTRACT" && {
-          contract: {
-            ...header.contract,
-            proporcional: fromCents(
-              sources.reduce((total, { contract }) => total + toCents(contract?.proporcional), 0),
-            ),
-          },
-        }),
+        ...(tipo === "TIPO_CONTRACT" && { contract: joinedTerms(header.contract, sources) }),
         id,
         tipo,
         acompanhamento: firstStage(context, tipo),

@@ -1,17 +1,20 @@
 /** A contract goes on: each cycle has one successor, whoever asks for it and however often. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { CONTRACT, dueDayOf, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { nextCycleDay } from "../../../../src/modules/orders/shared/recurrence.ts";
+import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
 import { continuedDocument, copyOf, opened } from "../../orders/shared/documents.ts";
 import { changeOrder, orders, withEvent } from "../../orders/shared/orders.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
+import { withLinesOf } from "../cycleDocument.ts";
+import { lastingStop, lineId, rhythmOf, withoutStop } from "../facts.ts";
+import { contractOf, settleContract } from "./contract.ts";
 import { takenOver } from "./merged.ts";
 
 /** What the new cycle takes from elsewhere, such as prices that have risen. */
@@ -24,20 +27,11 @@ export interface Renewal {
   useCurrentPrices?: boolean;
 }
 
-/** Where a contract would go on, and until when. What was missed in a suspension or a gap is not charged. */
-export function comingPeriod(contract: ContractJson): { begin: Day; end: Day } {
-  let begin = dayOf(contract.recurrenceDueDate!);
-  const resumed =
-    contract.status === "CONTRACT_STATUS_INACTIVE" ? today() : contract.resumedAt && dayOf(contract.resumedAt);
-  if (resumed && nextCycleDay(contract, begin) <= resumed) begin = resumed;
-  return { begin, end: nextCycleDay(contract, begin) };
-}
-
 /** Other documents that go on, each by its own calendar, such as membership cards. */
 type Coming = (contract: ContractJson) => { begin: Day; end: Day; due?: Day };
-const calendars = new Map<string, Coming>([[CONTRACT, comingPeriod]]);
+const calendars = new Map<string, Coming>();
 export const renewBy = (tipo: string, coming: Coming): void => void calendars.set(tipo, coming);
-export const renewedTypes = (): string[] => [...calendars.keys()];
+export const renewedTypes = (): string[] => [CONTRACT, ...calendars.keys()];
 
 /** What is lent stays with the customer: the same units under the same first line, and nothing leaves stock again. */
 const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): PedidoJson["produtos"] =>
@@ -54,29 +48,6 @@ const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): Pedido
       : line;
   });
 
-/**
- * With the contract, a cycle was cancelled that had not begun. Prices of goods that had risen for it hold when the
- * contract is taken up again; the cycle before remembers what was agreed on otherwise.
- */
-function risenBefore(context: Context, order: PedidoJson): PedidoJson {
-  const { id = "", contract = {} } = order;
-  const next = {
-    "contract.firstId": contract.firstId || id,
-    "contract.renewalNumber": (contract.renewalNumber ?? 0) + 1,
-    "contract.takenBack": true,
-  };
-  const lost = orders(context)
-    .list({ match: next })
-    .sort((a, b) => Number(a.numero) - Number(b.numero))
-    .at(-1);
-  if (!lost) return order;
-  const produtos = order.produtos?.map((line, index) => {
-    const later = lost.produtos?.[index];
-    return later && later.produtoId === line.produtoId ? { ...line, valorUnitario: later.valorUnitario } : line;
-  });
-  return { ...order, produtos, contract: { ...contract, readjustmentApplied: lost.contract!.readjustmentApplied } };
-}
-
 function demandRenewable({ contract = {} }: PedidoJson): void {
   if (contract.takenBack)
     throw invalid("Este ciclo foi desfeito com o cancelamento do contrato. Renove a partir do ciclo anterior.");
@@ -87,37 +58,60 @@ function demandRenewable({ contract = {} }: PedidoJson): void {
   if (!contract.recurrenceDueDate) throw invalid("Este contrato não tem a data do próximo ciclo.");
 }
 
-/** The terms of the next cycle: those of this one, with what was agreed on since. */
-function comingTerms({ id = "", contract = {} }: PedidoJson, coming: Coming): ContractJson {
-  const { servicesChange: change } = contract;
-  const terms: ContractJson = {
-    ...contract,
-    ...(change?.recurrenceType && {
-      recurrenceType: change.recurrenceType,
-      recurrenceIncrement: change.recurrenceIncrement,
-    }),
-  };
-  const { begin, end, due } = coming(terms);
+/** The days of the next cycle, and in how many units it comes back. */
+type Terms = Pick<
+  ContractJson,
+  "previousDueDate" | "recurrenceDueDate" | "dueDate" | "recurrenceType" | "recurrenceIncrement"
+>;
+
+function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): ContractJson {
   const {
     servicesChange: _1,
     recurrenceCreatedId: _2,
     recurrenceCreatedNumber: _3,
     statusReason: _4,
-    resumedAt: _5,
-    movedValue: _6,
+    proporcional: _5,
+    balance: _6,
     adjustmentsThisCycleOnly: _7,
     ...lasting
-  } = terms;
+  } = contract;
   return {
     ...lasting,
+    ...own,
     status: "CONTRACT_STATUS_ACTIVE",
     firstId: contract.firstId || id,
     renewalNumber: (contract.renewalNumber ?? 0) + 1,
-    previousDueDate: startOf(begin),
-    recurrenceDueDate: startOf(end),
-    dueDate: startOf(due ?? dueDayOf(terms, begin, end)),
-    proporcional: change?.difference,
-    settled: change?.difference,
+  };
+}
+
+/** What the next document is made from: the last one, as the contract goes on. */
+function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; terms: Terms } {
+  const { contract = {} } = order;
+  const own = { ...order, servicos: lastingServices(order) };
+  const coming = calendars.get(order.tipo ?? "");
+  if (coming) {
+    const { begin, end, due } = coming(contract);
+    const dueDate = startOf(due ?? dueDayOf(contract, begin, end));
+    return { source: own, terms: { previousDueDate: startOf(begin), recurrenceDueDate: startOf(end), dueDate } };
+  }
+  // By hand it goes on where it had been left to end.
+  const known = contractOf(context, order);
+  const { facts, cycles } = lastingStop(known.facts)
+    ? settleContract(context, order, () => withoutStop(known.facts, known.orders, today()))
+    : known;
+  const next = cycles.find(({ state }) => state === "coming")!;
+  const { type: recurrenceType, increment: recurrenceIncrement } = rhythmOf(facts, next.number);
+  const { produtos, servicos, ...rest } = withLinesOf(own, next);
+  const named = <L extends Line>(lines: L[] = []) => lines.map((line) => ({ ...line, contractLineId: lineId(line) }));
+  return {
+    source: { ...rest, produtos: named(produtos), servicos: named(servicos) },
+    terms: {
+      previousDueDate: startOf(next.start),
+      recurrenceDueDate: startOf(next.end),
+      dueDate: startOf(next.due),
+      recurrenceType,
+      recurrenceIncrement,
+    },
   };
 }
 
@@ -144,12 +138,9 @@ function leadTo(context: Context, id: string, made: PedidoJson): void {
  */
 export function renew(context: Context, id: string, { useCurrentPrices }: Renewal = {}): PedidoJson {
   return context.transaction(() => {
-    const stored = orders(context).get(id);
-    const order =
-      stored.tipo === CONTRACT && !stored.contract?.recurrenceCreatedId ? risenBefore(context, stored) : stored;
+    const order = orders(context).get(id);
     const { contract = {} } = order;
-    const coming = calendars.get(order.tipo ?? "");
-    if (!coming) throw invalid(`${documentLabel(order)} não é um contrato.`);
+    if (!renewedTypes().includes(order.tipo ?? "")) throw invalid(`${documentLabel(order)} não é um contrato.`);
     const known = contract.recurrenceCreatedId && orders(context).find(contract.recurrenceCreatedId);
     if (known) return known;
     const heir = order.tipo === CONTRACT && takenOver(context, order).get(id);
@@ -161,8 +152,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" &&
       !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
-    const changed = contract.servicesChange?.services;
-    const source: PedidoJson = { ...order, servicos: changed?.length ? changed : lastingServices(order) };
+    const { source, terms } = nextOf(context, order);
     const copy = copyOf(context, opened(context, source), byCatalogue);
     let next: PedidoJson = {
       ...copy,
@@ -170,10 +160,10 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       produtos: goesOn(copy, source),
       origem: "contrato",
       origemId: id,
-      contract: comingTerms(order, coming),
+      contract: comingTerms(order, terms),
     };
     for (const prepare of preparations) next = prepare(context, next, order, byCatalogue);
-    const made = continuedDocument(context, next, source);
+    const made = continuedDocument(context, next, source, { keepsPrices: !byCatalogue });
     leadTo(context, id, made);
     continueExample(context, id, made.id!);
     return made;

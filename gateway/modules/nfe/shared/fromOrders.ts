@@ -11,7 +11,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, proportion, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { carrierOf } from "../../../../src/modules/nfe/shared/carrier.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
@@ -191,7 +191,7 @@ function forGoods(context: Context, order: PedidoJson): Part[] {
   const goods = produtos
     .filter((line) => isSold(context, line))
     .flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
-  let left = toCents(sum([...goods, acrescimoValor, valorFrete]));
+  let left = toCents(sum([...goods, acrescimoValor, valorFrete])) + proportionalOfGoods(context, order);
   return [...living.filter(isEffective), ...living.filter((payment) => !isEffective(payment))].flatMap((payment) => {
     const paid = toCents(payment.valorPago) - toCents(payment.encargosValor);
     const cents = hasMore ? Math.min(left, paid) : paid;
@@ -249,10 +249,11 @@ export function demandOneCustomer(sales: readonly PedidoJson[]): void {
 
 type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDespesas" | "pagamentos" | "duplicatas">>;
 
-/** Days by which a contract's cycle is longer or shorter: the part of them that goods have in its value. */
-function proportional({ contract, valorTotalProduto, valorSubtotal }: PedidoJson): number {
-  const [cents, goods, all] = [toCents(contract?.proporcional), toCents(valorTotalProduto), toCents(valorSubtotal)];
-  return all ? fromCents(Math.round((cents * goods) / all)) : 0;
+/** Of what a contract's cycle costs beside its lines, the part that its goods have; the others stand on the note of services. */
+export function proportionalOfGoods(context: Context, { contract, produtos = [], valorSubtotal }: PedidoJson): Cents {
+  const cents = toCents(contract?.proporcional);
+  const goods = cents ? sum(produtos.filter((line) => isSold(context, line)).map(({ valorTotal }) => valorTotal)) : 0;
+  return proportion(cents, goods, valorSubtotal);
 }
 
 /** What was sold, and how it is paid, as the note says it. */
@@ -268,9 +269,13 @@ function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string
         : [],
     );
   });
-  const extra = sum(sales.flatMap((order) => [order.acrescimoValor, Math.max(0, proportional(order))]));
+  const parts = sales.map((order) => proportionalOfGoods(context, order));
+  const extra = sum([
+    ...sales.map(({ acrescimoValor }) => acrescimoValor),
+    ...parts.map((part) => fromCents(Math.max(0, part))),
+  ]);
   const less = share(
-    toCents(-sum(sales.map((order) => Math.min(0, proportional(order))))),
+    -parts.reduce((cents, part) => cents + Math.min(0, part), 0),
     sold.map(({ valorTotal }) => valorTotal),
   );
   const valorFrete = sum(sales.map((order) => order.valorFrete));

@@ -13,7 +13,7 @@ import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts"
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { demandOneCustomer, isServiceProduct } from "../../nfe/shared/fromOrders.ts";
+import { demandOneCustomer, isServiceProduct, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
 import { orderOrigin, ordersOf } from "../../nfe/shared/orders.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { issueNote } from "./emission.ts";
@@ -71,14 +71,18 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
   });
 }
 
-/** The services that were sold, and products that are services by law. What the sale charges on top goes with its goods, where it has any. */
+/**
+ * The services that were sold, and products that are services by law. What the sale charges on top goes with its goods,
+ * where it has any; of a contract's cycle that is longer or shorter, or settles something, each has its part.
+ */
 function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   const { servicos = [], produtos = [], acrescimoValor } = order;
   const sold = servicos.filter(({ quantidade, total }) => Number(quantidade) > 0 && Number(total ?? 0) > 0);
   const products = produtos.filter((line) => isServiceProduct(context, line) && Number(line.quantidade) > 0);
   const hasGoods = produtos.some((line) => !isServiceProduct(context, line) && !line.comodato);
   const weights = [...sold.map(({ total }) => total), ...products.map(({ valorTotal }) => valorTotal)];
-  const extra = share(hasGoods || !weights.length ? 0 : toCents(acrescimoValor), weights);
+  const beside = toCents(order.contract?.proporcional) - proportionalOfGoods(context, order);
+  const extra = share(weights.length ? beside + (hasGoods ? 0 : toCents(acrescimoValor)) : 0, weights);
   return [
     ...sold.map((line, place) => serviceOf(line, extra[place])),
     ...products.map((line, place) => productOf(context, line, extra[sold.length + place])),
@@ -137,6 +141,8 @@ export function noteFromOrders(context: Context, { ids, pessoaId }: ServiceNoteR
     for (const order of sales) {
       if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
         throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
+      if (order.contract && !toCents(order.valorTotal))
+        throw invalid(`${documentLabel(order)} não custa nada: um crédito o pagou, e não há nota a emitir.`, "ids");
     }
     if (!pessoaId) demandOneCustomer(sales);
     const servicos = withLineKeys(sales).flatMap((order) => itemsOf(context, order));

@@ -2,7 +2,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { noteKinds } from "../../../../src/modules/nfe/shared/noteKinds.ts";
-import { type NoteOn, notesOn } from "../../../../src/modules/orders/shared/notes.ts";
+import { type NoteOn, sentNotesOn, standingNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
@@ -11,24 +11,16 @@ import { salesSettings } from "./settings.ts";
 import { stepsOf } from "./joining.ts";
 import { CANCELLATION, demandSaleApproval } from "../releases.ts";
 
-/** A note that counts no more. */
-const isOver = /CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/;
-const isUnsent = ({ situacao }: NoteOn) => situacao === "DIGITADA" || situacao === "INCONSISTENTE";
-
-/** The fiscal notes of a document that still stand. */
-const standingNotes = (order: PedidoJson) => notesOn(order).filter(({ situacao }) => !isOver.test(situacao));
 const nameOf = ({ kind, numero }: NoteOn) => `${noteKinds[kind].nome} ${numero}`.trim();
 
-export const validNotes = (order: PedidoJson): string[] => standingNotes(order).map(nameOf);
+/** The fiscal notes of a document that still stand. */
+export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order).map(nameOf);
 
 /**
  * Those that the authority has, or may have. One that was never sent needs no cancelling, follows the sale's customer, and
  * can no longer be issued once the sale is gone.
  */
-export const sentNotes = (order: PedidoJson): string[] =>
-  standingNotes(order)
-    .filter((note) => !isUnsent(note))
-    .map(nameOf);
+export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(nameOf);
 
 /** With the right `null` nobody asks: the company's own clock cancels what was not paid in time. */
 export function cancelOrder(

@@ -185,9 +185,25 @@ export function ownRequest(context: Context, sent: PedidoJson): PedidoJson {
   return created;
 }
 
-/** The same where nobody asks: the company's own clock makes it. */
-export function continuedDocument(context: Context, sent: PedidoJson, source: PedidoJson): PedidoJson {
-  const created = createOrder(context, { ...prepared(context, sent, source), contract: sent.contract });
+/**
+ * The same where nobody asks: the company's own clock makes it. With `keepsPrices` lines cost what they say, also those that
+ * are free.
+ */
+export function continuedDocument(
+  context: Context,
+  sent: PedidoJson,
+  source: PedidoJson,
+  { keepsPrices = false } = {},
+): PedidoJson {
+  const priced = <L extends PedidoProdutoJson | PedidoServicoJson>(lines: L[] = [], known: readonly L[] = []): L[] =>
+    keepsPrices ? lines.map((line, place) => ({ ...line, valorUnitario: known[place]!.valorUnitario })) : lines;
+  const order = prepared(context, sent, source);
+  const created = createOrder(context, {
+    ...order,
+    produtos: priced(order.produtos, sent.produtos),
+    servicos: priced(order.servicos, sent.servicos),
+    contract: sent.contract,
+  });
   context.afterwards(() => tellPages(context, created));
   return created;
 }

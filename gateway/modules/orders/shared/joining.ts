@@ -39,6 +39,8 @@ export interface SalesSteps {
 
   // --- Storing it
 
+  /** Says what the document costs beside its lines, before it is added up. */
+  amounts: Change<PedidoJson>;
   /** Refuses the document as it would be stored. */
   check: Change<void>;
   /** Adds what follows from the whole document, such as the need for a release. */

@@ -192,6 +192,9 @@ function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson |
 
 const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
+export const lessThanPaid = (total: number, paid: number): Refusal =>
+  invalid(`O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`);
+
 /**
  * Nobody gives change for a card, and for cash only while it is being taken: a total that becomes less later would take
  * money out of the till that nobody gave back.
@@ -204,9 +207,7 @@ function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void 
   const isBeingPaid = payments.some(({ id }) => !known.has(id));
   const isAsBefore = before && paid - total <= changeCents(before);
   if (payments.some(isCash) && (isBeingPaid || isAsBefore)) return;
-  throw invalid(
-    `O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`,
-  );
+  throw lessThanPaid(total, paid);
 }
 
 /** A document that sells is closed while its payments cover it, and open again when one of them is gone. */
@@ -314,7 +315,9 @@ export function storeOrder(
   const { store, orgId, caller } = context;
   return context.transaction(() => {
     demandLimits(PedidoSchema, changed, before);
-    let order = withFittingPercent(withSurcharge(context, settled(context, withOwnLines(changed)), before), before);
+    const own = withOwnLines(changed);
+    const laid = stepsOf("amounts", own).reduce((result, lay) => lay(context, result, before), own);
+    let order = withFittingPercent(withSurcharge(context, settled(context, laid), before), before);
     demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order, before);
     order = withSituation(context, order);

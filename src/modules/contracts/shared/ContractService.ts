@@ -136,7 +136,7 @@ function contractColumns(): GridColumn[] {
     contractStatus: {
       name: "contractStatus",
       caption: "Contrato",
-      width: 158,
+      width: 230,
       allowSorting: false,
       ...drawn(contractBadge),
     },
@@ -332,13 +332,14 @@ export class ContractService extends PedidoService {
     return { ...super.getModel(), billing: { history: [] }, origemId: newUuid(), contract: firstCycle({ contract }) };
   }
 
-  /** The dates of a contract that is being made follow its terms. */
-  proposeDates(startDate?: string): void {
+  /** The dates of a contract that is being made follow its terms; a due date that somebody has typed stays. */
+  proposeDates({ startDate, keepsDue = false }: { startDate?: string; keepsDue?: boolean } = {}): void {
     const { contract = {} } = this.record;
+    const dueDate = keepsDue ? contract.dueDate : undefined;
     this.record.contract = {
       ...contract,
       ...firstCycle({
-        contract: { ...contract, ...(startDate && { startDate }), recurrenceDueDate: undefined, dueDate: undefined },
+        contract: { ...contract, ...(startDate && { startDate }), recurrenceDueDate: undefined, dueDate },
       }),
     };
   }
@@ -404,7 +405,7 @@ export class ContractService extends PedidoService {
       const last = await this.findLastDueDateForPerson(chosen.id, number).catch(
         (failure: unknown) => void console.error("Erro ao buscar último vencimento do cliente:", failure),
       );
-      if (last && dayOf(last) > today()) this.proposeDates(startOf(dayOf(last)));
+      if (last && dayOf(last) > today()) this.proposeDates({ startDate: startOf(dayOf(last)) });
     }
     await super.setPessoa(chosen);
   }

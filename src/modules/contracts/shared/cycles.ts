@@ -2,8 +2,7 @@
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../core/money/days.ts";
-import { addDays, addMonths, daysBetween, type Day } from "../../../core/money/dueDates.ts";
-import { toCents, type Cents } from "../../../core/money/money.ts";
+import { addDays, addMonths, type Day } from "../../../core/money/dueDates.ts";
 import { nextCycleDay } from "../../orders/shared/recurrence.ts";
 
 export const CONTRACT = "TIPO_CONTRACT";
@@ -14,46 +13,28 @@ export interface Period {
   start: Day;
   /** The day after its last one, on which the next cycle begins. */
   end: Day;
-  /** Days of a full period that begins on the same day. */
-  days: number;
 }
 
 /** The days that a cycle covers, or nothing where the contract does not come back. */
 export function periodOf({ contract, createdAt }: Pick<PedidoJson, "contract" | "createdAt">): Period | undefined {
   const first = contract?.previousDueDate ?? contract?.startDate ?? createdAt;
   if (!first || !contract?.recurrenceDueDate) return undefined;
-  const start = dayOf(first);
-  return { start, end: dayOf(contract.recurrenceDueDate), days: daysBetween(start, nextCycleDay(contract, start)) };
+  return { start: dayOf(first), end: dayOf(contract.recurrenceDueDate) };
 }
-
-/** What so many days cost of an amount for a full period; it is negative for days that go. Half a cent goes up on both sides. */
-export const costOf = (full: Cents, days: number, { days: all }: Pick<Period, "days">): Cents =>
-  Math.sign(full * days) * Math.round(Math.abs(full * days) / Math.max(1, all)) || 0;
-
-/** What the days are worth that a moved due date has added to the period, or taken from it. */
-export const shiftCost = (full: Cents, { start, end, days }: Period, more = 0): Cents =>
-  costOf(full, daysBetween(start, end) + more - days, { days });
-
-/** The same of a cycle as it stands, from the value of its items: discounts are given apart from it. */
-export const movedCents = ({ contract, createdAt, valorSubtotal, servicos }: PedidoJson): Cents => {
-  const period = periodOf({ contract, createdAt });
-  if (contract?.movedValue !== undefined) return toCents(contract.movedValue);
-  return period ? shiftCost(toCents(valorSubtotal) - onceCents({ servicos }), period) : 0;
-};
 
 /** Paid before the period or after it. */
 export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (type === POST_PAID ? end : start);
 
+/** Nobody has typed another day. */
+export const isUsualDue = (order: Pick<PedidoJson, "contract" | "createdAt">): boolean => {
+  const { contract = {} } = order;
+  const period = periodOf(order);
+  return !contract.dueDate || !period || dayOf(contract.dueDate) === dueDayOf(contract, period.start, period.end);
+};
+
 /** Without those that are charged once, such as an installation. */
 export const lastingServices = ({ servicos = [] }: Pick<PedidoJson, "servicos">) =>
   servicos.filter(({ thisCycleOnly }) => !thisCycleOnly);
-export const onceServices = ({ servicos = [] }: Pick<PedidoJson, "servicos">) =>
-  servicos.filter(({ thisCycleOnly }) => thisCycleOnly);
-/** What they cost. */
-export const onceCents = (order: Pick<PedidoJson, "servicos">): Cents =>
-  onceServices(order).reduce((cents, { total }) => cents + toCents(total), 0);
-
-export const fullCents = ({ contract }: PedidoJson): Cents => toCents(contract?.fullPeriodTotal);
 
 /** Other services than were paid: they can be taken back until the paid cycle has ended. */
 export const openChange = (order: PedidoJson): ContractJson["servicesChange"] => {

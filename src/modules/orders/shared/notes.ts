@@ -32,3 +32,13 @@ export const goodsNoteOn = (order: PedidoJson): NoteOn | undefined =>
   (["nfe", "nfce"] as const)
     .map((kind) => noteOn(order, kind))
     .find(({ situacao }) => situacao === "PENDENTE" || situacao === "AUTORIZADA");
+
+/** A note that counts no more. */
+const isOver = /CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/;
+
+export const standingNotesOn = (order: PedidoJson): NoteOn[] =>
+  notesOn(order).filter(({ situacao }) => !isOver.test(situacao));
+
+/** Those that the authority has, or may have. */
+export const sentNotesOn = (order: PedidoJson): NoteOn[] =>
+  standingNotesOn(order).filter(({ situacao }) => situacao !== "DIGITADA" && situacao !== "INCONSISTENTE");

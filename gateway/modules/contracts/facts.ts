@@ -1,0 +1,191 @@
+/** What was agreed on for a contract, and how each step changes it. Days and amounts follow from it by `cyclesFrom`. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
+import type {
+  ContractFactsJson,
+  ContractLineJson,
+  ContractRhythmJson,
+  ContractRiseJson,
+  ContractStopJson,
+} from "#schema/pedido/contract_facts_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { dueDayOf, lastingServices } from "../../../src/modules/contracts/shared/cycles.ts";
+import { cyclesFrom, type Cycle, type Line } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
+import { isProduct } from "../../../src/modules/contracts/shared/rising.ts";
+
+type Lines = Cycle["lines"];
+
+// --- Lines
+
+export const lineId = ({ contractLineId, id = "" }: Line): string => contractLineId || id;
+
+/** What makes a line cost what it costs; everything else belongs to the document in which it stands. */
+const priced = ["valorUnitario", "descontoValor", "acrescimoValor"] as const;
+const itemOf = (line: Line) =>
+  isProduct(line)
+    ? [line.produtoId || line.nome, line.variationProductId ?? "", Boolean(line.comodato)]
+    : [line.servicoId || line.servicoNome];
+export const priceOf = (line: Line): string =>
+  JSON.stringify([itemOf(line), Number(line.quantidade ?? 1), ...priced.map((name) => toCents(line[name]))]);
+export const isSameLine = (a: Line, b: Line): boolean => priceOf(a) === priceOf(b);
+
+/** The lines of a document that its contract has in every cycle. */
+export const linesOf = (order: PedidoJson): Lines =>
+  [...(order.produtos ?? []), ...lastingServices(order)].map((line) => ({ id: lineId(line), line }));
+
+/** Without what belongs to the document alone from which it is taken. */
+function asAgreed(line: Line): Pick<ContractLineJson, "service" | "product"> {
+  if (!isProduct(line)) {
+    const { descontoRateado: _1, comissaoValor: _2, numeroItem: _3, contractLineId: _4, ...service } = line;
+    return { service };
+  }
+  const {
+    descontoRateado: _1,
+    comissaoValor: _2,
+    numeroItem: _3,
+    contractLineId: _4,
+    stockDecreaseApplied: _5,
+    batch: _6,
+    serial: _7,
+    ...product
+  } = line;
+  return { product };
+}
+
+/** The cycle whose lines somebody changes in the list of this one: once that is over, the one that runs now. */
+export const changedCycle = (cycles: readonly Cycle[], number: number, day: Day): Cycle =>
+  cycles.find((cycle) => cycle.number >= number && cycle.end > day) ?? cycles.at(-1)!;
+
+/** Where a change begins: on a day, or with a cycle. */
+export type Since = { from: Day } | { cycle: number };
+
+/** Other lines than were shown hold since then. Of two changes that begin together only the later one counts. */
+export function withLines(
+  facts: ContractFactsJson,
+  shown: Lines,
+  wanted: Lines,
+  typedIn: number,
+  since: Since,
+): ContractFactsJson {
+  const before = new Map(shown.map(({ id, line }) => [id, line]));
+  const after = new Map(wanted.map(({ id, line }) => [id, line]));
+  const changed = [
+    ...wanted.filter(({ id, line }) => !before.has(id) || !isSameLine(before.get(id)!, line)),
+    ...shown.filter(({ id }) => !after.has(id)).map(({ id }) => ({ id, line: undefined })),
+  ];
+  if (!changed.length) return facts;
+  const ids = new Set(changed.map(({ id }) => id));
+  const isReplaced = ({ id = "", from = "", cycle = 0 }: ContractLineJson) =>
+    ids.has(id) && ("from" in since ? from === since.from : !from && cycle === since.cycle);
+  return {
+    ...facts,
+    lines: [
+      ...(facts.lines ?? []).filter((entry) => !isReplaced(entry)),
+      ...changed.map(({ id, line }) => ({ id, ...(line && asAgreed(line)), ...since, typedIn })),
+    ],
+  };
+}
+
+// --- Beginning
+
+/** Since when a contract stands still, as its last document tells it. */
+function stopOf({ contract = {} }: PedidoJson, start: Day): ContractStopJson[] {
+  const { status, statusChangedAt, statusReason: reason, recurrenceDueDate } = contract;
+  if (!status || status === "CONTRACT_STATUS_ACTIVE" || status === "CONTRACT_STATUS_UNSPECIFIED") return [];
+  const isSince = status === "CONTRACT_STATUS_SUSPENDED" && statusChangedAt;
+  return [{ from: dayOf((isSince && statusChangedAt) || recurrenceDueDate || start), kind: status, reason }];
+}
+
+/** Of a contract that begins with this document. Dates that are the usual ones follow from the others. */
+export function newFacts(order: PedidoJson, last = order): ContractFactsJson {
+  const { contract = {}, createdAt = "", id } = order;
+  const { recurrenceType, recurrenceIncrement: increment, type } = contract;
+  const startDate = contract.startDate ?? createdAt;
+  const start = dayOf(contract.previousDueDate ?? startDate);
+  const plain: ContractFactsJson = { id, start, rhythms: [{ type: recurrenceType, increment }] };
+  const usual = cyclesFrom(plain, [{ contract: { type, startDate } }], start)[0]!;
+  const end = contract.recurrenceDueDate ? dayOf(contract.recurrenceDueDate) : usual.end;
+  const due = contract.dueDate ? dayOf(contract.dueDate) : "";
+  const facts: ContractFactsJson = {
+    ...plain,
+    ...(end !== usual.end && { next: end }),
+    ...(due && due !== dueDayOf(contract, start, end) && { due }),
+    stops: stopOf(last, start),
+  };
+  return withLines(facts, [], linesOf(order), 0, { cycle: 0 });
+}
+
+// --- Rhythm and dates
+
+export const rhythmOf = ({ rhythms = [] }: ContractFactsJson, number: number): ContractRhythmJson =>
+  rhythms.findLast(({ cycle = 0 }) => cycle <= number) ?? {};
+
+export const withRhythm = (
+  facts: ContractFactsJson,
+  cycle: number,
+  { recurrenceType: type, recurrenceIncrement: increment }: ContractJson,
+): ContractFactsJson => ({
+  ...facts,
+  rhythms: [...(facts.rhythms ?? []).filter((one) => (one.cycle ?? 0) < cycle), { cycle, type, increment }],
+});
+
+/** A cycle is due on another day, and covers as many days more or less. */
+export function withDueDate(facts: ContractFactsJson, { number, due }: Cycle, wanted: Day): ContractFactsJson {
+  const { dueDates = [] } = facts;
+  const known = dueDates.find(({ cycle = 0 }) => cycle === number);
+  const days = (known?.days ?? 0) + daysBetween(due, wanted);
+  return {
+    ...facts,
+    dueDates: [...dueDates.filter((entry) => entry !== known), ...(days ? [{ cycle: number, due: wanted, days }] : [])],
+  };
+}
+
+export const withoutDueDate = (facts: ContractFactsJson, number: number): ContractFactsJson => ({
+  ...facts,
+  dueDates: facts.dueDates?.filter(({ cycle = 0 }) => cycle !== number),
+});
+
+// --- Readjustments
+
+export const withRise = (facts: ContractFactsJson, rise: ContractRiseJson): ContractFactsJson => ({
+  ...facts,
+  rises: [...(facts.rises ?? []).filter(({ batchId }) => batchId !== rise.batchId), rise],
+});
+
+// --- Stops
+
+export const lastingStop = ({ stops = [] }: ContractFactsJson): ContractStopJson | undefined =>
+  stops.find(({ until }) => !until);
+
+/** Of what begins until today, the cycle that runs, or ran last. */
+const runningCycle = (cycles: readonly Cycle[], day: Day): Cycle | undefined =>
+  cycles.findLast(({ orderId, start }) => orderId && start <= day);
+
+/** A suspension holds at once; who cancels keeps the days of the running cycle, and owes them. */
+export function withStop(
+  facts: ContractFactsJson,
+  cycles: readonly Cycle[],
+  { kind, reason }: Pick<ContractStopJson, "kind" | "reason">,
+  day: Day,
+): ContractFactsJson {
+  const from = kind === "CONTRACT_STATUS_SUSPENDED" ? day : (runningCycle(cycles, day)?.end ?? facts.start!);
+  const known = lastingStop(facts);
+  const stop = { kind, reason, from: known && known.from! < from ? known.from : from };
+  return { ...facts, stops: [...(facts.stops ?? []).filter((entry) => entry !== known), stop] };
+}
+
+/**
+ * It goes on. What was missed while a whole period went by is neither charged nor made up for: the next cycle begins then.
+ * Whoever renews by hand what would not have gone on by itself pays the whole of a period that has begun.
+ */
+export function withoutStop(facts: ContractFactsJson, orders: readonly PedidoJson[], day: Day): ContractFactsJson {
+  const known = lastingStop(facts);
+  if (!known) return facts;
+  const stops = (facts.stops ?? []).filter((entry) => entry !== known);
+  const next = cyclesFrom({ ...facts, stops }, orders, "").at(-1)!;
+  const isMissed = next.end <= day;
+  if (known.from! >= day || (!isMissed && known.kind === "CONTRACT_STATUS_INACTIVE")) return { ...facts, stops };
+  return { ...facts, stops: [...stops, { ...known, until: day, ...(isMissed && { resumes: next.number }) }] };
+}

@@ -1,0 +1,271 @@
+/**
+ * A contract as a whole: what was agreed on, its documents, and the cycles that follow from both. Whatever changes one of
+ * them ends here, so that all documents say the same.
+ */
+import { isDeepStrictEqual } from "node:util";
+import type { ContractServicesChangeJson } from "#schema/pedido/contract_pb.js";
+import { ContractFactsSchema, type ContractFactsJson } from "#schema/pedido/contract_facts_pb.js";
+import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
+import { daysBetween } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { dueDayOf, firstCycle } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { cyclesFrom, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
+import { isProduct } from "../../../../src/modules/contracts/shared/rising.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
+import { isCovered, isEffective, paidCents, paidCharges } from "../../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { readMessage } from "../../../core/protoJson.ts";
+import { changeOrder, lessThanPaid } from "../../orders/shared/orders.ts";
+import { withCycle } from "../cycleDocument.ts";
+import { isSameLine, linesOf, newFacts, priceOf, withLines, type Since } from "../facts.ts";
+import { cyclesOf, firstIdOf } from "./cycles.ts";
+
+const numberOf = ({ contract }: PedidoJson): number => contract?.renewalNumber ?? 0;
+
+export interface Contract {
+  facts: ContractFactsJson;
+  /** Its documents, the first one first. */
+  orders: PedidoJson[];
+  /** Those that it has, and the next one. */
+  cycles: Cycle[];
+}
+
+/** Contracts that came in by other ways than a document that is made, such as sample data, are as their documents say. */
+function factsOf(context: Context, firstId: string, orders: readonly PedidoJson[]): ContractFactsJson {
+  const known = context.records(ContractFactsSchema).find(firstId);
+  if (known) return known;
+  const own = orders.filter(({ contract }) => !contract?.takenBack).sort((a, b) => numberOf(a) - numberOf(b));
+  return { ...newFacts(own[0] ?? orders[0]!, own.at(-1)), id: firstId };
+}
+
+function keepFacts({ store, orgId }: Context, facts: ContractFactsJson): void {
+  store.put(ContractFactsSchema.typeName, orgId, { id: facts.id!, data: readMessage(ContractFactsSchema, facts) });
+}
+
+export function contractOf(context: Context, order: PedidoJson, until = today()): Contract {
+  const orders = cyclesOf(context, order);
+  if (!orders.some(({ id }) => id === order.id)) orders.push(order);
+  const facts = factsOf(context, firstIdOf(order), orders);
+  return { facts, orders, cycles: cyclesFrom(facts, orders, until) };
+}
+
+// --- What a document says
+
+/** The running cycle tells that the contract goes on otherwise: with other services than it was paid for, or in another rhythm. */
+function changeAhead(
+  { facts, cycles }: Pick<Contract, "facts" | "cycles">,
+  order: PedidoJson,
+  cycle: Cycle,
+): ContractServicesChangeJson | undefined {
+  const next = cycles[cycle.number + 1];
+  if (!next || cycle.end <= today()) return undefined;
+  const rhythm = (facts.rhythms ?? []).find((one) => one.cycle === next.number);
+  const wanted = rhythm ? next : cycle;
+  const own = new Map(linesOf(order).map(({ id, line }) => [id, line]));
+  const isSame =
+    own.size === wanted.lines.length &&
+    wanted.lines.every(({ id, line }) => own.has(id) && isSameLine(own.get(id)!, line));
+  if (isSame && !rhythm) return undefined;
+  const since = (facts.lines ?? []).flatMap(({ from = "" }) => (from > cycle.start ? from : [])).toSorted()[0];
+  return {
+    since: startOf(rhythm ? next.start : (since ?? cycle.start)),
+    services: wanted.lines.flatMap(({ id, line }) => (isProduct(line) ? [] : [{ ...line, id } as PedidoServicoJson])),
+    ...(rhythm && { recurrenceType: rhythm.type, recurrenceIncrement: rhythm.increment }),
+    previousTotal: order.contract?.fullPeriodTotal,
+    newTotal: fromCents(next.full),
+    difference: fromCents(cycle.left),
+  };
+}
+
+/** What the contract has decided in a document. */
+const decided = ({ produtos, servicos, contract = {} }: PedidoJson) => {
+  const { previousDueDate, recurrenceDueDate, dueDate, servicesChange: change } = contract;
+  const { services = [], since, ...rest } = change ?? {};
+  return [
+    produtos,
+    servicos,
+    [previousDueDate, recurrenceDueDate, dueDate, since].map((moment) => (moment ? dayOf(moment) : "")),
+    [contract.proporcional, contract.balance, contract.fullPeriodTotal].map(toCents),
+    change && [services.map((line) => [line.id, line.quantidade, toCents(line.valorUnitario)]), rest],
+  ];
+};
+
+/** The document as its contract has it; the same one where it says so already. */
+function following(contract: Pick<Contract, "facts" | "cycles">, order: PedidoJson, cycle: Cycle): PedidoJson {
+  // What lies behind stays as it was written, unless it costs something else by now.
+  const isBehind = cycle.end <= today() && contract.cycles[cycle.number + 1]?.orderId;
+  if (isBehind && (cycle.state !== "open" || toCents(order.valorTotal) === cycle.total)) return order;
+  const settled = cycle.state === "open" ? withCycle(order, cycle) : order;
+  const next: PedidoJson = {
+    ...settled,
+    contract: {
+      ...settled.contract,
+      fullPeriodTotal: settled.contract?.fullPeriodTotal ?? fromCents(cycle.full),
+      balance: fromCents(cycle.left),
+      servicesChange: cycle.state === "cancelled" ? undefined : changeAhead(contract, settled, cycle),
+    },
+  };
+  return isDeepStrictEqual(decided(next), decided(order)) ? order : next;
+}
+
+/** What of a document has a say in its contract. */
+const says = (order: PedidoJson): string => {
+  const { situacao, descontoValor, acrescimoValor, valorFrete, contract = {}, pagamentos = [], servicos = [] } = order;
+  const { type, courtesy, adjustmentsThisCycleOnly, startDate, dueDate, recurrenceDueDate } = contract;
+  return JSON.stringify([
+    situacao,
+    [descontoValor, acrescimoValor, valorFrete].map(toCents),
+    [type, startDate, dueDate, recurrenceDueDate, Boolean(courtesy), Boolean(adjustmentsThisCycleOnly)],
+    [contract.recurrenceType, contract.recurrenceIncrement, contract.renewalNumber, Boolean(contract.takenBack)],
+    pagamentos.filter(isEffective).map(({ valorPago, encargosValor }) => [valorPago, encargosValor]),
+    servicos.flatMap((line) => (line.thisCycleOnly ? [line.quantidade, line.valorUnitario, line.descontoValor] : [])),
+    linesOf(order).map(({ id, line }) => [id, priceOf(line)]),
+    sentNotesOn(order).length,
+  ]);
+};
+
+// --- Writing
+
+/** Contracts whose documents are being written by what follows: these say nothing new. */
+const settling = new Set<string>();
+
+/**
+ * All documents of the contract say what follows from it. `change` answers what is agreed on from now on, and may write
+ * documents before; where somebody `asks` for it, no cycle may come to cost less than was paid of it.
+ */
+export function settleContract(
+  context: Context,
+  order: PedidoJson,
+  change?: (contract: Contract) => ContractFactsJson,
+  { asks = false } = {},
+): Contract {
+  const key = `${context.orgId} ${firstIdOf(order)}`;
+  return context.transaction(() => {
+    const isOutside = !settling.has(key);
+    settling.add(key);
+    try {
+      if (change) keepFacts(context, change(contractOf(context, order)));
+      const contract = contractOf(context, order);
+      if (asks) demandPaid(contract);
+      const orders = contract.orders.map((stored) => {
+        const cycle = contract.cycles.find(({ orderId }) => orderId === stored.id);
+        const next = cycle ? following(contract, stored, cycle) : stored;
+        return next === stored ? stored : changeOrder(context, stored.id!, () => next, { right: null });
+      });
+      return { ...contract, orders };
+    } finally {
+      if (isOutside) settling.delete(key);
+    }
+  });
+}
+
+/** What follows from a document that was stored. */
+export function followDocument(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  if (!order.contract || settling.has(`${context.orgId} ${firstIdOf(order)}`)) return;
+  if (!before?.contract || says(order) !== says(before)) settleContract(context, order);
+}
+
+/** Nobody gives money back for what a customer has paid of a cycle that is still open. */
+export function demandPaid({ cycles, orders }: Pick<Contract, "cycles" | "orders">): void {
+  for (const { orderId, state, left, total } of cycles) {
+    const order = state === "open" && left < 0 ? orders.find(({ id }) => id === orderId) : undefined;
+    const paid = order ? paidCents(order) - paidCharges(order) : 0;
+    if (!paid || total > paid) continue;
+    throw lessThanPaid(Math.max(0, total + left), paid);
+  }
+}
+
+/** Until something was paid or charged for it, the first cycle says what is agreed on, from its first day. */
+export const isBeingMade = (order: PedidoJson): boolean => {
+  const { renewalNumber, recurrenceCreatedId, proporcional, servicesChange } = order.contract ?? {};
+  return (
+    order.situacao === "PENDENTE" &&
+    !renewalNumber &&
+    !recurrenceCreatedId &&
+    !proporcional &&
+    !servicesChange &&
+    !paidCents(order) &&
+    !order.billing?.history?.length
+  );
+};
+
+/** A cycle that is over keeps its services: what is typed now holds from today on, and belongs into the list that runs. */
+function demandRunning(order: PedidoJson, cycle: Cycle): void {
+  if (cycle.state === "stands")
+    throw invalid(
+      `Um ciclo depois de ${documentLabel(order)} já foi pago ou tem nota: mude os serviços a partir dele. Aqui, dê um desconto ou um acréscimo.`,
+    );
+  if (cycle.end <= today())
+    throw invalid(
+      `${documentLabel(order)} terminou em ${dayText(cycle.end)}: mude os serviços no ciclo atual. Aqui, dê um desconto ou um acréscimo, ou inclua um serviço que vale só neste ciclo.`,
+    );
+}
+
+/** The longest that the first due date lies away from its usual day. */
+function demandNearDue({ contract = {}, importado }: PedidoJson): void {
+  const { previousDueDate, startDate, recurrenceDueDate, dueDate } = contract;
+  const [start, end, due] = [previousDueDate ?? startDate, recurrenceDueDate, dueDate].map((moment) => dayOf(moment!));
+  if (importado) return;
+  if (end! <= start!)
+    throw invalid("O próximo ciclo precisa começar depois do início do contrato.", "pedido.contract.recurrenceDueDate");
+  if (Math.abs(daysBetween(dueDayOf(contract, start!, end!), due!)) > daysBetween(start!, end!))
+    throw invalid("O vencimento fica a no máximo um ciclo do início do contrato.", "pedido.contract.dueDate");
+}
+
+/** What somebody says of a contract that he is making. */
+function begun(order: PedidoJson): ContractFactsJson {
+  demandNearDue(order);
+  return newFacts(order);
+}
+
+/**
+ * A document of a contract before it is added up: what somebody has typed into its list becomes part of what was agreed
+ * on, and its days and total follow.
+ */
+export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  if (!sent.contract || sent.contract.takenBack || settling.has(`${context.orgId} ${firstIdOf(sent)}`)) return sent;
+  const stored = before?.contract ? before : undefined;
+  const isOpen = sent.situacao === "PENDENTE" || (sent.situacao === "FECHADO" && !isCovered(sent));
+  if (stored && (!isOpen || says(sent) === says(stored))) return sent;
+  const number = numberOf(sent);
+  // Who says nothing else means that it begins when it is first due.
+  const { startDate = sent.contract.dueDate, ...terms } = sent.contract;
+  const order =
+    stored || number ? sent : { ...sent, contract: firstCycle({ ...sent, contract: { ...terms, startDate } }) };
+  const others = cyclesOf(context, order).filter(({ id }) => id !== order.id);
+  const facts = factsOf(context, firstIdOf(order), [...others, stored ?? order]);
+  const shown = cyclesFrom(facts, stored ? [...others, stored] : others, today());
+  const own = shown.find((cycle) => cycle.number === number)!;
+
+  let next = facts;
+  if (stored ? isBeingMade(stored) : !number) {
+    const { rises, stops, settled, opening = order.contract!.proporcional } = facts;
+    next = { ...begun(order), rises, stops, settled, opening };
+  } else {
+    const since: Since = stored ? sinceOf(facts, shown) : { cycle: number };
+    next = withLines(facts, stored ? linesOf(stored) : own.lines, linesOf(order), number, since);
+    if (next !== facts && stored) demandRunning(order, own);
+  }
+  // What is being paid now pays for the cycle as it is.
+  const known = new Set(stored?.pagamentos?.filter(isEffective).map(({ id }) => id));
+  const unpaid = { ...order, situacao: "PENDENTE", pagamentos: order.pagamentos?.filter(({ id }) => known.has(id)) };
+  const asked = isOpen ? unpaid : order;
+  const cycles = cyclesFrom(next, [...others, asked], today());
+  demandPaid({ cycles, orders: [asked] });
+  if (next !== facts || !stored) keepFacts(context, next);
+  return following(
+    { facts: next, cycles },
+    order,
+    cycles.find(({ orderId }) => orderId === order.id)!,
+  );
+}
+
+/** While another rhythm waits for its cycle, what is typed holds from that one on: its prices are for other periods. */
+export function sinceOf({ rhythms = [] }: ContractFactsJson, cycles: readonly Cycle[]): Since {
+  const waiting = cycles.find(({ number, start }) => start > today() && rhythms.some(({ cycle }) => cycle === number));
+  return waiting?.number ? { cycle: waiting.number } : { from: today() };
+}

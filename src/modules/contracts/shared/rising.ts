@@ -1,0 +1,44 @@
+/** What a readjustment makes of a contract's prices. */
+import type { ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import { fromCents, lineTotal, percentOf, share, toCents, type Cents } from "../../../core/money/money.ts";
+
+export type Line = PedidoProdutoJson | PedidoServicoJson;
+export type Rise = Pick<ContractRiseJson, "percentual" | "valorFixo" | "itens" | "alvo" | "arredondamento">;
+
+export const isProduct = (line: Line): line is PedidoProdutoJson => "produtoId" in line || "nome" in line;
+
+function rounded(cents: Cents, way: Rise["arredondamento"]): Cents {
+  if (way === "ARREDONDAMENTO_REAL_ACIMA") return Math.ceil(cents / 100) * 100;
+  if (way === "ARREDONDAMENTO_FINAL_90") return Math.ceil((cents - 90) / 100) * 100 + 90;
+  return cents;
+}
+
+/** What costs nothing goes on doing so. */
+function isTarget(line: Line, { alvo = "ITENS_ALVO_TODOS" }: Rise): boolean {
+  if (!(Number(line.valorUnitario) > 0) || ("comodato" in line && line.comodato)) return false;
+  return alvo === "ITENS_ALVO_UNSPECIFIED" || alvo === "ITENS_ALVO_TODOS"
+    ? true
+    : alvo === (isProduct(line) ? "ITENS_ALVO_PRODUTOS" : "ITENS_ALVO_SERVICOS");
+}
+
+/** Of a fixed amount for the whole contract, what each of these lines bears. */
+export function partsOf(lines: readonly Line[], rise: Rise): Cents[] {
+  const worth = lines.map((line) =>
+    isTarget(line, rise) ? fromCents(lineTotal(line.valorUnitario, line.quantidade ?? 1)) : 0,
+  );
+  const isShared = rise.valorFixo && worth.some((value) => value > 0);
+  return isShared ? share(toCents(rise.valorFixo), worth) : lines.map(() => 0);
+}
+
+/** The line at its new price. `part` is what it bears of a fixed amount. */
+export function risen<L extends Line>(line: L, rise: Rise, part: Cents): L {
+  if (!isTarget(line, rise)) return line;
+  const cents = toCents(line.valorUnitario);
+  const item = (isProduct(line) ? line.produtoId : (line as PedidoServicoJson).servicoId) ?? "";
+  const more = rise.valorFixo
+    ? Math.round(part / Number(line.quantidade || 1))
+    : percentOf(cents, rise.itens?.[item] ?? rise.percentual);
+  if (more <= 0) return line;
+  return { ...line, valorUnitario: fromCents(Math.max(cents, rounded(cents + more, rise.arredondamento))) };
+}
