@@ -68,7 +68,12 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
   }
 
   async function cancelarPedido(reason: string) {
-    await orTell("Cancelamento de pedido", () => service.mayCancel(reason));
+    try {
+      await orTell("Cancelamento de pedido", () => service.mayCancel(reason));
+    } catch (failure) {
+      if (isRefusal(failure, "DONE_BY_OTHER")) await showAsItStands();
+      throw failure;
+    }
     await cancelsNotes(reason);
     // The cancelled notes have renewed the record meanwhile.
     const payments = service.record.pagamentos ?? [];
@@ -108,15 +113,17 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
     });
   }
 
-  /** After a rejection by the authority the document is shown as it stands. */
+  async function showAsItStands() {
+    state.mostraCancelamento = false;
+    await reload();
+  }
+
+  /** After a rejection by the authority, or the work of a colleague, the document is shown as it stands. */
   async function orTellRefusal(title: string, step: () => Promise<unknown>) {
     try {
       await stored(step);
     } catch (failure) {
-      if (isRejection(failure) || isRefusal(failure, "DONE_BY_OTHER")) {
-        state.mostraCancelamento = false;
-        await reload();
-      }
+      if (isRejection(failure) || isRefusal(failure, "DONE_BY_OTHER")) await showAsItStands();
       tell("notice", title, failure);
       throw failure;
     }
