@@ -166,6 +166,22 @@ export class Context {
     return this.store.transaction(work);
   }
 
+  /**
+   * Does the work and takes all of it back: whatever would refuse it refuses now. For what is asked before a step outside
+   * that can't be undone, such as the cancellation of a note.
+   */
+  rehearse(work: () => void): void {
+    const end = Symbol("end");
+    try {
+      this.transaction(() => {
+        work();
+        throw end;
+      });
+    } catch (error) {
+      if (error !== end) throw error;
+    }
+  }
+
   /** Runs once the transaction is stored, and not when it fails: for what cannot be taken back, such as a word to open pages. */
   afterwards(work: () => void): void {
     this.store.afterwards(work);

@@ -266,6 +266,12 @@ export function defineSteps<Document extends object, Step extends object, Reques
     }
   }
 
+  /** Does here what comes of the step, without asking for it: for a trial that is taken back. */
+  function rehearse(context: Context, id: string, step: Step, answer: Answer): void {
+    if (!underWay(context, id)) steps.start(context, steps.find(context, id), step);
+    steps.settle(context, steps.find(context, id), step, answer);
+  }
+
   const settle = (context: Context, id: string, step: Step, answer: Answer): Document =>
     context.transaction(() => {
       context.store.remove(marks, "", id);
@@ -323,6 +329,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
     /** Asks for the step; answers with the document after it, or refuses. */
     take: (context: Context, id: string, step: Step): Promise<Document> =>
       lanes.alone(laneOf(context, id, step), () => take(context, id, step)),
+    rehearse,
     underWay,
     demandNone,
     settleAll,

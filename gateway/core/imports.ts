@@ -77,18 +77,6 @@ function takeLine<Row extends object>(
   if (problems.length) taken.refused.push({ line, record, message: problemText(problems) });
 }
 
-/** What was only checked is taken back. */
-function storeOrTry(context: Context, work: () => void, validateOnly: boolean): void {
-  try {
-    context.transaction(() => {
-      work();
-      if (validateOnly) throw onlyChecked;
-    });
-  } catch (error) {
-    if (error !== onlyChecked) throw error;
-  }
-}
-
 /** Takes each line by itself. With `validateOnly` everything is tried and nothing stays. */
 export function takeLines<Row extends object>(
   context: Context,
@@ -97,7 +85,9 @@ export function takeLines<Row extends object>(
   { validateOnly = false } = {},
 ): Taken<Row> {
   const taken = nothing<Row>();
-  storeOrTry(context, () => lines.forEach((line) => takeLine(line, take, taken)), validateOnly);
+  const work = () => lines.forEach((line) => takeLine(line, take, taken));
+  if (validateOnly) context.rehearse(work);
+  else context.transaction(work);
   return taken;
 }
 
@@ -138,7 +128,7 @@ export async function takeManyLines<Row extends object>(
   await inTurns(
     lines,
     (line) => takeLine(line, take, taken),
-    (turn) => storeOrTry(context, turn, validateOnly),
+    (turn) => (validateOnly ? context.rehearse(turn) : context.transaction(turn)),
   );
   return taken;
 }

@@ -320,7 +320,7 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
             break;
           if (isUnbegun(last)) {
             if (periodOf(last)!.end <= until && !paidCents(last))
-              cancelOrder(context, last.id!, "O primeiro período terminou sem pagamento", false, null);
+              cancelOrder(context, last.id!, "O primeiro período terminou sem pagamento", null);
             break;
           }
           if (contract.autoRenewDisabled) {

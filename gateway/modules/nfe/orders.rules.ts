@@ -9,16 +9,19 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { isNoteKind, noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { notesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { rehearseCancellation as rehearseServices } from "../nfse/shared/cancellation.ts";
 import { followUp as followServices } from "../nfse/shared/emission.ts";
 import { followSale, issueFromOrders as issueServices } from "../nfse/shared/fromOrders.ts";
 import { notes as serviceNotes } from "../nfse/shared/notes.ts";
 import { tellOrders as tellOfServices } from "../nfse/shared/orders.ts";
-import { readOrder } from "../orders/shared/orders.ts";
+import { orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { seriesOfTill } from "../pos/shared/terminals.ts";
 import { bearerOf, whyBorne } from "./shared/bearing.ts";
+import { rehearseCancellation } from "./shared/cancellation.ts";
 import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
 import { isIncoming, keepNote, labelOf, notes } from "./shared/notes.ts";
@@ -106,6 +109,21 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
 });
 
 joinSales("notes", {
+  /** Those that the user may cancel: any other one keeps its sale from being cancelled. */
+  rehearse: (context, order, reason) => {
+    const own = notesOn(order).filter(
+      ({ kind, situacao }) => situacao === "AUTORIZADA" && context.can(`${noteKinds[kind].permission}.cancela`),
+    );
+    const others = own.flatMap(({ kind, id }) => {
+      const note = (kind === "nfse" ? serviceNotes : notes)(context).get(id);
+      return ordersOf(note).filter((other) => other !== order.id);
+    });
+    for (const { kind, id } of own) {
+      if (kind === "nfse") rehearseServices(context, id, reason);
+      else rehearseCancellation(context, notes(context).get(id), reason);
+    }
+    return [...new Set(others)].flatMap((id) => orders(context).find(id) ?? []);
+  },
   goods: (context, order, before) => {
     if (order.nfseId) followSale(context, order, before);
     if (!(order.nfeId || order.nfceId)) return undefined;

@@ -4,6 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
@@ -13,6 +14,7 @@ import type { NfeEnviaXmlResponseJson } from "#schema/nfe/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
@@ -22,6 +24,7 @@ import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { danfeData } from "./danfe.ts";
@@ -573,4 +576,29 @@ it("the instalments on a note make up what the buyer owes, with its taxes on top
   ]);
   expect(billedWithSurcharges({ ...note, duplicatas: billed })).toEqual(billed);
   expect(billedWithSurcharges({ ...note, origens: [] })).toEqual(note.duplicatas);
+});
+
+it("what keeps a sale from being cancelled says so before its note is gone, and who else loses it", async () => {
+  settings({});
+  const credit = { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true } as const;
+  ana.records(PaymentMethodSchema).create(credit, "credit");
+  const buyer = { pessoa: { ...pessoa, id: ana.records(PersonSchema).create({ name: pessoa.nome }).id } };
+  const sales = [await sale([{ produtoId: product(90) }], buyer), await sale([{ produtoId: product(10) }], buyer)];
+  const [{ id = "" }, other] = sales;
+  const payments = [{ id: "owed", formaPagamentoId: "credit", valorPago: 90, numeroParcelas: 3 }];
+  await ask("POST", `/pedidos/${id}/payments`, { payments });
+  const note = await noteOf(...sales);
+  const { id: titleId = "" } = ana.records(ContasSchema).first({ match: { origemId: "owed-1" } })!;
+  bookPayment(ana, titleId, { id: "first", formaPagamentoId: "cash" });
+  const check = () =>
+    ask<CancelPedidoResponseJson>("POST", `/pedidos/${id}/cancel`, { id, reason: "Desistiu", onlyCheck: true });
+  expect(await outcome(check())).toMatch("pagamento");
+  cancelPayment(ana, titleId, "first", "Engano");
+  expect(await check()).toMatchObject({ otherSales: [`Pedido Nº ${other!.numero}`], pedido: { situacao: "FECHADO" } });
+  expect((await ask<{ nfe: NfeJson }>("GET", `/nfe/${note.id}`)).nfe.situacao).toBe("AUTORIZADA");
+  expect(readXmlFile(shop.store, "loja", "cancelled", note.chave!)).toBe("");
+  // Beyond the authority's term a return takes the place of the cancellation.
+  const dataHoraAutorizacao = new Date(Date.now() - 25 * 3_600_000).toISOString();
+  ana.records(NfeSchema).update(note.id!, { ...ana.records(NfeSchema).get(note.id!), dataHoraAutorizacao });
+  expect(await outcome(check())).toMatch("24 horas");
 });

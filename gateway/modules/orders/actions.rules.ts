@@ -9,7 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
-import { cancelOrder, sentNotes } from "./shared/cancel.ts";
+import { cancelOrder, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
 import { copyOf, newDocument, opened } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
@@ -26,7 +26,7 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context)
     const { artigo } = documentType(order.tipo);
     demandOwnWork(context, PedidoSchema, id, isOver, `${documentLabel(order)} já foi cancelad${artigo}`);
   }
-  return { pedido: cancelOrder(context, id, reason, onlyCheck) };
+  return onlyCheck ? rehearseCancellation(context, id, reason) : { pedido: cancelOrder(context, id, reason) };
 });
 
 // --- Documents made from others

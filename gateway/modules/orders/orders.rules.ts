@@ -33,7 +33,7 @@ import {
   visibleTypes,
 } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
-import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
+import { asksAtEntry, demandCancellation, demandNoPendingRelease, demandRelease } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
 import { loadableFor } from "../logistics/shared/shipped.ts";
 import { returnStock } from "./shared/stock.ts";
@@ -310,6 +310,7 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
     throw invalid(`${label} tem pagamentos. Cancele em vez de excluir.`);
   const [note] = validNotes(order);
   if (note) throw invalid(`${label} tem a ${note} emitida. Cancele em vez de excluir.`);
+  demandCancellation(context, order);
   context.transaction(() => {
     demandLeast(context, undefined, order);
     // Its goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.

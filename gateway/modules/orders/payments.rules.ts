@@ -16,14 +16,7 @@ import {
   mostInstalments,
   receivedIn,
 } from "../../../src/modules/orders/shared/payments.ts";
-import {
-  changeCents,
-  isCash,
-  isEffective,
-  keptCents,
-  openCharges,
-  owedCents,
-} from "../../../src/modules/orders/shared/totals.ts";
+import { changeCents, isCash, keptCents, openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -35,8 +28,7 @@ import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { ownLetter } from "../titles/shared/creditLetters.ts";
 import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
-import { salesSettings } from "./shared/settings.ts";
-import { demandRelease, demandSaleApproval, REFUND } from "./releases.ts";
+import { demandRelease } from "./releases.ts";
 import { cancelOrder } from "./shared/cancel.ts";
 import { receiveBy } from "./shared/receiving.ts";
 import { SALE } from "./shared/saleTitles.ts";
@@ -376,49 +368,36 @@ receiveBy({
   giveBack: withoutPayment,
 });
 
+function cancelPayment(context: Context, id: string, paymentId: string, motivo: string): PedidoJson {
+  return changeOrder(context, id, (order) => {
+    const payment = paymentOf(order, paymentId) ?? findLine(order.pagamentos, paymentId, "Este pagamento");
+    // A repeated call finds the work done.
+    if (payment.situacao === "CANCELADO") {
+      const isOver = (one: PedidoJson) => paymentOf(one, payment.id)?.situacao === "CANCELADO";
+      const what = `O pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} já foi cancelado`;
+      demandOwnWork(context, PedidoSchema, id, isOver, what);
+      return order;
+    }
+    if (order.situacao === "CANCELADO")
+      throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
+    return withoutPayment(context, order, payment, motivo);
+  });
+}
+
 rule(
   PedidoService.method.cancelPayment,
-  ({ parentId = "", paymentId = "", reason = "", cancelOrder: withOrder = false }, context) => {
+  ({ parentId = "", paymentId = "", reason = "", cancelOrder: withOrder, onlyCheck }, context) => {
     const motivo = reason.trim();
     if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
-    const takeBack = (order: PedidoJson) => {
-      const payment = paymentOf(order, paymentId) ?? findLine(order.pagamentos, paymentId, "Este pagamento");
-      // A repeated call finds the work done.
-      if (payment.situacao === "CANCELADO") {
-        const isOver = (one: PedidoJson) => paymentOf(one, payment.id)?.situacao === "CANCELADO";
-        const what = `O pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} já foi cancelado`;
-        demandOwnWork(context, PedidoSchema, parentId, isOver, what);
-        return order;
-      }
-      if (order.situacao === "CANCELADO")
-        throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
-      if (isEffective(payment) && salesSettings(context).estornoPagamentoExigeLiberacao)
-        demandRefund(context, order, payment);
-      return withoutPayment(context, order, payment, motivo);
+    const work = (): PedidoJson => {
+      const pedido = cancelPayment(context, parentId, paymentId, motivo);
+      return withOrder ? cancelOrder(context, parentId, motivo) : pedido;
     };
-    // Both or neither: a sale that can't be cancelled keeps its payment.
-    const pedido = context.transaction(() => {
-      const paidBack = changeOrder(context, parentId, takeBack);
-      return withOrder ? cancelOrder(context, parentId, motivo) : paidBack;
-    });
-    return { pedido };
+    if (!onlyCheck) return { pedido: context.transaction(work) };
+    context.rehearse(() => void work());
+    return { pedido: readOrder(context, parentId) };
   },
 );
-
-function demandRefund(
-  context: Context,
-  order: PedidoJson,
-  { id, valorPago, formaPagamentoNome }: PedidoPagamentoJson,
-): void {
-  const what = `${money(toCents(valorPago))} em ${formaPagamentoNome}`;
-  demandSaleApproval(
-    context,
-    REFUND,
-    order,
-    `${documentLabel(order)}: cancelar o pagamento de ${what} precisa de liberação.`,
-    { valor: Number(valorPago ?? 0), parte: id },
-  );
-}
 
 rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, context) => ({
   pedido: changeOrder(context, parentId, (order) => {

@@ -191,3 +191,30 @@ it("a consent to cancel one payment cancels no other of the same amount", async 
   await grant(approval);
   expect([await cancel("b"), await cancel("a")]).toEqual([expect.stringMatching("APPROVAL_REQUIRED"), "done"]);
 });
+
+it.each([
+  ["cancelamentoVendaFechadaExigeLiberacao", ["done", "ask", "ask", "ask"]],
+  ["estornoPagamentoExigeLiberacao", ["ask", "ask", "done", "ask"]],
+])("with %s, no way around leads to the same end", async (setting, expected) => {
+  settings({ [setting]: true });
+  const sell = async () => {
+    const id = await create(ana);
+    await add(ana, id, { id: "1", produtoId: "ring" });
+    await shop.call(ana, "POST", `/pedidos/${id}/payments`, {
+      payments: [{ id: `${id}p`, formaPagamentoId: "cash", valorPago: 10 }],
+    });
+    return id;
+  };
+  const refund = (who: Context, id: string, cancelOrder = false) =>
+    shop.call(who, "POST", `/pedidos/${id}/payments/${id}p/cancel`, { reason: "Engano", cancelOrder });
+  const cancel = (id: string) => shop.call(bruno, "POST", `/pedidos/${id}/cancel`, { reason: "Engano" });
+  const open = await sell();
+  await refund(ana, open);
+  const answers = [
+    await outcome(refund(bruno, await sell())),
+    await outcome(cancel(await sell())),
+    await outcome(cancel(open)),
+    await outcome(refund(bruno, await sell(), true)),
+  ];
+  expect(answers.map((answer) => (answer.includes("APPROVAL_REQUIRED") ? "ask" : answer))).toEqual(expected);
+});

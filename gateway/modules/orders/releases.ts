@@ -1,9 +1,9 @@
 /** Discounts and prices outside the limits: who must agree, and what an agreement covers. */
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   descontoManual,
@@ -20,6 +20,7 @@ import {
   type Excess,
   type PriceLimits,
 } from "../../../src/modules/orders/shared/limits.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
@@ -180,7 +181,57 @@ export function demandNoPendingRelease(context: Context, order: PedidoJson): voi
 /** Whether the entry of an item asks at once, or the payment asks for the whole document. */
 export const asksAtEntry = (context: Context): boolean => !salesSettings(context).descontoLiberacaoPeloPedido;
 
+// --- Consent to take back what was sold or paid
+
+const paidOf = ({ valorTotalPago }: PedidoJson) => ({ valor: Number(valorTotalPago ?? 0) });
+const demandSaleApproval = (
+  context: Context,
+  type: typeof CANCELLATION | typeof REFUND,
+  order: PedidoJson,
+  reason: string,
+  scope: Measures,
+): void => {
+  if (approvalKinds.has(type)) demandApproval(context, { type, recordId: order.id!, reason, scope });
+};
+
+/** Open again, because a payment of it was cancelled, it still is a sale that was closed. */
+const wasClosed = ({ situacao, events }: PedidoJson) =>
+  situacao === "FECHADO" || Boolean(events?.some(({ type }) => type === "PEDIDO_EVENT_TYPE_CLOSED"));
+
+/** Asked by whatever makes an end of a sale: its cancellation, its deletion, and taking out its last item. */
+export function demandCancellation(context: Context, order: PedidoJson): void {
+  if (!context.caller.user || !wasClosed(order) || !salesSettings(context).cancelamentoVendaFechadaExigeLiberacao)
+    return;
+  const state = order.situacao === "FECHADO" ? "já está fechado" : "já esteve fechado";
+  const reason = `Cancelar ${documentLabel(order)}, que ${state}, precisa de liberação.`;
+  demandSaleApproval(context, CANCELLATION, order, reason, paidOf(order));
+}
+
+/** Asked for the money that goes back to the customer, whichever way its payments are cancelled. */
+function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const now = new Map(order.pagamentos?.map(({ id, situacao }) => [id, situacao]));
+  const refunds = (before.pagamentos ?? []).filter(
+    (payment) => isEffective(payment) && now.get(payment.id) === "CANCELADO",
+  );
+  if (!refunds.length || !context.caller.user || !salesSettings(context).estornoPagamentoExigeLiberacao) return;
+  const valor = fromCents(refunds.reduce((sum, { valorPago }) => sum + toCents(valorPago), 0));
+  const [{ id, formaPagamentoNome }, ...others] = refunds as [PedidoPagamentoJson];
+  const what = others.length
+    ? `os pagamentos, de ${formataDinheiro(valor)},`
+    : `o pagamento de ${formataDinheiro(valor)} em ${formaPagamentoNome}`;
+  const reason = `${documentLabel(before)}: cancelar ${what} precisa de liberação.`;
+  demandSaleApproval(context, REFUND, before, reason, { valor, parte: others.length ? "" : id });
+}
+
+const isEmpty = ({ produtos, servicos }: PedidoJson) => !produtos?.length && !servicos?.length;
+
 joinSales("releases", {
+  check: (context, order, before) => {
+    if (!before || order.situacao === "USADO EM MESCLAGEM") return;
+    const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
+    if (isCancelled || (isEmpty(order) && !isEmpty(before))) demandCancellation(context, before);
+    demandRefund(context, order, before);
+  },
   complete: (context, order, before) => {
     const { next, excess } = judged(context, order, before);
     const liberacaoNecessaria = exceeds(excess) && order.situacao !== "CANCELADO";
@@ -208,7 +259,6 @@ const recordFacts = (order: PedidoJson) => ({
   ].filter(({ value }) => value),
 });
 
-const paidOf = ({ valorTotalPago }: PedidoJson) => ({ valor: Number(valorTotalPago ?? 0) });
 defineApproval({
   type: CANCELLATION,
   describe(id, context) {
@@ -217,16 +267,6 @@ defineApproval({
   },
 });
 defineApproval({ type: REFUND, measured: true, describe: (id, context) => recordFacts(orders(context).get(id)) });
-
-export const demandSaleApproval = (
-  context: Context,
-  type: typeof CANCELLATION | typeof REFUND,
-  order: PedidoJson,
-  reason: string,
-  scope: Measures = paidOf(order),
-): void => {
-  if (approvalKinds.has(type)) demandApproval(context, { type, recordId: order.id!, reason, scope });
-};
 
 /** What was let pass before stays so, but for lines that were decided anew. */
 export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson {

@@ -108,7 +108,7 @@ export function endHolds(context: Context, now = new Date()): void {
     const isOver = !order || !isUnpaid(order) || paidCents(order) > 0;
     if (!isOver && (String(data.until) > now.toISOString() || isBeingPaid(context, id))) continue;
     try {
-      if (!isOver) cancelOrder(context, id, "O pagamento não foi feito no prazo", false, null);
+      if (!isOver) cancelOrder(context, id, "O pagamento não foi feito no prazo", null);
     } catch (failure) {
       // One that can't be cancelled, such as for its note, is the staff's to settle; the others go on.
       if (!(failure instanceof Refusal)) throw failure;

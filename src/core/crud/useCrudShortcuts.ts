@@ -80,7 +80,7 @@ export function useCrudShortcuts({
   const containers = () => [toValue(containerRef)].flat().filter((element) => element != null);
   const isDetailShown = () => toValue(currentTab) === 1 || toValue(isDetailModalOpen);
 
-  /** A question or a window over this screen keeps Escape for itself. */
+  /** A question or a window over this screen keeps the keys for itself, also where the cursor stands in neither. */
   const isCovered = () =>
     [...document.querySelectorAll(SHADED)].some(
       (overlay) => isShown(overlay) && !containers().some((container) => overlay.contains(container)),
@@ -100,6 +100,8 @@ export function useCrudShortcuts({
 
     const keys = combination(event);
     const own = isDetailShown() ? toValue(detailKeys)?.[keys] : undefined;
+    const isKnown = own || keys === "Ctrl+S" || keys === "Escape" || Object.hasOwn(CRUD_SHORTCUTS, keys);
+    if (!isKnown || isCovered()) return;
     if (own) {
       event.preventDefault();
       settleField();
@@ -110,7 +112,7 @@ export function useCrudShortcuts({
       settleField();
       actions.save();
     } else if (keys === "Escape") {
-      if (!isDetailShown() || !actions.cancel || isCovered() || target?.closest(OWN_ESCAPE)) return;
+      if (!isDetailShown() || !actions.cancel || target?.closest(OWN_ESCAPE)) return;
       if (isFieldElsewhere(target, containers())) return;
       event.preventDefault();
       // The window around the screen must not close before the user was asked.

@@ -244,7 +244,7 @@ const ofPeople = ({ form, novaOsMesmoCliente }: SaleScreen): Row[] => [
     order: 95,
     when: (subject) => inForm(subject) && changes(subject),
     isOff: ({ order }) => order.situacao === "CANCELADO",
-    run: () => (form.state.mostraCancelamento = true),
+    run: () => form.abrirCancelamento(),
   },
 ];
 

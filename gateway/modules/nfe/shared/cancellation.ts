@@ -60,7 +60,8 @@ function cancelled(context: Context, note: NfeJson, motivoCancelamento: string, 
     },
     { version: true },
   );
-  const signer = proofSigner(context);
+  // A trial has no protocol, and leaves no file.
+  const signer = verdict.protocol ? proofSigner(context) : undefined;
   if (signer)
     keepXml(
       context.store,
@@ -105,6 +106,18 @@ export const demandNoCancellation = (context: Context, { id = "" }: NfeJson): vo
 
 /** The cancellation gives everything back by itself. */
 beforeReturning(demandNoCancellation);
+
+const cancelTerm = (hours: number) => (hours < 1 ? `${hours * 60} minutos` : `${hours} horas`);
+
+/** Refuses what cancelling the note would refuse, and does what follows from it here: for a trial that is taken back. */
+export function rehearseCancellation(context: Context, note: NfeJson, reason: string): void {
+  if (isTooLate(note))
+    throw invalid(
+      `A ${labelOf(note)} não pode mais ser cancelada: a SEFAZ aceita o cancelamento por ${cancelTerm(noteKind(note.tipo).cancelHours)}. Faça uma devolução.`,
+    );
+  const at = new Date().toISOString();
+  steps.rehearse(context, note.id!, { reason }, { cstat: "135", text: "", protocol: "", at });
+}
 
 /** Cancels the note at the authority and gives back the stock that it has moved. Asked again after a lost answer, it goes on. */
 export async function cancelNote(context: Context, id: string, reason?: string): Promise<NfeJson> {

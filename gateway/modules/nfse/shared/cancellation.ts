@@ -64,6 +64,12 @@ const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
 
 export const { settleAll: settleCancellations } = steps;
 
+/** Refuses what cancelling the note would refuse, and does what follows from it here: for a trial that is taken back. */
+export function rehearseCancellation(context: Context, id: string, motivo: string): void {
+  const verdict = { numero: "", chave: "", codigoVerificacao: "", at: new Date().toISOString(), url: "", xml: "" };
+  steps.rehearse(context, id, { codigo: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO", motivo }, verdict);
+}
+
 /** Cancels the note at the city hall. Asked again after a lost answer, it goes on. */
 export async function cancelNote(
   context: Context,

@@ -1,15 +1,14 @@
 /** A cancelled sale: its goods are back in stock and its payments are cancelled, all at once or not at all. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { noteKinds } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { type NoteOn, sentNotesOn, standingNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
-import { changeOrder, type DocumentRight, withEvent } from "./orders.ts";
-import { salesSettings } from "./settings.ts";
+import { changeOrder, type DocumentRight, readOrder, withEvent } from "./orders.ts";
 import { stepsOf } from "./joining.ts";
-import { CANCELLATION, demandSaleApproval } from "../releases.ts";
 
 const nameOf = ({ kind, numero }: NoteOn) => `${noteKinds[kind].nome} ${numero}`.trim();
 
@@ -22,12 +21,25 @@ export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order
  */
 export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(nameOf);
 
+/**
+ * Does all that a cancellation does, with its notes, and takes it back: what would refuse it says so before a note or a card
+ * payment is cancelled for good.
+ */
+export function rehearseCancellation(context: Context, id: string, reason: string): CancelPedidoResponseJson {
+  const pedido = readOrder(context, id, "altera");
+  let others: PedidoJson[] = [];
+  context.rehearse(() => {
+    others = stepsOf("rehearse", pedido).flatMap((rehearse) => rehearse(context, pedido, reason));
+    cancelOrder(context, id, reason || "Conferência");
+  });
+  return { pedido, otherSales: others.map((order) => documentLabel(order)) };
+}
+
 /** With the right `null` nobody asks: the company's own clock cancels what was not paid in time. */
 export function cancelOrder(
   context: Context,
   id: string,
   reason: string,
-  onlyCheck = false,
   right: DocumentRight | null = "altera",
 ): PedidoJson {
   const { user } = context.caller;
@@ -42,16 +54,7 @@ export function cancelOrder(
       const label = documentLabel(stored);
       if (stored.situacao === "USADO EM MESCLAGEM")
         throw invalid(`${label} foi usado em uma mesclagem. Cancele o documento que resultou dela.`);
-      if (stored.situacao === "FECHADO" && salesSettings(context).cancelamentoVendaFechadaExigeLiberacao) {
-        demandSaleApproval(
-          context,
-          CANCELLATION,
-          stored,
-          `Cancelar ${label}, que já está fechado, precisa de liberação.`,
-        );
-      }
       demandLeast(context, { ...stored, situacao: "CANCELADO" }, stored);
-      if (onlyCheck) return stored;
       const order = stepsOf("cancel", stored).reduce((result, prepare) => prepare(context, result, motivo), stored);
       const [note] = sentNotes(order);
       if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);

@@ -58,7 +58,12 @@ export interface SalesSteps {
 
   /** Goes along when documents become one. `sources` are as they were; `lines` tells under which ids their goods go on. */
   merged: (context: Context, sources: readonly PedidoJson[], merged: PedidoJson, lines: JoinedLines) => void;
-  /** Runs before a document is cancelled, such as the cancellation of its notes; what it throws stops everything. */
+  /**
+   * Does here what comes of cancelling the document's notes, without asking who issued them: it is taken back at once.
+   * Answers with the other documents that would lose a note by it.
+   */
+  rehearse: (context: Context, order: PedidoJson, reason: string) => PedidoJson[];
+  /** Runs before a document is cancelled; what it throws stops everything. */
   cancel: (context: Context, order: PedidoJson, reason: string) => PedidoJson;
 }
 

@@ -379,7 +379,7 @@ export function changeOrder(
     const after = change(before);
     return after === before ? before : storeOrder(context, after, before, action, formerOf);
   });
-  tellPages(context, order);
+  context.afterwards(() => tellPages(context, order));
   return order;
 }
 

@@ -42,6 +42,10 @@ export class AuthorizedSalesService extends PedidoService {
     this.findGridColumns = columns();
   }
 
+  override getFormConfig() {
+    return { ...super.getFormConfig(), tituloCancelamento: "Cancelamento de autorização" };
+  }
+
   override getApiBaseUrl(): string {
     return "/authorized-sales";
   }

@@ -20,7 +20,7 @@ it("names the cash to give back, also when the first answer was lost and the sal
     pagamentos: [payment],
   };
   service.setRecord(sale as never);
-  vi.spyOn(service, "mayCancel").mockResolvedValue(undefined as never);
+  vi.spyOn(service.orders, "mayCancel").mockResolvedValue({});
   const cancel = vi.spyOn(service, "cancelarPedido").mockImplementationOnce(async () => {
     service.setRecord({ ...sale, situacao: "CANCELADO", pagamentos: [{ ...payment, situacao: "CANCELADO" }] } as never);
     throw errorRecord("Sem resposta", { code: "NO_RESPONSE" });

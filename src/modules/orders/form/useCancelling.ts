@@ -43,8 +43,11 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
     }
   }
 
-  /** A sale whose notes stand cannot be cancelled. They go first, before anybody gets money back; one question names them all. */
-  async function cancelsNotes(reason: string) {
+  /**
+   * A sale whose notes stand cannot be cancelled. They go first, before anybody gets money back; one question names them all,
+   * with the other sales that stand on them.
+   */
+  async function cancelsNotes(reason: string, otherSales: readonly string[]) {
     const standing = notesOn(service.record).filter(
       ({ kind, situacao }) =>
         situacao === "AUTORIZADA" && useAppStore().hasPermission(`${noteKinds[kind].permission}.cancela`),
@@ -58,7 +61,10 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
     const question = isOne
       ? `A ${noteKinds[kind].nome} ${numero} desta venda também é cancelada na ${kind === "nfse" ? "prefeitura" : "SEFAZ"}, o que não pode ser desfeito.`
       : `Com a venda também são canceladas ${named.join(" e ")}, o que não pode ser desfeito.`;
-    await $confirm(question, {
+    const left = otherSales.length
+      ? ` ${isOne ? "Ela" : "Uma delas"} também é a nota de ${otherSales.join(", ")}, que ${otherSales.length === 1 ? "fica" : "ficam"} sem nota.`
+      : "";
+    await $confirm(question + left, {
       title: isOne ? `Cancelar venda e ${noteKinds[kind].nome}` : "Cancelar venda e notas",
       type: "warning",
       confirmButtonText: isOne ? "Cancelar as duas" : "Cancelar a venda e as notas",
@@ -67,14 +73,29 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
     for (const note of standing) await orTell("Nota não cancelada", () => cancelNote(note, reason));
   }
 
-  async function cancelarPedido(reason: string) {
+  async function mayCancel(reason?: string) {
     try {
-      await orTell("Cancelamento de pedido", () => service.mayCancel(reason));
+      return await orTell(names.value.tituloCancelamento, () =>
+        service.orders.mayCancel(service.record.id!, reason),
+      );
     } catch (failure) {
       if (isRefusal(failure, "DONE_BY_OTHER")) await showAsItStands();
       throw failure;
     }
-    await cancelsNotes(reason);
+  }
+
+  /** Nobody is asked for a reason, nor told what goes back to the customer, where the sale can't be cancelled. */
+  async function abrirCancelamento() {
+    const isAllowed = await mayCancel().then(
+      () => true,
+      () => false,
+    );
+    if (isAllowed) state.mostraCancelamento = true;
+  }
+
+  async function cancelarPedido(reason: string) {
+    const { otherSales = [] } = await mayCancel(reason);
+    await cancelsNotes(reason, otherSales);
     // The cancelled notes have renewed the record meanwhile.
     const payments = service.record.pagamentos ?? [];
     const temTransacaoTef = payments.some(({ cartaoComprovante }) => cartaoComprovante);
@@ -131,6 +152,10 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
   }
 
   async function cancelarPagamentoItem({ motivo, transacao }: { motivo: string; transacao: PedidoPagamentoJson }) {
+    if (hasReceipt(transacao) && transacao.situacao !== "LANCADO")
+      await orTell("Cancelamento de pagamento", () =>
+        service.orders.mayCancelPayment(service.record.id!, transacao.id!, motivo),
+      );
     await refundAtTerminal([transacao]);
     await cancelaPagamentoSistema(motivo, transacao);
   }
@@ -152,5 +177,5 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
     }
   }
 
-  return { cancelarPedido, cancelarPagamentoItem };
+  return { abrirCancelamento, cancelarPedido, cancelarPagamentoItem };
 }

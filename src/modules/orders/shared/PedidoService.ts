@@ -668,10 +668,6 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   // --- The document as a whole
 
   /** Lets a supervisor agree first, where that is needed, before a note or a card payment is cancelled for good. */
-  async mayCancel(reason: string): Promise<void> {
-    await this.orders.mayCancel(this.record.id!, reason);
-  }
-
   async cancelarPedido(id = this.record.id): Promise<PedidoJson> {
     const order = await this.orders.cancel(id!, this.record.cancelamentoMotivo);
     return id === this.record.id ? this.take(order) : order;

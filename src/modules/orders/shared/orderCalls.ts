@@ -4,7 +4,7 @@
  * one is being entered.
  */
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
-import type { OrcamentoItemSerialJson } from "#schema/pedido/service_pb.js";
+import type { CancelPedidoResponseJson, OrcamentoItemSerialJson } from "#schema/pedido/service_pb.js";
 import type { PedidoJson, TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
 import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
@@ -84,9 +84,14 @@ export function orderCalls(server: Server) {
 
     // --- What becomes of it
 
-    /** Lets a supervisor agree first, where that is needed, before a note or a card payment is cancelled for good. */
-    mayCancel: async (id: string, reason: string): Promise<void> =>
-      void (await server.call(calls.cancel, { id, reason, onlyCheck: true })),
+    /**
+     * Fails where the cancellation would, before a note or a card payment is cancelled for good. A supervisor whose consent
+     * is needed gives it here.
+     */
+    mayCancel: (id: string, reason?: string): Promise<CancelPedidoResponseJson> =>
+      server.call(calls.cancel, { id, reason, onlyCheck: true }),
+    mayCancelPayment: (parentId: string, paymentId: string, reason: string) =>
+      server.call(calls.cancelPayment, { parentId, paymentId, reason, onlyCheck: true }),
     cancel: async (id: string, reason?: string): Promise<PedidoJson> =>
       (await server.call(calls.cancel, { id, reason })).pedido!,
     copy: (id: string, { useCurrentPrices = false, reason = "" } = {}) =>

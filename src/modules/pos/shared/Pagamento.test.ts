@@ -46,3 +46,26 @@ it.each([
   ]);
   wrapper.unmount();
 });
+
+it("takes no payment for the key press that has opened it", async () => {
+  setActivePinia(createPinia());
+  const cash = { id: "cash", nome: "Dinheiro", tipoPagamento: "DINHEIRO", situacao: "ATIVO", disponivelVenda: true };
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { paymentMethodList: [cash] }, headers: {} } as never);
+  const inserePagamentosCallback = vi.fn(async () => true);
+  const wrapper = mount(Pagamento, {
+    props: { modelValue: true, subtotal: 80, pedidoIds: ["sale"], inserePagamentosCallback },
+    attachTo: document.body,
+  });
+  await vi.waitFor(() => expect(found(".payment__amount input")).toBeTruthy());
+  await wrapper.setProps({ modelValue: false });
+  const key = new KeyboardEvent("keydown", { key: "F2" });
+  await new Promise((go) => setTimeout(go, 5));
+  await wrapper.setProps({ modelValue: true });
+  await flushPromises();
+  dispatchEvent(key);
+  await flushPromises();
+  expect(inserePagamentosCallback).not.toHaveBeenCalled();
+  dispatchEvent(new KeyboardEvent("keydown", { key: "F2" }));
+  await vi.waitFor(() => expect(inserePagamentosCallback).toHaveBeenCalledOnce());
+  wrapper.unmount();
+});
