@@ -3,7 +3,6 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
@@ -32,8 +31,8 @@ import {
   tellPages,
   visibleTypes,
 } from "./shared/orders.ts";
-import { salesSettings } from "./shared/settings.ts";
-import { asksAtEntry, demandCancellation, demandNoPendingRelease, demandRelease } from "./releases.ts";
+import { demandUnlocked } from "./shared/sale.ts";
+import { asksAtEntry, demandCancellation, demandNoPendingRelease, demandRelease, demandUsualSurcharge } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
 import { loadableFor } from "../logistics/shared/shipped.ts";
 import { returnStock } from "./shared/stock.ts";
@@ -228,17 +227,6 @@ function permittedPaths(context: Context, paths: readonly string[]): readonly st
 const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJson)[]) =>
   fields.some((field) => JSON.stringify(a[field] || null) !== JSON.stringify(b[field] || null));
 
-/** The service fee of tables and cards has a setting of its own. */
-function demandUsualSurcharge(
-  context: Context,
-  { acrescimoValor, consumptionControl }: PedidoJson,
-  subtotal: number,
-): void {
-  const most = Number(salesSettings(context).acrescimoMaximo ?? 0);
-  if (most <= 0 || consumptionControl?.number || toCents(acrescimoValor) <= percentOf(toCents(subtotal), most)) return;
-  throw invalid(`O acréscimo máximo é de ${most.toLocaleString("pt-BR")}%.`, "pedido.acrescimoValor");
-}
-
 /** Commissions, reports and titles follow the seller and the currency of a sale that is done. */
 const closedMembers = ["tipoMoeda", "tipoMoedaCotacao"] as const;
 const isSameSeller = (a: PedidoJson, b: PedidoJson) =>
@@ -271,18 +259,21 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
           next = withCustomersPrices(context, next, stored);
         if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers))
           next = withDiscounts(context, next, stored);
+        const whole = settled(context, next);
+        // A coupon, a price table or another customer may change them as well.
+        if (differs(stored, next, amountMembers) || differs(settled(context, stored), whole, ["valorTotal"]))
+          demandUnlocked(context, stored);
         if (differs(stored, next, amountMembers)) {
           demandOpen(stored);
           demandNoPendingRelease(context, stored);
-          const { valorSubtotal = 0 } = settled(context, next);
+          const { valorSubtotal = 0 } = whole;
           if (Number(next.descontoValor ?? 0) > Number(valorSubtotal))
             throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
-          if (toCents(next.acrescimoValor) > toCents(stored.acrescimoValor))
-            demandUsualSurcharge(context, next, valorSubtotal);
+          demandUsualSurcharge(context, whole, stored);
         }
         if (!isSameSeller(stored, next)) demandNoPendingRelease(context, stored);
         if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next)))
-          demandRelease(context, settled(context, next), stored);
+          demandRelease(context, whole, stored);
         const [note] = differs(stored, next, ["pessoa"]) ? sentNotes(stored) : [];
         if (note)
           throw new Refusal(

@@ -331,7 +331,41 @@ it("refuses a surcharge above what the company allows", async () => {
     "O acréscimo máximo é de 5%.",
   );
   expect(await put(id, { acrescimoValor: 5 }, ["acrescimo_valor"])).toMatchObject({ valorTotal: 105 });
+  const line = { nome: "Cesta", quantidade: 1, valorUnitario: 100, acrescimoValor: 6 };
+  const ways = [
+    post("", { pedido: { tipo: "ped", produtos: [{ ...line, acrescimoValor: 0 }], acrescimoValor: 6 } }),
+    post("", { pedido: { tipo: "ped", produtos: [line] } }),
+    add(id, "2", line),
+  ];
+  for (const way of ways) expect(await outcome(way)).toContain("O acréscimo máximo");
   settings({ permiteProdutoAvulso: true });
+});
+
+it("keeps an amount that was typed, and lets a percentage grow; no discount makes the rest free", async () => {
+  settings({ permiteProdutoAvulso: true });
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } });
+  const item = (line: string, valorUnitario: number) => add(id, line, { nome: line, quantidade: 1, valorUnitario });
+  await item("Pano", 80);
+  const surcharge = (acrescimoFixo: boolean) =>
+    put(id, { acrescimoValor: 8, acrescimoPercentual: 10, acrescimoFixo }, [
+      "acrescimo_valor",
+      "acrescimo_percentual",
+      "acrescimo_fixo",
+    ]);
+  await surcharge(true);
+  expect(await item("Tapete", 150)).toMatchObject({ acrescimoValor: 8, acrescimoPercentual: 3.478 });
+  const takeOut = (line: string) => shop.call<{ pedido: PedidoJson }>(ana, "DELETE", `/pedidos/${id}/produtos/${line}`);
+  await takeOut("Tapete");
+  await surcharge(false);
+  expect(await item("Manta", 150)).toMatchObject({ acrescimoValor: 23 });
+
+  await put(id, { descontoValor: 120 }, ["desconto_valor"]);
+  expect(await outcome(takeOut("Manta"))).toMatch("passa do total, que ficaria em");
+  await takeOut("Pano");
+  // With the last item its discount goes.
+  await put(id, { descontoValor: 10 }, ["desconto_valor"]);
+  await takeOut("Manta");
+  expect(await item("Rede", 80)).toMatchObject({ valorTotal: 88 });
 });
 
 it("takes the discount of a payment method with its payment", async () => {

@@ -6,6 +6,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -190,6 +191,22 @@ it("a consent to cancel one payment cancels no other of the same amount", async 
   });
   await grant(approval);
   expect([await cancel("b"), await cancel("a")]).toEqual([expect.stringMatching("APPROVAL_REQUIRED"), "done"]);
+});
+
+it("a service is held to the limits of goods, but for what was agreed on before", async () => {
+  settings({ descontoMaximo: 10, limiteVariacaoPrecoMin: 10, variacaoPrecoExigeLiberacao: true });
+  ana.records(ServicoSchema).create({ nome: "Montagem", valorUnitario: 130 }, "mount");
+  const id = await create(bruno);
+  const service = (line: object, who = bruno) =>
+    outcome(shop.call(who, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "mount", ...line } }));
+  expect(await service({ id: "1", descontoValor: 100 })).toMatch("APPROVAL_REQUIRED");
+  expect(await service({ id: "1", valorUnitario: 100 }, ana)).toBe("done");
+  expect(orders(ana).get(id)).toMatchObject({ liberacaoNecessaria: true });
+  expect(await pay(bruno, id, 100)).toMatch("APPROVAL_REQUIRED");
+  const { limites, ...old } = orders(ana).get(id);
+  const before = { ...old, limites: { ...limites, servicos: false } };
+  shop.store.put(PedidoSchema.typeName, "loja", { id, data: before as never });
+  expect(await pay(bruno, id, 100)).toBe("done");
 });
 
 it.each([

@@ -1,9 +1,9 @@
 /** Discounts and prices outside the limits: who must agree, and what an agreement covers. */
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
-import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   descontoManual,
@@ -14,6 +14,8 @@ import {
   limitsOfOrder,
   lowerOf,
   releasedLines,
+  type SoldLine,
+  soldLines,
   termsOf,
   unreleased,
   variacaoDePreco,
@@ -22,7 +24,7 @@ import {
 } from "../../../src/modules/orders/shared/limits.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import {
   approvalKinds,
@@ -53,7 +55,9 @@ function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | und
   const kept = before ?? order;
   if (isSame && kept.limites) return limitsOfOrder(kept, sales);
   const sellers = limitsOf(sales, personOf(context, order.vendedor?.id)?.vendedor);
-  if (isSame || !context.caller.user) return sellers;
+  // What an old document sells was agreed on before services had limits.
+  if (isSame) return { ...sellers, servicos: false };
+  if (!context.caller.user) return sellers;
   return lowerOf(sellers, limitsOf(sales, personOf(context, ownSeller(context)?.id)?.vendedor));
 }
 
@@ -80,7 +84,7 @@ const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefi
   const limits = limitsFor(context, order, before);
   const next: PedidoJson = {
     ...order,
-    limites: limits,
+    limites: { ...limits, servicos: limits.servicos !== false },
     liberacao: storesOwn(context, order) ?? releaseFor(order, before),
   };
   return { next, limits, excess: unreleased(next, limits) };
@@ -104,14 +108,14 @@ const scopeOf = (order: PedidoJson, excess: Excess, limits: PriceLimits) =>
   }) as unknown as Word["scope"];
 
 /** "2 × Caderno a R$ 18,90, com desconto de R$ 5,00" */
-const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: PedidoProdutoJson) =>
+const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: SoldLine) =>
   `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${nome} a ${formataDinheiro(valorUnitario)}${Number(descontoValor) ? `, com desconto de ${formataDinheiro(descontoValor)}` : ""}`;
 
 /** What whoever decides reads: each line as it would be sold, and the discount on the whole. */
 function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): RecordFacts {
   const { geralValor, geralPercentual } = termsOf(order);
   const facts = recordFacts(order);
-  const rows = (order.produtos ?? []).map((line) => {
+  const rows = soldLines(order).map((line) => {
     const [discount, deviation] = [descontoManual(line, order), variacaoDePreco(line)];
     const { nome = "", quantidade = 0, valorUnitarioOriginal, valorUnitario } = line;
     return {
@@ -157,15 +161,34 @@ export function demandRelease(context: Context, order: PedidoJson, before: Pedid
       `${label} ainda aguarda uma confirmação da empresa e não pode ser pago agora.`,
     );
   // Whoever decides has to know what about: an item that is just being entered is not in the document yet.
-  const items = (order.produtos ?? [])
-    .filter((line) => exceeds(unreleased({ ...next, produtos: [line], descontoValor: 0 }, limits)))
-    .map(offerOf);
+  const items = (["produtos", "servicos"] as const).flatMap((kind) =>
+    (order[kind] ?? []).flatMap((line) => {
+      const alone: PedidoJson = { ...next, descontoValor: 0, produtos: [], servicos: [], [kind]: [line] };
+      return exceeds(unreleased(alone, limits)) ? soldLines(alone).map(offerOf) : [];
+    }),
+  );
   const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.`;
   throw refusal(context, DISCOUNT, order.id!, {
     ...factsOf(next, excess, limits),
     reason,
     scope: scopeOf(next, excess, limits),
   });
+}
+
+/** No surcharge that is typed passes the company's limit, on the whole or on a line. The service fee of tables has a setting of its own. */
+export function demandUsualSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  const most = Number(salesSettings(context).acrescimoMaximo ?? 0);
+  if (most <= 0) return;
+  const demand = (surcharge: unknown, known: unknown, worth: unknown, where: string, field: string) => {
+    const cents = toCents(surcharge as number);
+    if (cents > toCents(known as number) && cents > percentOf(toCents(worth as number), most))
+      throw invalid(`O acréscimo máximo${where} é de ${percent(most)}.`, field);
+  };
+  if (!order.consumptionControl?.number)
+    demand(order.acrescimoValor, before?.acrescimoValor, order.valorSubtotal, "", "pedido.acrescimoValor");
+  const known = new Map(soldLines(before ?? {}).map(({ id, acrescimoValor }) => [id, acrescimoValor]));
+  for (const { id, nome, acrescimoValor, valorSubtotal } of soldLines(order))
+    demand(acrescimoValor, known.get(id), valorSubtotal, ` de "${nome}"`, "acrescimoValor");
 }
 
 /** While a decision is awaited, nobody changes what is being decided. */

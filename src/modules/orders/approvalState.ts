@@ -1,6 +1,5 @@
 /** What the items grid says about discounts and prices that somebody has to agree to. */
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "@/core/format/dates";
 import {
@@ -8,8 +7,10 @@ import {
   desvioDePreco,
   excessOf,
   fraseDosMotivos,
+  limitedLines,
   releasedLines,
   type PriceLimits,
+  type SoldLine,
 } from "./shared/limits";
 
 const percent = (value: number) => value.toLocaleString("pt-BR", { maximumFractionDigits: 2 });
@@ -23,7 +24,7 @@ export interface ReleaseFacts {
 export type ItemState = "acima" | "aguardando" | "recusado" | "liberado";
 
 /** Why a line needs a release; nothing: it needs none. */
-export function reasonsOf(line: PedidoProdutoJson, order: PedidoJson, limits: PriceLimits): string[] {
+export function reasonsOf(line: SoldLine, order: PedidoJson, limits: PriceLimits): string[] {
   const reasons: string[] = [];
   const discount = descontoManual(line, order);
   if (limits.desconto > 0 && discount > limits.desconto)
@@ -36,7 +37,7 @@ export function reasonsOf(line: PedidoProdutoJson, order: PedidoJson, limits: Pr
   return reasons;
 }
 
-export function stateOf(line: PedidoProdutoJson, order: PedidoJson, facts: ReleaseFacts): ItemState {
+export function stateOf(line: SoldLine, order: PedidoJson, facts: ReleaseFacts): ItemState {
   if (order.liberacao && releasedLines(order).has(line.id)) return "liberado";
   if (facts.pending) return "aguardando";
   return order.liberacaoRecusada ? "recusado" : "acima";
@@ -77,7 +78,7 @@ export function bannerOf(
   facts: ReleaseFacts,
   mayApprove: boolean,
 ): Banner | undefined {
-  const states = (order.produtos ?? [])
+  const states = limitedLines(order, limits)
     .filter((line) => reasonsOf(line, order, limits).length)
     .map((line) => stateOf(line, order, facts));
   if (!states.length) return undefined;

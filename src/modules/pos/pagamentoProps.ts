@@ -20,7 +20,7 @@ export interface PagamentoProps {
   aplicaTabelaCallback?: (table: string) => Promise<unknown>;
   /** Put the discount or surcharge of the whole sale on the sale; without them, they cannot be typed here. */
   aplicaDescontoCallback?: (value: number) => Promise<unknown>;
-  aplicaAcrescimoCallback?: (value: number) => Promise<unknown>;
+  aplicaAcrescimoCallback?: (value: number, isPercent?: boolean) => Promise<unknown>;
   /** Reads the sale again, after the server has recorded a payment itself. */
   atualizaVendaCallback?: () => Promise<unknown>;
   effectuatePaymentsCallback?: () => Promise<unknown>;

@@ -147,7 +147,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     const [discount, surcharge] = [toCents(state.descontoR), toCents(state.acrescimoR)];
     try {
       if (discount !== toCents(props.descontoValor)) await props.aplicaDescontoCallback?.(fromCents(discount));
-      if (surcharge !== toCents(props.acrescimoValor)) await props.aplicaAcrescimoCallback?.(fromCents(surcharge));
+      if (surcharge !== toCents(props.acrescimoValor))
+        await props.aplicaAcrescimoCallback?.(fromCents(surcharge), typed.acrescimo === "acrescimoP");
     } catch (failure) {
       throw new Told("", { cause: failure });
     }

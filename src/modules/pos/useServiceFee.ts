@@ -28,21 +28,22 @@ export function useServiceFee(pdv: Pdv) {
   });
 
   async function applyFee(percent: number) {
-    const { acrescimoPercentual, acrescimoValor, consumptionControl } = service.record;
+    const { acrescimoPercentual, acrescimoFixo, acrescimoValor, consumptionControl } = service.record;
     Object.assign(service.record, {
       acrescimoPercentual: percent,
+      acrescimoFixo: false,
       acrescimoValor: feeOf(percent),
       consumptionControl: { ...consumptionControl, semTaxa: !percent },
     });
     await orTell("Taxa de serviço", pdv.salvarPedido).catch((failure: unknown) => {
-      Object.assign(service.record, { acrescimoPercentual, acrescimoValor, consumptionControl });
+      Object.assign(service.record, { acrescimoPercentual, acrescimoFixo, acrescimoValor, consumptionControl });
       throw failure;
     });
   }
   /** Typed while the guests are paying; without any they have refused the fee. */
-  function aplicaAcrescimo(value: number) {
+  function aplicaAcrescimo(value: number, isPercent?: boolean) {
     if (control.value?.number) service.record.consumptionControl = { ...control.value, semTaxa: !value };
-    return form.aplicaAcrescimo(value);
+    return form.aplicaAcrescimo(value, isPercent);
   }
   const applyDueFee = async () =>
     void (taxaDevida.value && (await pdv.settled()) && (await applyFee(taxaDevida.value)));

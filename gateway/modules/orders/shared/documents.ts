@@ -5,6 +5,7 @@ import { memberOf } from "../../../../src/core/format/text.ts";
 import { oticaParaOutroPedido } from "../../../../src/modules/optics/shared/block.ts";
 import { isDocumentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers, isHeaderMember } from "../../../../src/modules/orders/shared/header.ts";
+import { termsOf } from "../../../../src/modules/orders/shared/limits.ts";
 import { PartGone, withParts } from "../../../../src/modules/orders/shared/parts.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -12,7 +13,7 @@ import { newId } from "../../../core/records.ts";
 import { changed } from "../../../core/registers.ts";
 import { seal, unseal } from "../../../core/vault.ts";
 import { localDay } from "../../../core/zone.ts";
-import { asksAtEntry, demandRelease } from "../releases.ts";
+import { asksAtEntry, demandRelease, demandUsualSurcharge } from "../releases.ts";
 import { stepsOf } from "./joining.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./discounts.ts";
 import { demandPriceRight, numbered, productLine, serviceLine, withTypedCommission } from "./lines.ts";
@@ -167,7 +168,9 @@ export function newDocument(
   const own = typed ? withTypedCommissions(context, sent) : sent;
   const order = prepared(context, context.can(PRESCRIBE) ? own : { ...own, otica: undefined }, source);
   if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
-  if (asksAtEntry(context)) demandRelease(context, settled(context, order), undefined);
+  const whole = settled(context, order);
+  if (typed) demandUsualSurcharge(context, whole, undefined);
+  if (asksAtEntry(context)) demandRelease(context, whole, undefined);
   const created = createOrder(context, order);
   tellPages(context, created);
   return created;
@@ -197,13 +200,12 @@ export function continuedDocument(
 ): PedidoJson {
   const priced = <L extends PedidoProdutoJson | PedidoServicoJson>(lines: L[] = [], known: readonly L[] = []): L[] =>
     keepsPrices ? lines.map((line, place) => ({ ...line, valorUnitario: known[place]!.valorUnitario })) : lines;
-  const order = prepared(context, sent, source);
-  const created = createOrder(context, {
-    ...order,
-    produtos: priced(order.produtos, sent.produtos),
-    servicos: priced(order.servicos, sent.servicos),
-    contract: sent.contract,
-  });
+  const made = prepared(context, sent, source);
+  const produtos = priced(made.produtos, sent.produtos);
+  const order = settled(context, { ...made, produtos, servicos: priced(made.servicos, sent.servicos) });
+  // What was agreed on goes on, also at prices that have risen by plan.
+  const liberacao = source.liberacaoNecessaria ? undefined : { ...termsOf(order), userName: "Renovação" };
+  const created = createOrder(context, { ...order, liberacao, contract: sent.contract });
   context.afterwards(() => tellPages(context, created));
   return created;
 }

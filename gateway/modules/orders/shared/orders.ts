@@ -25,6 +25,7 @@ import {
   isEffective,
   paidCents,
   paidCharges,
+  sellersDiscount,
   settleOrder,
 } from "../../../../src/modules/orders/shared/totals.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
@@ -240,14 +241,16 @@ function withSituation(context: Context, order: PedidoJson): PedidoJson {
 
 // --- Storing
 
-/** A surcharge in percent, such as the service fee of a restaurant, grows with the items. */
+/** A surcharge that was typed in percent, such as the service fee of a restaurant, grows with the items; an amount stays. */
 function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
-  const { acrescimoPercentual, acrescimoValor, valorSubtotal } = order;
+  const { acrescimoPercentual, acrescimoFixo, acrescimoValor, valorSubtotal } = order;
   const isAsBefore =
     before &&
     toCents(before.acrescimoValor) === toCents(acrescimoValor) &&
     before.acrescimoPercentual === acrescimoPercentual;
   if (!acrescimoPercentual || !isAsBefore || toCents(before.valorSubtotal) === toCents(valorSubtotal)) return order;
+  if (acrescimoFixo)
+    return { ...order, acrescimoPercentual: asPercent(toCents(acrescimoValor), toCents(valorSubtotal), 3) };
   return settled(context, {
     ...order,
     acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), acrescimoPercentual)),
@@ -262,6 +265,14 @@ export const demandLimits = <Desc extends DescMessage>(
 ): void => checkChanges(desc, next as JsonObject, stored as JsonObject | undefined);
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
+
+const hasLines = ({ produtos, servicos }: PedidoJson) => Boolean(produtos?.length || servicos?.length);
+
+/** A discount on the whole ends with the last item: what is entered next would be cheaper, and nobody has said so. */
+const withoutStaleDiscount = (order: PedidoJson, before: PedidoJson | undefined): PedidoJson =>
+  before && hasLines(before) && !hasLines(order) && sellersDiscount(order)
+    ? { ...order, descontoValor: fromCents(toCents(order.descontoValor) - sellersDiscount(order)) }
+    : order;
 
 /** Nobody gets money back for buying something: a line's discount ends where the line costs nothing. */
 function demandWorth(order: PedidoJson, before: PedidoJson | undefined): void {
@@ -283,9 +294,14 @@ function demandWorth(order: PedidoJson, before: PedidoJson | undefined): void {
   check(order.servicos, before?.servicos, (line) => (line as PedidoServicoJson).subtotal);
   // The same of the whole: what is entered later would be free as well.
   const [discount, gross] = [toCents(order.descontoValor), Math.max(0, grossCents(order))];
-  const hasLines = Boolean(order.produtos?.length || order.servicos?.length);
-  if (hasLines && discount > gross && discount > toCents(before?.descontoValor))
-    throw invalid(`O desconto de ${money(discount)} passa do total, que é de ${money(gross)}.`, "pedido.descontoValor");
+  const [wasDiscount, wasGross] = [toCents(before?.descontoValor), before ? grossCents(before) : 0];
+  // What was free stays so.
+  const isLess = gross < wasGross && wasDiscount < wasGross;
+  if (hasLines(order) && discount > gross && (discount > wasDiscount || isLess))
+    throw invalid(
+      `O desconto de ${money(discount)} passa do total, que ${isLess ? "ficaria em" : "é de"} ${money(gross)}. Diminua o desconto antes.`,
+      "pedido.descontoValor",
+    );
 }
 
 /** The percentage of a surcharge was worked out from its amount; one that says something else would make it grow wrongly. */
@@ -317,7 +333,7 @@ export function storeOrder(
     demandLimits(PedidoSchema, changed, before);
     const own = withOwnLines(changed);
     const laid = stepsOf("amounts", own).reduce((result, lay) => lay(context, result, before), own);
-    let order = withFittingPercent(withSurcharge(context, settled(context, laid), before), before);
+    let order = withFittingPercent(withSurcharge(context, settled(context, withoutStaleDiscount(laid, before)), before), before);
     demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order, before);
     order = withSituation(context, order);

@@ -4,7 +4,17 @@ import { Refusal } from "../../../core/errors.ts";
 import { withDiscounts, withoutShares } from "./discounts.ts";
 import { stepsOf } from "./joining.ts";
 import { changeOrder, demandOpen, type DocumentRight, settled } from "./orders.ts";
-import { asksAtEntry, demandNoPendingRelease, demandRelease } from "../releases.ts";
+import { asksAtEntry, demandNoPendingRelease, demandRelease, demandUsualSurcharge } from "../releases.ts";
+
+/** Neither items nor amounts change in a stage that locks the document. */
+export function demandUnlocked(context: Context, order: PedidoJson): void {
+  if (!order.acompanhamento?.id || !stepsOf("locks", order).some((isLocked) => isLocked(context, order))) return;
+  throw new Refusal(
+    409,
+    "ETAPA_TRAVADA",
+    `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`,
+  );
+}
 
 /** Changes what is sold, where that may still be done. */
 export function changeSale(
@@ -23,15 +33,11 @@ export function changeSale(
       if (result === own) return order;
       demandOpen(order);
       demandNoPendingRelease(context, order);
-      if (order.acompanhamento?.id && stepsOf("locks", order).some((isLocked) => isLocked(context, order))) {
-        throw new Refusal(
-          409,
-          "ETAPA_TRAVADA",
-          `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`,
-        );
-      }
+      demandUnlocked(context, order);
       const changed = finish(withDiscounts(context, result, order), order);
-      if (asksAtEntry(context)) demandRelease(context, settled(context, changed), order);
+      const next = settled(context, changed);
+      demandUsualSurcharge(context, next, order);
+      if (asksAtEntry(context)) demandRelease(context, next, order);
       return changed;
     },
     { right },

@@ -30,10 +30,12 @@ export function useAmounts(
   const aplicaDesconto = (value: number) =>
     applyAmounts({ descontoValor: fromCents(toCents(value)) }, "Erro ao aplicar desconto");
 
-  function aplicaAcrescimo(value: number) {
+  /** One that was typed in percent grows with the items; an amount stays what it is. */
+  function aplicaAcrescimo(value: number, isPercent = false) {
     const subtotal = Number(service.record.valorSubtotal ?? 0);
     const percent = subtotal > 0 ? { acrescimoPercentual: round((value / subtotal) * 100, DECIMALS) } : {};
-    return applyAmounts({ acrescimoValor: fromCents(toCents(value)), ...percent }, "Erro ao aplicar acréscimo");
+    const changes = { acrescimoValor: fromCents(toCents(value)), acrescimoFixo: !isPercent, ...percent };
+    return applyAmounts(changes, "Erro ao aplicar acréscimo");
   }
 
   const aplicaFrete = (value: number) =>

@@ -66,6 +66,7 @@ export const documentFields = {
   descontoValor: { caption: "Desconto", type: "currency" },
   acrescimoValor: { caption: "Acréscimo", type: "currency" },
   acrescimoPercentual: { caption: "Acréscimo (%)", type: "%" },
+  acrescimoFixo: { caption: "Acréscimo em reais", type: "boolean" },
   comissaoValor: { caption: "Comissão", type: "currency" },
   valorTotal: { caption: "Total", type: "currency" },
   valorTotalPago: { caption: "Total Pago", type: "currency" },

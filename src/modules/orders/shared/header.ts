@@ -54,6 +54,7 @@ export const amountMembers = [
   "descontoValor",
   "acrescimoValor",
   "acrescimoPercentual",
+  "acrescimoFixo",
   "valorFrete",
   "cupomCodigo",
 ] as const satisfies (keyof PedidoJson)[];

@@ -1,6 +1,6 @@
 /** What a seller may do to a price before somebody else has to agree. Grids and gateway judge by the same rules. */
 import type { VendasJson } from "#schema/config/sales_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { LiberacaoJson, LinhaLiberadaJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { VendedorJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, toCents, type Cents } from "../../../core/money/money.ts";
@@ -18,6 +18,8 @@ export interface PriceLimits {
   /** How far below and above the table a price may lie. */
   abaixo: number;
   acima: number;
+  /** They hold for services too: always, but for documents of earlier times. */
+  servicos?: boolean;
 }
 
 /** The seller's own limit where he has one, else the company's. */
@@ -39,6 +41,7 @@ export const lowerOf = (a: PriceLimits, b: PriceLimits): PriceLimits => ({
   desconto: stricter(a.desconto, b.desconto),
   abaixo: stricter(a.abaixo, b.abaixo),
   acima: stricter(a.acima, b.acima),
+  ...([a, b].some(({ servicos }) => servicos === false) && { servicos: false }),
 });
 
 /** The limits that a document keeps, else those of the company. */
@@ -48,15 +51,38 @@ export const limitsOfOrder = ({ limites }: PedidoJson, sales: VendasJson | undef
         desconto: Number(limites.desconto ?? 0),
         abaixo: Number(limites.abaixo ?? 0),
         acima: Number(limites.acima ?? 0),
+        servicos: Boolean(limites.servicos),
       }
     : limitsOf(sales, undefined);
 
 type WithShares = Pick<PedidoJson, "descontoAplicado" | "cupomAplicado">;
 
+/** A line of goods or of services, by the names of the former. */
+export interface SoldLine extends PedidoProdutoJson {
+  isService?: boolean;
+}
+
+const soldService = ({ servicoId, servicoNome, subtotal, ...line }: PedidoServicoJson): SoldLine => ({
+  ...(line as PedidoProdutoJson),
+  produtoId: servicoId,
+  nome: servicoNome,
+  valorSubtotal: subtotal,
+  isService: true,
+});
+
+export const soldLines = ({ produtos = [], servicos = [] }: PedidoJson): SoldLine[] => [
+  ...produtos,
+  ...servicos.map(soldService),
+];
+
+/** What the document sells and is held to its limits. */
+export const limitedLines = (order: PedidoJson, { servicos }: PriceLimits): SoldLine[] =>
+  servicos === false ? (order.produtos ?? []) : soldLines(order);
+
 /** What the seller gave away of a line himself; the shares of coupons and discount rules are not his. */
-function ownDiscount(line: PedidoProdutoJson, order: WithShares): Cents {
+function ownDiscount(line: SoldLine, order: WithShares): Cents {
   const named = [...(order.descontoAplicado?.itens ?? []), ...(order.cupomAplicado?.itens ?? [])]
-    .filter(({ itemId, servico }) => itemId === line.id && !servico)
+    .filter(({ itemId, servico }) => itemId === line.id && Boolean(servico) === Boolean(line.isService))
     .reduce((sum, { valor }) => sum + toCents(valor), 0);
   // A merged document has the lines of several, and names no single rule.
   const shares = toCents(line.descontoRegras) || named;
@@ -67,7 +93,7 @@ function ownDiscount(line: PedidoProdutoJson, order: WithShares): Cents {
 const percentCut = (part: Cents, whole: Cents): number => (whole ? Math.floor((part * 10000) / whole) / 100 : 0);
 
 /** The same in percent of the line. */
-export const descontoManual = (line: PedidoProdutoJson, order: WithShares): number =>
+export const descontoManual = (line: SoldLine, order: WithShares): number =>
   percentCut(ownDiscount(line, order), toCents(line.valorSubtotal));
 
 /** By how many percent a price lies off that of the table. */
@@ -102,7 +128,7 @@ const largestOf = (a: Excess, b: Excess): Excess => ({
 });
 const beyond = (percent: number, limit: number): number => (limit > 0 && percent > limit ? percent : 0);
 
-function excessOfLine(line: PedidoProdutoJson, order: WithShares, limits: PriceLimits): Excess {
+function excessOfLine(line: SoldLine, order: WithShares, limits: PriceLimits): Excess {
   if (isPumped(line)) return none;
   const deviation = desvioDePreco(line, limits);
   return {
@@ -119,7 +145,7 @@ const general = (order: PedidoJson) => ({
 });
 
 export const excessOf = (order: PedidoJson, limits: PriceLimits): Excess =>
-  (order.produtos ?? []).reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), {
+  limitedLines(order, limits).reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), {
     ...none,
     desconto: beyond(general(order).percent, limits.desconto),
   });
@@ -129,7 +155,7 @@ export const exceeds = ({ desconto, abaixo, acima }: Excess): boolean => descont
 // --- What a release covers
 
 /** A line with all that is given away of it. */
-const offerOf = (line: PedidoProdutoJson, order: WithShares): LinhaLiberadaJson => ({
+const offerOf = (line: SoldLine, order: WithShares): LinhaLiberadaJson => ({
   id: line.id,
   produtoId: line.variationProductId || line.produtoId || "",
   nome: line.nome,
@@ -141,7 +167,7 @@ const offerOf = (line: PedidoProdutoJson, order: WithShares): LinhaLiberadaJson 
 
 /** The lines that are sold for less or more than the table says. */
 export const offersOf = (order: PedidoJson): LinhaLiberadaJson[] =>
-  (order.produtos ?? [])
+  soldLines(order)
     .filter((line) => !line.comodato)
     .map((line) => offerOf(line, order))
     .filter((offer) => offer.descontoValor || variacaoDePreco(offer));
@@ -174,10 +200,11 @@ function isWithin(offer: LinhaLiberadaJson, known: LinhaLiberadaJson): boolean {
 
 /** The lines that the document's release covers. A line that was refused at its entry may come in under another id. */
 export function releasedLines(order: PedidoJson): Set<string | undefined> {
-  const { produtos = [], liberacao = {} } = order;
+  const { liberacao = {} } = order;
+  const lines = soldLines(order);
   const covered = new Set<string | undefined>();
   if (!liberacao.porItem) {
-    for (const line of produtos) {
+    for (const line of lines) {
       const deviation = line.composto ? 0 : variacaoDePreco(line);
       const isCovered =
         descontoManual(line, order) <= Number(liberacao.descontoPercentual ?? 0) &&
@@ -187,10 +214,10 @@ export function releasedLines(order: PedidoJson): Set<string | undefined> {
     }
     return covered;
   }
-  const ids = new Set(produtos.map(({ id }) => id));
+  const ids = new Set(lines.map(({ id }) => id));
   const byId = new Map((liberacao.linhas ?? []).map((known) => [known.id, known]));
   const waiting = (liberacao.linhas ?? []).filter(({ id }) => !ids.has(id));
-  for (const line of produtos) {
+  for (const line of lines) {
     const offer = offerOf(line, order);
     const own = byId.get(line.id);
     const other = own ? -1 : waiting.findIndex((known) => isWithin(offer, known));
@@ -210,7 +237,7 @@ export function unreleased(order: PedidoJson, limits: PriceLimits): Excess {
     ? cents <= toCents(geralValor) && percent <= Number(geralPercentual ?? 0)
     : percent <= Number(descontoPercentual ?? 0);
   const covered = releasedLines(order);
-  return (order.produtos ?? [])
+  return limitedLines(order, limits)
     .filter(({ id }) => !covered.has(id))
     .reduce((rest, line) => largestOf(rest, excessOfLine(line, order, limits)), {
       ...none,
