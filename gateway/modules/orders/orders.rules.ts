@@ -32,7 +32,13 @@ import {
   visibleTypes,
 } from "./shared/orders.ts";
 import { demandUnlocked } from "./shared/sale.ts";
-import { asksAtEntry, demandCancellation, demandNoPendingRelease, demandRelease, demandUsualSurcharge } from "./releases.ts";
+import {
+  asksAtEntry,
+  demandCancellation,
+  demandNoPendingRelease,
+  demandRelease,
+  demandUsualSurcharge,
+} from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
 import { loadableFor } from "../logistics/shared/shipped.ts";
 import { returnStock } from "./shared/stock.ts";
