@@ -11,6 +11,7 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { changedHands } from "../orders/shared/orders.ts";
 
 const service = SorteioService.method;
 const coupons = (context: Context) => context.records(CupomSchema);
@@ -51,6 +52,11 @@ function lose(context: Context, order: PedidoJson): PedidoJson {
 }
 
 joinSales("raffles", {
+  stored: (context, order, before) => {
+    if (!changedHands(order, before)) return;
+    for (const coupon of coupons(context).list({ match: { pedidoId: order.id! } }))
+      coupons(context).update(coupon.id!, { ...coupon, pessoaNome: order.pessoa?.nome });
+  },
   // Runs at each change of a sale: only the moment of closing and that of its undoing count.
   complete: (context, order, before) => {
     const [is, was] = [order.situacao === "FECHADO", before?.situacao === "FECHADO"];

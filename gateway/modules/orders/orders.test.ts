@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { ScalarType } from "@bufbuild/protobuf";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
@@ -114,6 +115,23 @@ it("change goes with the payment that it was given for, and not off an earlier o
   expect((await pay(id, [{ id: "rest", formaPagamentoId: "cash", valorPago: 120 }])).troco).toBe(5);
   const open = await post(`/${id}/payments/rest/cancel`, { reason: "Vai pagar com cartão" });
   expect([open.valorTotalPago, open.divida]).toEqual([20, 115]);
+});
+
+it("money that was entered and not received keeps a sale from being paid with others", async () => {
+  const [{ id = "" }, other] = [await sale(), await sale()];
+  await pay(id, [{ id: "later", formaPagamentoId: "cash", valorPago: 135 }], { skipFinancialPostings: true });
+  const together = () =>
+    outcome(
+      post("/payments", {
+        parentIds: [id, other.id],
+        payments: [{ id: "both", formaPagamentoId: "cash", valorPago: 270 }],
+      }),
+    );
+  expect(await together()).toMatch(/a efetivar/);
+  expect((await read(other.id!)).pagamentos).toBeUndefined();
+  await shop.call(ana, "DELETE", `/pedidos/${id}/payments/later`);
+  expect(await together()).toBe("done");
+  expect((await read(id)).situacao).toBe("FECHADO");
 });
 
 it("takes each line once, and nobody's change from anybody", async () => {
@@ -941,4 +959,27 @@ it("a service takes the products that it uses up from stock, once, and gives the
   services.update(bath.id!, { ...bath, composicao: [] });
   await post(`/${id}/cancel`, { reason: "Engano" });
   expect([...left, stockOf("shampoo")]).toEqual([9.85, 9.85, 10]);
+});
+
+it("a closed sale takes what it gave along to another customer, and leaves nobody's debt behind", async () => {
+  const records = ana.records(ConfigSchema);
+  records.update("loja", { ...records.get("loja"), financeiro: { cashbackPercentual: 10 } });
+  const people = ana.records(PersonSchema);
+  const [eva, lia] = ["Eva", "Lia"].map((name) => ({ id: people.create({ name }).id!, nome: name }));
+  const to = (id: string, pessoa: object) => put(id, { pessoa }, ["pessoa"]);
+  const sell = async (formaPagamentoId: string) => {
+    const { id = "" } = await sale();
+    await to(id, eva!);
+    await pay(id, [{ id: `${id}p`, formaPagamentoId, valorPago: 135 }]);
+    return id;
+  };
+  expect(await outcome(to(await sell("house"), lia!))).toMatch("em Crediário estão em nome de Eva");
+  await to(await sell("cash"), lia!);
+  const earned = ({ id }: { id: string }) =>
+    ana
+      .records(CashbackSchema)
+      .first({ match: { personId: id } })
+      ?.credits?.map(({ balance = 0 }) => balance);
+  expect([earned(eva!), earned(lia!)]).toEqual([[13.5, 0], [13.5]]);
+  records.update("loja", { ...records.get("loja"), financeiro: {} });
 });

@@ -12,6 +12,7 @@ import { fromCents, proportion, share, sum, toCents, type Cents } from "../../..
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   discountsOfForms,
+  enteredProblem,
   inOrderOfCounting,
   mostInstalments,
   receivedIn,
@@ -268,6 +269,10 @@ rule(
         return { pedidos: found, troco: fromCents(Math.max(0, given - kept)) };
       }
       found.forEach(demandPayable);
+      for (const order of found) {
+        const problem = enteredProblem(order);
+        if (problem) throw invalid(problem, "parentIds");
+      }
       const byAge = found.toSorted(
         (a, b) => a.createdAt!.localeCompare(b.createdAt!) || Number(a.numero) - Number(b.numero),
       );

@@ -7,6 +7,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -206,7 +207,25 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
   }
 }
 
+/** What the customer himself owes, or has paid with his own credit, is his: no other one takes its sale over. */
+function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const bound = (order.pagamentos ?? []).find((payment) => {
+    if (!isEffective(payment) || isCard(payment.tipoPagamento)) return false;
+    if (payment.tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback) return true;
+    const origemId = (payment.parcelas ?? []).map((part) => titleKey(payment, part));
+    return titles(context).exists({ match: { origem: SALE, origemId, situacao: ["PENDENTE", "QUITADO"] } });
+  });
+  if (bound)
+    throw invalid(
+      `O cliente não pode mais mudar: ${formataDinheiro(bound.valorPago)} em ${bound.formaPagamentoNome} estão em nome de ${before.pessoa?.nome}. Cancele esse pagamento antes.`,
+      "pedido.pessoa",
+    );
+}
+
 joinSales("payments", {
+  check: (context, order, before) => {
+    if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
+  },
   paid: (context, order, payment) => {
     if (isEffective(payment)) post(context, order, payment, methodOf(context, payment.formaPagamentoId));
     else takeBack(context, order, payment);

@@ -16,10 +16,10 @@ import { everyMinute, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { dispatch } from "./sending.rules.ts";
-import { changeOrder, orders, withEvent } from "./shared/orders.ts";
+import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
 import { joinSales } from "./shared/joining.ts";
 import { sellerOf } from "./seller.ts";
-import { inStage } from "./shared/stages.ts";
+import { inStage, isOver } from "./shared/stages.ts";
 
 const DAY = 86_400_000;
 /** What fell due while the company's server was off is made up for so many days. */
@@ -89,7 +89,7 @@ async function act(context: Context, order: PedidoJson, { actions = [] }: StageR
         context,
         order.id!,
         (stored) =>
-          stored.acompanhamento?.id === order.acompanhamento?.id
+          stored.acompanhamento?.id === order.acompanhamento?.id && !isOver(stored)
             ? inStage(context, stored, { id: action.stageId })
             : stored,
         { right: null },
@@ -146,11 +146,17 @@ export async function stagesAtRest(): Promise<void> {
   while (running.size) await Promise.all(running);
 }
 
+const hasItems = ({ produtos, servicos }: PedidoJson) => Boolean(produtos?.length || servicos?.length);
+/** Whoever types a document makes it before its first item: until then there is nothing to tell of its first stage. */
+const isFirstItem = (order: PedidoJson, before: PedidoJson) =>
+  hasItems(order) && !hasItems(before) && !before.alteracoes?.some(({ tipo }) => tipo === ENTERED);
+
 joinSales("stageAutomations", {
   stored: (context, order, before) => {
     const { id, enteredAt } = order.acompanhamento ?? {};
-    const isEmpty = !order.produtos?.length && !order.servicos?.length;
-    if (!id || id === before?.acompanhamento?.id || (!before && isEmpty)) return;
+    const isSame = before && id === before.acompanhamento?.id;
+    const hasEntered = before ? !isSame || isFirstItem(order, before) : hasItems(order);
+    if (!id || !hasEntered) return;
     const { store, orgId } = context;
     context.afterwards(() => {
       const own = new Context(store, { orgId });
@@ -160,7 +166,8 @@ joinSales("stageAutomations", {
         for (const entry of found.rules) {
           const current = orders(own).find(order.id!);
           // Somebody has moved it on already.
-          if (current?.acompanhamento?.id !== id || current.acompanhamento.enteredAt !== enteredAt) return;
+          if (!current || isOver(current)) return;
+          if (current.acompanhamento?.id !== id || current.acompanhamento.enteredAt !== enteredAt) return;
           await act(own, current, entry, { regra: entry.id });
         }
       })();

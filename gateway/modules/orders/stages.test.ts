@@ -122,6 +122,26 @@ it("on entering, a stage tells the customer once and passes the document on; cir
   expect((await read(dizzy)).events!.length).toBeLessThan(40);
 });
 
+it("the first stage tells of a document with its first item, and nobody hears of a cancelled one", async () => {
+  const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
+  const actions = [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] }];
+  const regras = [{ trigger: "ON_ENTER", actions }];
+  await save("pipeline-pedidos", { etapas: etapas.map((stage) => ({ ...stage, regras })) }, ["etapas"]);
+  const id = await order({ produtos: [] });
+  const sent = async () => (await automation.stagesAtRest(), messagesOf(id));
+  expect(await sent()).toBe(0);
+  const enter = (productId: string) =>
+    shop.call(ana, "POST", `/pedidos/${id}/produtos`, { productId, product: { produtoId: "cafe" } });
+  await enter("1");
+  expect(await sent()).toBe(1);
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/1`);
+  await enter("2");
+  await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { reason: "Desistiu" });
+  expect(await outcome(move(id, { acompanhamentoId: "ped-pronto" }))).toMatch("foi cancelado");
+  expect(await sent()).toBe(1);
+  await save("pipeline-pedidos", { etapas: etapas.map((stage) => ({ ...stage, regras: [] })) }, ["etapas"]);
+});
+
 it("after some days a rule acts at its time, once for each document, and never for the time before it was made", async () => {
   const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-os");
   const regras = [

@@ -18,13 +18,27 @@ import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { forgetOrder, isOpen, keep, reminderId, reminders, remindOf, suggestDays, withContacts } from "./reminders.ts";
+import { changedHands } from "../orders/shared/orders.ts";
+import {
+  forgetOrder,
+  isOpen,
+  keep,
+  passReminders,
+  reminderId,
+  reminders,
+  remindOf,
+  suggestDays,
+  withContacts,
+} from "./reminders.ts";
 
 const EVENT = "vendas.pedido.recompra";
 const HOUR = 9;
 const DAY = 86_400_000;
 
 joinSales("reminders", {
+  stored: (context, order, before) => {
+    if (changedHands(order, before)) passReminders(context, order);
+  },
   changed: (context, order, before) => {
     if (order.situacao === "FECHADO") remindOf(context, order);
     else if (before?.situacao === "FECHADO") forgetOrder(context, order);

@@ -170,6 +170,14 @@ export function forgetOrder(context: Context, order: PedidoJson): void {
   }
 }
 
+/** Another one has bought it: he is reminded, and no longer the customer who stood there by mistake. */
+export function passReminders(context: Context, order: PedidoJson): void {
+  reviveReminders(context, order.id!);
+  for (const reminder of reminders(context).list({ match: { orderId: order.id } }))
+    if (isOpen(reminder)) reminders(context).remove(reminder.id!);
+  remindOf(context, order);
+}
+
 /** Nobody is reminded of what he brought back. */
 export function endReturned(
   context: Context,

@@ -8,6 +8,7 @@ import { documentLabel, documentType } from "../../../src/modules/orders/shared/
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { changedHands } from "../orders/shared/orders.ts";
 import { cancelCashback, creditCashback, findAccount, firstDayOf } from "./shared/cashback.ts";
 
 const holderOf = ({ pessoa }: PedidoJson) => ({
@@ -36,6 +37,19 @@ function earnedWith(context: Context, order: PedidoJson): PedidoJson {
   };
 }
 
+function earn(context: Context, order: PedidoJson): void {
+  const [holder, amount] = [holderOf(order), toCents(order.cashbackValor)];
+  if (holder.personId && amount > 0 && !documentType(order.tipo).isOffer)
+    creditCashback(context, holder, { originId: order.id!, amount, description: documentLabel(order) });
+}
+
+function giveUp(context: Context, order: PedidoJson): void {
+  const [holder, originId] = [holderOf(order), order.id!];
+  const credits = (holder.personId && findAccount(context, holder.personId)?.credits) || [];
+  if (credits.some((credit) => credit.originId === originId && credit.status !== "CANCELADO"))
+    cancelCashback(context, holder, { originId });
+}
+
 joinSales("cashback", {
   complete: (context, order, before) => {
     // What was closed elsewhere, such as an imported sale, has earned there.
@@ -43,21 +57,14 @@ joinSales("cashback", {
     if (order.situacao === "FECHADO") return { ...order, ...earnedWith(context, order) };
     return order.cashbackAplicadosCaption ? { ...order, ...nothing } : order;
   },
+  stored: (context, order, before) => {
+    if (!changedHands(order, before) || toCents(order.cashbackValor) <= 0) return;
+    giveUp(context, before);
+    earn(context, order);
+  },
   changed: (context, order, before) => {
-    const holder = holderOf(order);
-    const originId = order.id!;
-    if (!holder.personId) return;
     // A quote closes when it becomes an order, which earns the cashback.
-    if (order.situacao === "FECHADO" && toCents(order.cashbackValor) > 0 && !documentType(order.tipo).isOffer) {
-      creditCashback(context, holder, {
-        originId,
-        amount: toCents(order.cashbackValor),
-        description: documentLabel(order),
-      });
-    } else if (before?.situacao === "FECHADO" && order.situacao !== "FECHADO") {
-      const credits = findAccount(context, holder.personId)?.credits ?? [];
-      if (credits.some((credit) => credit.originId === originId && credit.status !== "CANCELADO"))
-        cancelCashback(context, holder, { originId });
-    }
+    if (order.situacao === "FECHADO") earn(context, order);
+    else if (before?.situacao === "FECHADO") giveUp(context, order);
   },
 });

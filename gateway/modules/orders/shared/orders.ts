@@ -28,6 +28,7 @@ import {
   sellersDiscount,
   settleOrder,
 } from "../../../../src/modules/orders/shared/totals.ts";
+import { customerKey } from "../../../../src/modules/orders/shared/quoteReminders.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid, notFound, Refusal } from "../../../core/errors.ts";
@@ -130,6 +131,7 @@ export function withSellersCommissions(context: Context, order: PedidoJson): Ped
 
 // --- What happened
 
+/** What was sent names its customer: an address of the former one is none of the next. */
 export function withEvent(
   context: Context,
   order: PedidoJson,
@@ -138,12 +140,14 @@ export function withEvent(
   details?: object,
 ): PedidoJson {
   const { user } = context.caller;
+  const isToCustomer = type === "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER";
+  const said = isToCustomer ? { ...details, cliente: customerKey(order) } : details;
   const event: PedidoEventJson = {
     id: newId(),
     createdAt: new Date().toISOString(),
     type,
     description,
-    details: details ? JSON.stringify(details) : "",
+    details: said ? JSON.stringify(said) : "",
     userId: user?.id,
     userName: user?.name,
   };
@@ -188,6 +192,12 @@ function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson |
   if (order.situacao !== before?.situacao)
     for (const follow of stepsOf("changed", order)) follow(context, order, before);
 }
+
+/** A sale that stays closed has got another customer: what it gave to the former one goes with it. */
+export const changedHands = (order: PedidoJson, before: PedidoJson | undefined): before is PedidoJson =>
+  before?.situacao === "FECHADO" &&
+  order.situacao === "FECHADO" &&
+  (before.pessoa?.id ?? "") !== (order.pessoa?.id ?? "");
 
 // --- Closing
 

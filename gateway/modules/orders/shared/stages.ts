@@ -9,7 +9,7 @@ import type { EtapaPublicaJson } from "#schema/pedido/public_pb.js";
 import { documentType, pipelineTypeOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
-import { withEvent } from "./orders.ts";
+import { demandOpen, withEvent } from "./orders.ts";
 
 /** The oldest first: another pipeline beside it does not draw the new documents to itself. */
 const pipelines = (context: Context): AcompanhamentoJson[] =>
@@ -54,6 +54,10 @@ const makers: ((context: Context, order: PedidoJson, code: string) => void)[] = 
 /** Makes the stages of a kind of work when a document is first sent there, or says why there are none. */
 export const makeStages = (maker: (typeof makers)[number]): void => void makers.push(maker);
 
+/** Its work is over: nobody moves it on, and nobody hears of its stages. */
+export const isOver = ({ situacao }: PedidoJson): boolean =>
+  situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM";
+
 /** The document in another stage, named by its id or by its code. A stage of delivery says when it was delivered. */
 export function inStage(
   context: Context,
@@ -74,6 +78,7 @@ export function inStage(
   }
   if (!stage) throw notFound("Esta etapa não existe mais. Atualize a lista de etapas.");
   if (order.acompanhamento?.id === stage.id) return order;
+  if (isOver(order)) demandOpen(order);
   const acompanhamento = asStage(stage);
   const isDelivered = stage.code === "ENTREGUE";
   const moved: PedidoJson = { ...order, acompanhamento };
@@ -91,6 +96,7 @@ export function inStage(
 
 /** Moved by the system: forwards only, where the document's own pipeline has a stage for it. */
 export function movedOn(context: Context, order: PedidoJson, code: string): PedidoJson {
+  if (isOver(order)) return order;
   const isHere = ({ id }: StageJson) => id === order.acompanhamento?.id;
   const { etapas = [] } = pipelines(context).find((pipeline) => pipeline.etapas?.some(isHere)) ?? {};
   const target = etapas.findIndex((stage) => stage.active && stage.code === code);

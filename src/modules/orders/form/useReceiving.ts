@@ -9,6 +9,7 @@ import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/er
 import { useAlertStore } from "@/core/stores/alert";
 import { useConfigStore } from "@/core/stores/config";
 import { orTell } from "../shared/orTell";
+import { enteredProblem } from "../shared/payments";
 import type { PaymentEntry } from "../shared/PedidoService";
 import type { OrderBase } from "./base";
 
@@ -34,6 +35,8 @@ export function useReceiving(
         `Selecione na listagem ${names.value.nomeDocumentoPlural.toLowerCase()} PENDENTES com saldo a receber.`,
       );
     }
+    const problem = state.recebeDaListagem && state.pedidosParaReceber.map(enteredProblem).find(Boolean);
+    if (problem) return refuse(problem);
     if (semEfetivar && recebimentoMultiplo.value)
       return refuse("O lançamento sem efetivação financeira só vale para um documento por vez.");
     state.skipFinancialPostings = semEfetivar;

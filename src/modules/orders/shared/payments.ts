@@ -8,6 +8,7 @@ import { isForeign } from "../../../core/money/currencies.ts";
 import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
+import { documentLabel } from "./documentTypes.ts";
 import { isEffective, keptCents } from "./totals.ts";
 
 export interface PaidForm {
@@ -63,6 +64,15 @@ export function inOrderOfCounting<T extends PaidForm>(forms: readonly T[], open:
     forms.filter(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO"),
   ];
   return sum(cash) > open - sum(others) ? [...others, ...cash] : [...forms];
+}
+
+/** Why a document is not paid together with others; empty when it may be. */
+export function enteredProblem(order: PedidoJson): string {
+  const entered = (order.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO");
+  const cents = entered.reduce((sum, { valorPago }) => sum + toCents(valorPago), 0);
+  return cents
+    ? `${documentLabel(order)} tem ${formataDinheiro(fromCents(cents))} a efetivar. Efetive ou exclua antes esse pagamento.`
+    : "";
 }
 
 function wayBack({ pagamentoOnlineId, cartaoComprovante, tipoPagamento = "" }: PedidoPagamentoJson): string {

@@ -46,6 +46,19 @@ describe("reminder of a quote", () => {
       "Lembrete da validade sai em 18/03/2026 às 8h para o e-mail rita@x.example.",
     ],
     [
+      "whoever is its customer now",
+      quote({
+        events: [
+          {
+            ...sentTo("email", "eva@x.example"),
+            details: '{"canal":"email","destino":"eva@x.example","cliente":"eva"}',
+          },
+        ],
+      }),
+      at("2026-03-10"),
+      "Lembrete da validade sai em 17/03/2026 às 8h para o e-mail rita@x.example.",
+    ],
+    [
       "no reminder after the last round before the end",
       quote(),
       at("2026-03-20"),

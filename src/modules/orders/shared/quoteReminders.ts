@@ -33,12 +33,15 @@ function detailsOf({ details }: PedidoEventJson): Record<string, string> {
 const eventsOf = ({ events = [] }: PedidoJson, type: PedidoEventJson["type"]) =>
   events.filter((event) => event.type === type);
 
+/** Tells whether a document still has the customer that it had. */
+export const customerKey = ({ pessoa }: PedidoJson): string => pessoa?.id || (pessoa?.nome ?? "");
+
 /** Where the customer was reached before, the last address of each channel; else his e-mail, else his phone. */
 export function reminderDestinations(order: PedidoJson): Destination[] {
   const known = new Map<string, string>();
   for (const event of eventsOf(order, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER")) {
-    const { canal = "", destino = "" } = detailsOf(event);
-    if (destino) known.set(canal, destino);
+    const { canal = "", destino = "", cliente = customerKey(order) } = detailsOf(event);
+    if (destino && cliente === customerKey(order)) known.set(canal, destino);
   }
   if (known.size) return [...known].map(([canal, destino]) => ({ canal: canal as Channel, destino }));
   const email = order.pessoa?.email?.trim() ?? "";
