@@ -96,7 +96,11 @@ export function noteState(context: Context, aceitaComandos: boolean, pista: Pist
 }
 
 /** Each message of the board's channel says what it is about. */
-export function tellBoards(context: Context, tipo: "estado" | "abastecimento" | "comando", dados: object): void {
+export function tellBoards(
+  context: Context,
+  tipo: "estado" | "abastecimento" | "comando" | "bico",
+  dados: object,
+): void {
   const { orgId: org } = context;
   context.afterwards(() => publish(channelAddress("forecourt", { org }), tipo, { tipo, dados }));
 }

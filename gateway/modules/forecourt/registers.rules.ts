@@ -12,6 +12,7 @@ import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { tellBoards } from "./agent.ts";
 import { credentialDigest } from "./shared/credentials.ts";
 import { withLastKm } from "./shared/fleet.ts";
 import { demandFuel, withPrice } from "./shared/fuels.ts";
@@ -68,6 +69,11 @@ completeRegister<TanqueJson>(TanqueService, "tanque", {
   order: "numero",
   take: (context, tanque) => ({ ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome }),
   show: (context, tanque) => ({ ...named(context, tanque), ultima: lastMeasurement(context, tanque.numero!) }),
+});
+
+/** The boards stay open all day: a nozzle that draws another fuel, or costs something else, is sold so at once. */
+followRecords((store, { typeName }, { org, id }) => {
+  if (typeName === BicoSchema.typeName) tellBoards(new Context(store, { orgId: org }), "bico", { id });
 });
 
 // --- Attendants

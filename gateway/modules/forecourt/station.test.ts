@@ -444,6 +444,8 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
     nome: "Débito",
     tipoPagamento: "CARTAO DEBITO",
     naoMovimentaCaixa: true,
+    // The machine knows nothing of it, and has taken the whole.
+    descontoPercentual: 3,
     adquirenteNome: "Rede Sul",
     adquirenteCnpj: "12345678000195",
   });

@@ -13,8 +13,10 @@ import { documentLabel, documentType } from "../../../src/modules/orders/shared/
 import {
   discountsOfForms,
   enteredProblem,
+  type FormShare,
   inOrderOfCounting,
   mostInstalments,
+  type PaidForm,
   receivedIn,
 } from "../../../src/modules/orders/shared/payments.ts";
 import { changeCents, isCash, keptCents, openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -152,6 +154,19 @@ function demandPayable(order: PedidoJson): void {
 }
 
 /**
+ * Who has paid elsewhere has paid what he was asked for: today's discount of the method takes off no more than he left out,
+ * so that his money always finds its place.
+ */
+function leftOut(open: Cents, forms: readonly PaidForm[]): FormShare[] {
+  let left = Math.max(0, open - forms.reduce((total, { valor }) => total + toCents(valor), 0));
+  return discountsOfForms(open, forms).map((share) => {
+    const discount = Math.min(share.discount, left);
+    left -= discount;
+    return { ...share, discount };
+  });
+}
+
+/**
  * Adds what is not there yet; a call that is repeated after a lost answer finds its payments and adds nothing. `isPaid`: the
  * money has come in elsewhere, in as many instalments as were agreed on there.
  */
@@ -179,7 +194,7 @@ function withPayments(
     tipoPagamento: methods[index].tipoPagamento,
     descontoPercentual: discounts ? methods[index].descontoPercentual : 0,
   }));
-  const shares = discountsOfForms(open, forms);
+  const shares = (isPaid ? leftOut : discountsOfForms)(open, forms);
   const discount = shares.reduce((sum, part) => sum + part.discount, 0);
   let rest = open - discount;
   let charges = openCharges(order, { withEntered: true });

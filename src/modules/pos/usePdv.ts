@@ -177,6 +177,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
       (order) => {
         service.setRecord(order);
         form.onLoadRecord();
+        // What the screen says of the sale before would be read as this one's.
+        if (ultimaVenda.value?.id !== order.id) ultimaVenda.value = undefined;
         entry()?.reset();
       },
     );
