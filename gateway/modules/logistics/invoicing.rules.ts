@@ -36,11 +36,14 @@ async function invoice(context: Context, one: ShipmentOrderJson): Promise<Invoic
     pendingPayment: false,
     personName: order?.pessoa?.nome,
     balance: 0,
+    deliveryStatus: one.deliveryStatus,
   };
   if (!order) return { ...result, message: "O pedido foi excluído." };
   if (order.situacao !== "PENDENTE") return undefined;
   const missing = openCents(order, { withEntered: true });
   if (missing > 0) return { ...result, pendingPayment: true, balance: fromCents(missing) };
+  if (one.deliveryStatus === "DELIVERY_FAILED" || one.deliveryStatus === "RETURNED")
+    return { ...result, message: "O pedido não foi entregue: o pagamento lançado continua a efetivar." };
   try {
     const { pedido } = await callRule(PedidoService.method.effectuatePayments, { parentId: orderId }, context);
     return pedido?.situacao === "FECHADO"

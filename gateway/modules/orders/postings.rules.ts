@@ -8,9 +8,11 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import { proximoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -150,6 +152,8 @@ function owe(
         pessoaReferenciaCpfCnpj: pessoa.cpfCnpj,
       }
     : customer;
+  // It is paid with the invoice that will gather it, and not before.
+  const closing = agreement && !isPast ? proximoFechamento(agreement) : undefined;
   const parts = payment.parcelas ?? [];
   const lines = parts.flatMap((part): TitleLine[] => {
     const fee = byAcquirer ? toCents(part.taxaAdmValor) + toCents(part.taxaValorFixo) : 0;
@@ -165,7 +169,7 @@ function owe(
         valor: fromCents(valor),
         valorVendido: part.valor,
         ...(byAcquirer && feesOf(part)),
-        vencimento: part.vencimento,
+        vencimento: closing ? startOf(dayOf(closing.vence)) : part.vencimento,
         parcela: parts.length > 1 ? `${part.numero}/${parts.length}` : "",
         parcelas: parts.length,
         tipoPagamento: payment.tipoPagamento,

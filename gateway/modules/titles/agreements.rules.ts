@@ -160,6 +160,7 @@ showOthers(ConvenioSchema, {
     "pessoaId",
     "pessoaNome",
     "ativo",
+    "formaPagamentoId",
     "exigeKm",
     "exigeMotorista",
     "exigeVeiculoCadastrado",

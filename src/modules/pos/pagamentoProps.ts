@@ -7,6 +7,8 @@ export interface PagamentoProps {
   descontoValor?: number;
   acrescimoValor?: number;
   totalPago?: number;
+  /** The customer, who may have an agreement with a payment method of its own. */
+  pessoaId?: string;
   /** Of the sale: "avista" or "aprazo"; empty counts as "avista". */
   tabelaPreco?: string;
   /** Several documents at once: no discounts of methods, no price tables. */

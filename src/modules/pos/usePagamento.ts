@@ -42,11 +42,13 @@ interface Options {
 export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoFora }: Options) {
   const corvane = new CorvaneService();
   const org = useAppStore().currentOrg.id;
-  const { formasPagamentos, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis } = usePaymentForms({
-    props,
-    corvane,
-    focusForm,
-  });
+  const { formasPagamentos, combinada, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis } = usePaymentForms(
+    {
+      props,
+      corvane,
+      focusForm,
+    },
+  );
   const state = reactive({
     loading: false,
     msgAguarde: "Aguarde...",
@@ -294,6 +296,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     isWaiting,
     noteKey,
     formasPagamentos,
+    combinada,
     semFormas,
     open,
     total,

@@ -53,6 +53,28 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
   const noteKey = () => void (lastKeyAt = performance.now());
   const tefOuPosPadrao = () => (corvane.online ? "tef" : "pos");
 
+  /** The method by which the customer's agreement pays; it comes first, until somebody types another amount. */
+  const combinada = ref("");
+  const isTyped = () =>
+    formasPagamentos.value.some(({ valor, valorAutoPreenchido }) => Number(valor) > 0 && valor !== valorAutoPreenchido);
+  const focusFirst = () =>
+    focusForm(
+      Math.max(
+        0,
+        formasPagamentos.value.findIndex(({ id }) => id === combinada.value),
+      ),
+    );
+  async function findAgreement(): Promise<void> {
+    combinada.value = "";
+    const { pessoaId } = props;
+    if (!pessoaId) return;
+    const { ConvenioService } = await import("@/modules/titles/shared/ConvenioService");
+    const { ativo, formaPagamentoId = "" } = (await new ConvenioService().doCliente(pessoaId)) ?? {};
+    if (!ativo || !formaPagamentoId || pessoaId !== props.pessoaId) return;
+    combinada.value = formaPagamentoId;
+    if (!isWaiting.value && !isTyped()) void nextTick(focusFirst);
+  }
+
   /** A charge belongs to one stored sale, and is money at once. */
   const mayCharge = () => props.pedidoIds?.length === 1 && !props.skipFinancialPostings;
   async function read(): Promise<PaymentForm[]> {
@@ -64,21 +86,21 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
 
   async function take(fresh: PaymentForm[]): Promise<void> {
     const first = formasPagamentos.value[0]?.id;
-    const isTyped = formasPagamentos.value.some(
-      ({ valor, valorAutoPreenchido }) => Number(valor) > 0 && valor !== valorAutoPreenchido,
-    );
+    const wasTyped = isTyped();
     formasPagamentos.value = renewForms(formasPagamentos.value, fresh);
     remember(fresh);
     semFormas.value = !fresh.length;
     if (isWaiting.value) return letIn();
     // Another method may come first by now.
-    if (formasPagamentos.value[0]?.id !== first && !isTyped) void nextTick(() => focusForm(0));
+    if (formasPagamentos.value[0]?.id !== first && !wasTyped) void nextTick(focusFirst);
   }
 
   async function getFormasPagamentoDisponiveis(): Promise<void> {
     formasPagamentos.value = readForms(remembered(), tefOuPosPadrao());
     isWaiting.value = !formasPagamentos.value.length;
-    if (!isWaiting.value) void nextTick(() => focusForm(0));
+    if (!isWaiting.value) void nextTick(focusFirst);
+    // Without an answer the usual method comes first.
+    void findAgreement().catch(() => undefined);
     // With those that it remembers, the dialog does without the answer.
     await load.run(read, take, {
       lost: (failure) => formasPagamentos.value.length || tell("alert", "Pagamento", failure),
@@ -91,8 +113,8 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
       await new Promise((resolve) => setTimeout(resolve, QUIET_MS - quiet));
     isWaiting.value = false;
     await nextTick();
-    if (props.modelValue !== false) focusForm(0);
+    if (props.modelValue !== false) focusFirst();
   }
 
-  return { formasPagamentos, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis };
+  return { formasPagamentos, combinada, semFormas, isWaiting, noteKey, getFormasPagamentoDisponiveis };
 }
