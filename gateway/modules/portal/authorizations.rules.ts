@@ -168,7 +168,6 @@ beforeEnding((context, { id = "", cancelReason }, { endsPaid }) => {
       context,
       order.id!,
       cancelReason || "O compromisso foi cancelado",
-      false,
       paid.includes(order) ? "altera" : null,
     );
 });
