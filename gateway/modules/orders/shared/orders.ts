@@ -343,7 +343,10 @@ export function storeOrder(
     demandLimits(PedidoSchema, changed, before);
     const own = withOwnLines(changed);
     const laid = stepsOf("amounts", own).reduce((result, lay) => lay(context, result, before), own);
-    let order = withFittingPercent(withSurcharge(context, settled(context, withoutStaleDiscount(laid, before)), before), before);
+    let order = withFittingPercent(
+      withSurcharge(context, settled(context, withoutStaleDiscount(laid, before)), before),
+      before,
+    );
     demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order, before);
     order = withSituation(context, order);
