@@ -75,9 +75,7 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
 
   async function mayCancel(reason?: string) {
     try {
-      return await orTell(names.value.tituloCancelamento, () =>
-        service.orders.mayCancel(service.record.id!, reason),
-      );
+      return await orTell(names.value.tituloCancelamento, () => service.orders.mayCancel(service.record.id!, reason));
     } catch (failure) {
       if (isRefusal(failure, "DONE_BY_OTHER")) await showAsItStands();
       throw failure;
