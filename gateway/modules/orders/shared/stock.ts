@@ -84,15 +84,15 @@ export const partsBack = (
     }),
   );
 
-/** What decides where a line's goods are. */
+/** What decides where a line's goods are. Other programs send empty members that a stored line does not have. */
 const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
   JSON.stringify([
     produtoId,
-    variationProductId,
-    quantidade,
-    composicao?.map((part) => [part.id, part.produtoId, part.quantidade]),
-    batch?.id,
-    serial?.ids,
+    variationProductId || "",
+    Number(quantidade ?? 0),
+    (composicao ?? []).map((part) => [part.id, part.produtoId || "", Number(part.quantidade ?? 0)]),
+    batch?.id || "",
+    serial?.ids ?? [],
   ]);
 
 /** What is lent stays with the customer when a cycle is cancelled or deleted: it comes back by its custody. */
