@@ -15,6 +15,7 @@ import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
+import { followRenamed } from "../stock/shared/batches.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
@@ -29,6 +30,7 @@ import {
   settledInputs,
   shownOrder,
   standardCosts,
+  storeProductionOrder,
 } from "./orders.ts";
 import { asInput, estimate, madeProduct } from "./shared/recipe.ts";
 
@@ -315,4 +317,21 @@ joinSales("production", {
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName === PedidoSchema.typeName && action === "DELETE")
     followSale(new Context(store, { orgId: org }), { id, situacao: "CANCELADO" });
+});
+
+/** The orders that made or used a batch are found by its number. */
+followRenamed((context, { id, batchNumber = "" }, number) => {
+  const records = productionOrders(context);
+  const makers = records.list({ match: { batchCode: batchNumber } }).filter(({ batchId }) => batchId === id);
+  for (const order of makers) storeProductionOrder(context, { ...order, batchCode: number }, { version: false });
+  const ids = linkedOrderIds(context, [batchKey(batchNumber)]);
+  for (const order of ids.length ? records.list({ ids }) : []) {
+    const inputs = order.inputs?.map((input) => ({
+      ...input,
+      consumedBatches: input.consumedBatches?.map((used) =>
+        used.batchId === id ? { ...used, batchNumber: number } : used,
+      ),
+    }));
+    storeProductionOrder(context, { ...order, inputs }, { version: false });
+  }
 });

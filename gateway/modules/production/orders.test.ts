@@ -3,10 +3,12 @@ import "../../core/savedFilters.rules.ts";
 import "./costs.rules.ts";
 import "./openDemands.rules.ts";
 import "./orders.rules.ts";
+import "../stock/batches.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import type {
@@ -222,6 +224,25 @@ it("leaves with a sale what was made for it, also when the rest of the order is 
   expect(demands.some(({ saleOrderId }) => saleOrderId === sale.id)).toBe(false);
   const { sales = [] } = await ask<{ sales?: ReadySaleJson[] }>("GET", "/production/ready-sales");
   expect(sales.find(({ saleOrderId }) => saleOrderId === sale.id)).toMatchObject({ isComplete: true });
+});
+
+it("is found by the batch that it used, also after the batch's number was corrected", async () => {
+  await make({ productId: jam.id, plannedQuantity: 10 });
+  await step("start");
+  await step("entries", { goodQuantity: 10 });
+  const batch = shop.records(BatchSchema).first({ match: { productId: parts.fruit.id } })!;
+  await ask("PUT", `/batch-control/${batch.id}`, { batch: { ...batch, quantity: undefined, batchNumber: "F2" } });
+  const using = async (consumedBatchNumber: string) => {
+    const { productionOrderList = [] } = await ask<{ productionOrderList?: ProductionOrderJson[] }>(
+      "POST",
+      "/production/orders/list",
+      { consumedBatchNumber, productId: jam.id },
+    );
+    return productionOrderList.map(({ id }) => id);
+  };
+  expect([await using("F1"), await using("F2")]).toEqual([[], [order.id]]);
+  const [moved] = shop.records(MovimentoEstoqueSchema).list({ match: { produtoId: parts.fruit.id, tipo: "SAIDA" } });
+  expect(moved!.lotes!.map(({ batchNumber }) => batchNumber)).toEqual(["F2"]);
 });
 
 it("tells whoever sees the sale how far its goods are, and nothing of their cost", async () => {

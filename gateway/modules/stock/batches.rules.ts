@@ -9,7 +9,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { settled } from "./shared/batches.ts";
+import { renameBatch, settled } from "./shared/batches.ts";
 import { moveStock } from "./shared/moveStock.ts";
 import { checkDays, countBatch, openBatch, ownerOf } from "./shared/openingBatches.ts";
 
@@ -85,6 +85,7 @@ rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
       ...ownerOf(context.user),
     });
     batches.update(before.id!, kept, { version: false });
+    if (batchNumber && batchNumber !== before.batchNumber) renameBatch(context, before, batchNumber);
     if (counted !== undefined) countBatch(context, kept, counted);
     return { batch: batches.get(before.id!) };
   }),

@@ -1,6 +1,10 @@
 /** Batches go with the movements of their product: `moveStock` calls this, nobody else changes what a batch holds. */
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
-import type { MovedBatchJson, MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import {
+  MovimentoEstoqueSchema,
+  type MovedBatchJson,
+  type MovimentoEstoqueJson,
+} from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
@@ -19,6 +23,26 @@ const wantsFresh = ({ origem }: MovimentoEstoqueJson) => sourceFacts(origem).tak
 
 /** A batch as it is stored: its state goes with it, so that lists can be filtered by it. */
 export const settled = (batch: BatchJson): BatchJson => ({ ...batch, status: statusOf(batch) });
+
+type RenameFollower = (context: Context, before: BatchJson, batchNumber: string) => void;
+const renameFollowers: RenameFollower[] = [];
+/** For records that name a batch by its number: they follow when somebody corrects that. */
+export const followRenamed = (follower: RenameFollower): void => void renameFollowers.push(follower);
+
+/** Whoever looks for the buyers of a batch finds them by its number of today. */
+export function renameBatch(context: Context, before: BatchJson, batchNumber: string): void {
+  const movements = context.records(MovimentoEstoqueSchema);
+  const moved = movements.list({
+    match: { produtoId: before.productId },
+    conditions: [{ fieldName: "lotes[*].batchNumber", value: before.batchNumber }],
+    limit: 0,
+  });
+  for (const movement of moved) {
+    const lotes = movement.lotes?.map((share) => (share.id === before.id ? { ...share, batchNumber } : share));
+    movements.update(movement.id!, { ...movement, lotes }, { version: false });
+  }
+  for (const follow of renameFollowers) follow(context, before, batchNumber);
+}
 
 /** The batches of a product in one location that hold something, the one that expires first at the head. */
 export function heldBatches(context: Context, productId: string, stockId: string): BatchJson[] {
