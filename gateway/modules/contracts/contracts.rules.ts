@@ -31,7 +31,7 @@ import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf } from "./late.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
-import { followDocument, isBeingMade, laidOut, settleContract } from "./shared/contract.ts";
+import { followDocument, isBeingMade, isNearDue, laidOut, settleContract } from "./shared/contract.ts";
 import { cyclesOf, isLatest } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
@@ -100,9 +100,11 @@ joinSales("contracts", {
       const isNew = hasNewRhythm || (sent.type ?? "") !== (known.type ?? "");
       const isAsBefore = sameDay(sent.dueDate, known.dueDate);
       if (!isNew && isAsBefore) return contract;
-      const dueDate = isAsBefore && isUsualDue(stored) ? undefined : sent.dueDate;
+      const made = (dueDate?: string) =>
+        firstCycle({ contract: { ...contract, recurrenceDueDate, dueDate }, createdAt: stored.createdAt });
       const recurrenceDueDate = isNew ? undefined : known.recurrenceDueDate;
-      return firstCycle({ contract: { ...contract, recurrenceDueDate, dueDate }, createdAt: stored.createdAt });
+      const kept = made(sent.dueDate);
+      return isAsBefore && (isUsualDue(stored) || !isNearDue({ contract: kept })) ? made() : kept;
     }
     if (hasNewRhythm)
       throw invalid(

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { ContractDashboardResponseJson } from "#schema/pedido/contract_dashboard_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -742,6 +743,47 @@ it.each<[string, () => Promise<unknown[]>, unknown[]]>([
 ])("%s", async (_name, play, expected) => {
   at("2027-03-10");
   expect(await play()).toEqual(expected);
+});
+
+it("pays a credit back once, and keeps it while nobody does", async () => {
+  at("2027-03-10");
+  const paid = await march(620);
+  await pay(paid);
+  at("2027-03-24");
+  await changeTo(paid, line(310));
+  const settle = () => post(paid, "contract-balance");
+  expect((await settle()).contract!.balance ?? 0).toBe(0);
+  expect(await outcome(settle())).toContain("não tem saldo");
+  const accounts = ana.records(ContasSchema).list({ match: { origem: "CONTRATO", origemId: paid.id } });
+  expect(accounts.map(({ tipo, valor }) => [tipo, valor])).toEqual([["pag", 170]]);
+  const next = await renew(paid);
+  expect(next.valorTotal).toBe(310);
+  ana.records(ContasSchema).hide(accounts[0]!.id!);
+  expect(total(next)).toBe(140);
+});
+
+it("goes over to years with the next cycle, and back", async () => {
+  at("2027-03-10");
+  const paid = await march();
+  await pay(paid);
+  at("2027-03-20");
+  const change = (valorUnitario: number, recurrenceType: string) =>
+    shop.call(ana, "POST", `/pedidos/${paid.id}/contract-services`, {
+      services: [{ ...now(paid).servicos![0], valorUnitario }],
+      recurrenceType,
+      recurrenceIncrement: 1,
+    });
+  await change(3100, "YEARLY");
+  expect(now(paid).contract!.servicesChange).toMatchObject({ recurrenceType: "YEARLY", newTotal: 3100 });
+  const next = await renew(paid);
+  expect([total(paid), next.valorTotal, ...days(next)]).toEqual([310, 3100, "2027-04-10", "2028-04-10"]);
+  await change(310, "MONTHLY");
+  expect([now(paid).contract!.servicesChange, total(next), ...days(now(next))]).toEqual([
+    undefined,
+    310,
+    "2027-04-10",
+    "2027-05-10",
+  ]);
 });
 
 it("has a note of services over what was charged", async () => {

@@ -122,14 +122,16 @@ export function newFacts(order: PedidoJson, last = order): ContractFactsJson {
 export const rhythmOf = ({ rhythms = [] }: ContractFactsJson, number: number): ContractRhythmJson =>
   rhythms.findLast(({ cycle = 0 }) => cycle <= number) ?? {};
 
-export const withRhythm = (
+export function withRhythm(
   facts: ContractFactsJson,
   cycle: number,
   { recurrenceType: type, recurrenceIncrement: increment }: ContractJson,
-): ContractFactsJson => ({
-  ...facts,
-  rhythms: [...(facts.rhythms ?? []).filter((one) => (one.cycle ?? 0) < cycle), { cycle, type, increment }],
-});
+): ContractFactsJson {
+  const rhythms = (facts.rhythms ?? []).filter((one) => (one.cycle ?? 0) < cycle);
+  const known = rhythms.at(-1);
+  const isSame = known?.type === type && (known?.increment || 1) === (increment || 1);
+  return { ...facts, rhythms: isSame ? rhythms : [...rhythms, { cycle, type, increment }] };
+}
 
 /** A cycle is due on another day, and covers as many days more or less. */
 export function withDueDate(facts: ContractFactsJson, { number, due }: Cycle, wanted: Day): ContractFactsJson {

@@ -6,6 +6,7 @@ import { addDays, daysBetween, type Day } from "@/core/money/dueDates";
 import { fromCents } from "@/core/money/money";
 import { paidCharges } from "@/modules/orders/shared/totals";
 import { dayCount, paidOn } from "./shared/contractRules";
+import { isFreeCycle } from "./shared/cycles";
 
 export interface CycleLine {
   rotulo: string;
@@ -25,7 +26,19 @@ const short = (day: Day) => `${day.slice(8, 10)}/${day.slice(5, 7)}`;
 /** Why a late payment may come to more: the contract's own terms, or the company's. */
 const lateText = "mais juros e multa no pagamento pelo link";
 
+/** What the latest cycle leaves to be settled. */
+function balanceLine({ contract = {} }: PedidoJson): CycleLine[] {
+  const balance = contract.recurrenceCreatedId ? 0 : Number(contract.balance ?? 0);
+  const rotulo = balance < 0 ? "Crédito do cliente" : "A acertar no próximo ciclo";
+  return balance ? [{ rotulo, valor: formataDinheiro(Math.abs(balance)) }] : [];
+}
+
 export function cycleSummary(order: PedidoJson, hasUsualCharges = false): CycleSummary | undefined {
+  const summary = summaryOf(order, hasUsualCharges);
+  return summary && { ...summary, linhas: [...summary.linhas, ...balanceLine(order)] };
+}
+
+function summaryOf(order: PedidoJson, hasUsualCharges: boolean): CycleSummary | undefined {
   const { id, contract, situacao, createdAt, valorTotal = 0, valorTotalPago = 0 } = order;
   if (!id || !contract || (situacao !== "FECHADO" && situacao !== "PENDENTE")) return undefined;
   const now = today();
@@ -61,6 +74,11 @@ export function cycleSummary(order: PedidoJson, hasUsualCharges = false): CycleS
   if (contract.courtesy) {
     linhas.push({ rotulo: "Valor", valor: formataDinheiro(valorTotal), detalhe: "não é cobrado" });
     return { tipo: "cortesia", badge: "CORTESIA", linhas };
+  }
+
+  if (isFreeCycle(order)) {
+    linhas.push({ rotulo: "Valor", valor: formataDinheiro(0), detalhe: "nada a pagar" });
+    return { tipo: "pago", badge: "PAGO", linhas };
   }
 
   const open = formataDinheiro(

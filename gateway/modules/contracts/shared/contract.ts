@@ -205,20 +205,20 @@ function demandRunning(order: PedidoJson, cycle: Cycle): void {
     );
 }
 
-/** The longest that the first due date lies away from its usual day. */
-function demandNearDue({ contract = {}, importado }: PedidoJson): void {
+/** The first due date lies at most a period away from its usual day. */
+export function isNearDue({ contract = {} }: Pick<PedidoJson, "contract">): boolean {
   const { previousDueDate, startDate, recurrenceDueDate, dueDate } = contract;
-  const [start, end, due] = [previousDueDate ?? startDate, recurrenceDueDate, dueDate].map((moment) => dayOf(moment!));
-  if (importado) return;
-  if (end! <= start!)
-    throw invalid("O próximo ciclo precisa começar depois do início do contrato.", "pedido.contract.recurrenceDueDate");
-  if (Math.abs(daysBetween(dueDayOf(contract, start!, end!), due!)) > daysBetween(start!, end!))
-    throw invalid("O vencimento fica a no máximo um ciclo do início do contrato.", "pedido.contract.dueDate");
+  const [start, end] = [dayOf((previousDueDate ?? startDate)!), dayOf(recurrenceDueDate!)];
+  return Math.abs(daysBetween(dueDayOf(contract, start, end), dayOf(dueDate!))) <= daysBetween(start, end);
 }
 
 /** What somebody says of a contract that he is making. */
 function begun(order: PedidoJson): ContractFactsJson {
-  demandNearDue(order);
+  const { contract: { startDate, recurrenceDueDate } = {}, importado } = order;
+  if (dayOf(recurrenceDueDate!) <= dayOf(startDate!))
+    throw invalid("O próximo ciclo precisa começar depois do início do contrato.", "pedido.contract.recurrenceDueDate");
+  if (!importado && !isNearDue(order))
+    throw invalid("O vencimento fica a no máximo um ciclo do início do contrato.", "pedido.contract.dueDate");
   return newFacts(order);
 }
 

@@ -137,6 +137,7 @@ function contractColumns(): GridColumn[] {
       name: "contractStatus",
       caption: "Contrato",
       width: 230,
+      minWidth: 230,
       allowSorting: false,
       ...drawn(contractBadge),
     },
@@ -414,6 +415,13 @@ export class ContractService extends PedidoService {
     const { id = "" } = this.record;
     const request = { id, dueDate: startOf(dayOf(dueDate)) };
     return (await this.call(calls.adjustDueDate, request, { once: this.keys.of("due", id, request.dueDate) })).pedido!;
+  }
+
+  /** A credit is paid back, or a claim is collected, by an account of its own. */
+  async settleBalance(): Promise<PedidoJson> {
+    const { id = "", contract } = this.record;
+    const once = this.keys.of("balance", id, String(contract?.balance));
+    return this.take((await this.call(calls.settleContractBalance, { id }, { once })).pedido!);
   }
 
   /** With `preview` it says what the change would come to. */

@@ -5,6 +5,7 @@ import type { BadgeKind } from "@/core/format/html";
 import { dayOf, startOf, today } from "@/core/money/days";
 import { addDays, addMonths, daysBetween } from "@/core/money/dueDates";
 import { isEffective } from "@/modules/orders/shared/totals";
+import { isFreeCycle } from "./cycles";
 
 export const tipoRecorrenciaOpcoes = [
   { value: "DAILY", text: "Diário" },
@@ -84,6 +85,8 @@ export function contractPaymentBadge(cycle: PedidoJson): PaymentBadge | undefine
   const rest = { daysDiff, dueDate: startOf(day) };
   if (cycle.contract?.courtesy)
     return { label: "Cortesia", detail: "Não é cobrado", type: "default", icon: "fa-gift", ...rest };
+  if (isFreeCycle(cycle))
+    return { label: "Nada a pagar", detail: shortDay(day), type: "success", icon: "fa-circle-check", ...rest };
   if (cycle.situacao === "FECHADO") {
     const paid = paidOn(cycle);
     const early = paid && daysDiff < 0 ? daysBetween(dayOf(paid), day) : undefined;

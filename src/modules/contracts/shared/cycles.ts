@@ -42,6 +42,13 @@ export const openChange = (order: PedidoJson): ContractJson["servicesChange"] =>
   return !recurrenceCreatedId || (periodOf(order)?.end ?? "") > today() ? servicesChange : undefined;
 };
 
+/** Its days cost nothing, or a credit has paid for them: nobody has to pay anything. */
+export const isFreeCycle = ({ situacao, valorTotal, contract, servicos, produtos }: PedidoJson): boolean =>
+  situacao === "PENDENTE" &&
+  !Number(valorTotal) &&
+  Number(contract?.proporcional) < 0 &&
+  Boolean(servicos?.length || produtos?.length);
+
 /** Neither renewed nor charged. */
 export const isHalted = ({ status }: ContractJson): boolean =>
   status === "CONTRACT_STATUS_SUSPENDED" || status === "CONTRACT_STATUS_CANCELED";

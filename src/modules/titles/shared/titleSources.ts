@@ -30,6 +30,8 @@ const facts = {
   BOLETO: { word: "Boleto avulso", countsItself: true, heldBy: "", gathers: false },
   /** Lent equipment that a customer lost or broke. */
   CUSTODIA: { word: "Equipamento em comodato", countsItself: true, heldBy: "", gathers: false },
+  /** What was left of a contract, and is paid outside of its cycles. */
+  CONTRATO: { word: "Acerto de contrato", countsItself: true, heldBy: "", gathers: false },
   FATURA: { word: "Fatura", countsItself: false, heldBy: "", gathers: true },
   MESCLAGEM: { word: "Mesclagem", countsItself: false, heldBy: "", gathers: true },
   RENEGOCIACAO: { word: "Renegociação", countsItself: false, heldBy: "", gathers: true },

@@ -1,0 +1,65 @@
+/** What is left to be settled of a contract can be paid outside of its cycles: back to the customer, or by him. */
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId, followRecords } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { orders, readOrder } from "../orders/shared/orders.ts";
+import { makeTitles } from "../titles/shared/titles.ts";
+import { contractOf, settleContract } from "./shared/contract.ts";
+import { firstIdOf } from "./shared/cycles.ts";
+
+const SOURCE = "CONTRATO";
+
+rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const order = readOrder(context, id, "altera");
+    const { left } = contractOf(context, order).cycles.findLast(({ orderId }) => orderId) ?? { left: 0 };
+    if (!left) throw invalid("Este contrato não tem saldo a acertar.");
+    const { pessoa, contract } = order;
+    const [title] = makeTitles(
+      context,
+      { tipo: left < 0 ? "pag" : "rec", origem: SOURCE, origemId: firstIdOf(order) },
+      [
+        {
+          key: newId(),
+          descricao: `${left < 0 ? "Crédito" : "Saldo"} do contrato nº ${contract?.number || documentLabel(order)}`,
+          valor: fromCents(Math.abs(left)),
+          vencimento: startOf(today()),
+          pessoaId: pessoa?.id,
+          pessoaNome: pessoa?.nome,
+          pessoaCpfCnpj: pessoa?.cpfCnpj,
+        },
+      ],
+    );
+    return { pedido: orders(context).get(id), contaId: title!.id };
+  }),
+);
+
+/** The account says what was settled: cancelled or deleted, it is left again. */
+followRecords((store, { typeName }, { org, id }) => {
+  if (typeName !== ContasSchema.typeName) return;
+  const entry = store.get(typeName, org, id);
+  const title = (entry?.data ?? {}) as ContasJson;
+  if (title.origem !== SOURCE) return;
+  const context = new Context(store, { orgId: org });
+  const match = { "contract.firstId": title.origemId };
+  const order = context.records(PedidoSchema).first({ match });
+  if (!order) return;
+  const counts = !entry!.deletedAt && title.situacao !== "CANCELADO";
+  const value = counts ? (title.tipo === "pag" ? 1 : -1) * Number(title.valor) : 0;
+  settleContract(context, order, ({ facts }) => {
+    const known = facts.settled?.find(({ titleId }) => titleId === id);
+    if (Number(known?.value ?? 0) === value) return facts;
+    const others = (facts.settled ?? []).filter((one) => one !== known);
+    return {
+      ...facts,
+      settled: [...others, { day: known?.day ?? dayOf(title.createdAt ?? new Date()), value, titleId: id }],
+    };
+  });
+});
