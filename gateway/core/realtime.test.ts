@@ -197,7 +197,10 @@ describe("a stranger", () => {
     new Promise<string | WebSocket>((resolve) => {
       const socket = new WebSocket(url, { headers });
       socket.on("open", () => socket.send(JSON.stringify({ id: 1, connect: {} })));
-      socket.on("message", () => resolve(socket));
+      socket.on("message", (frame) => {
+        if (String(frame) === "{}") socket.send("{}");
+        resolve(socket);
+      });
       socket.on("close", (code) => resolve(`closed ${code}`));
       socket.on("error", ({ message }) => resolve(message));
     });
