@@ -35,10 +35,10 @@ export function checkLists(desc: DescMessage, message: JsonObject, path = ""): v
 /** Most records, codes and the like that a question names. */
 const MOST_NAMED = 10_000;
 
-/** Asked of everybody: what a question names is looked up one by one. */
-export function checkNamed({ fields }: DescMessage, request: JsonObject): void {
+/** Asked of everybody, before anything is made of it: what a question names is looked up one by one. */
+export function checkNamed({ fields }: DescMessage, body: JsonObject): void {
   for (const field of fields) {
-    const value = request[field.jsonName];
+    const value = body[field.jsonName] ?? body[field.name];
     if (field.fieldKind === "list" && !field.message && Array.isArray(value))
       demandShort(value, MOST_NAMED, captionOf(field), field.jsonName);
   }

@@ -112,8 +112,8 @@ function methodRoute(method: DescMethod): Route {
     },
     async run(body, texts, context) {
       if (answersOthers(access)) checkLists(method.input, body);
+      if (asks) checkNamed(method.input, body);
       const request = namedOnce(method.input, readMessage(method.input, { ...body, ...typed(method.input, texts) }));
-      if (asks) checkNamed(method.input, request);
       checkLimits(method.input, request, { deep: false, record: register?.record });
       const glimpse = isOpenRead ? glimpseFor(context, register!.record) : undefined;
       if (glimpse) checkGlimpse(context, glimpse, request);
