@@ -17,7 +17,7 @@ import { acceptNote, undoAcceptance } from "./shared/acceptance.ts";
 import { EVENT, sefaz, waitingNotes } from "./shared/authority.ts";
 import { recipientXml } from "./eventXml.ts";
 import { demandReason } from "./shared/cancellation.ts";
-import { fetchByKey, receiveNote } from "./shared/incoming.ts";
+import { bringBackXml, fetchByKey, receiveNote } from "./shared/incoming.ts";
 import { demandGenuine } from "./shared/genuine.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { keepNote, noteEvent, noteOf, notes } from "./shared/notes.ts";
@@ -113,6 +113,7 @@ rule(method.consultaSituacao, async ({ id }, context) => {
   if (!answer) return { consultado: refused.code !== "217", mensagem: refused.text };
   const cancelada = answer.cstat === "101";
   const note = notes(context).get(id!);
+  if (!note.entradaSemXml) bringBackXml(context, note);
   if (cancelada && note.situacao === "PENDENTE") {
     keepNote(
       context,
@@ -139,6 +140,7 @@ rule(method.consultaProtocoloByChave, async ({ id }, context) => {
   );
   if (!answer) throw rejected(refused.code, refused.text);
   const note = notes(context).get(id!);
+  if (!note.entradaSemXml) bringBackXml(context, note);
   const { protocol: protocolo, at: dataHoraAutorizacao } = answer;
   return {
     nfe: note.protocolo === protocolo ? note : keepNote(context, { ...note, protocolo, dataHoraAutorizacao }),

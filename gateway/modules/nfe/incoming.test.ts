@@ -120,7 +120,12 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
     .as("shop.admin")
     .records(NfeSchema)
     .update(note.id!, { ...note, protocolo: "" });
+  // What is missing comes from the authority: the protocol, and the XML that the disk has lost.
+  const read = async () => (await ask("shop", "GET", `/nfe-entrada/${note.id}`)).nfe.xmlAutorizacao;
+  const xml = await read();
+  companies.store.files.remove(`notes/shop/received/${sent.chave!.slice(2, 6)}/${sent.chave}.xml`);
   expect((await ask("shop", "POST", `/nfe-entrada/${note.id}/protocolo`, {})).nfe.protocolo).toBe(sent.protocolo);
+  expect([Boolean(xml), await read()]).toEqual([true, xml]);
 
   const shop = companies.as("shop.admin");
   const accept = {

@@ -218,7 +218,10 @@ export function receiveNote(
     const { store, orgId } = context;
     const chave = note.chave!;
     const known = findIncoming(context, note, issuer);
-    if (known && !known.entradaSemXml) return { note: known, isNew: false };
+    if (known && !known.entradaSemXml) {
+      bringBackXml(context, known, xml);
+      return { note: known, isNew: false };
+    }
     keepXml(store, orgId, "received", chave, xml);
     fetched(store, own, chave);
     if (known && known.situacao !== "PENDENTE") {
@@ -295,4 +298,12 @@ export function fetchByKey(context: Context, chave: string): string {
   const known = knownNote(context.store, chave);
   if (!known || known.recipient !== issuerOf(context).cnpj) return "";
   return readXmlFile(context.store, "", "authority", chave);
+}
+
+/** The XML of a supplier's note that the disk has lost, from the authority or from whoever sends it again. */
+export function bringBackXml(context: Context, { chave = "" }: NfeJson, sent?: string): void {
+  const { store, orgId } = context;
+  if (readXmlFile(store, orgId, "received", chave)) return;
+  const xml = sent ?? fetchByKey(context, chave);
+  if (xml) keepXml(store, orgId, "received", chave, xml);
 }
