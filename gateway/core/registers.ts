@@ -26,7 +26,7 @@ const permissionActions: Record<Action, string> = {
 export function accessOf(method: DescMethod): Access {
   const register = registers.get(method.parent);
   const action = register && actionOf(method, register.record);
-  const { public: isPublic, permission, makerOnly, aside, portal, partner, largestBody } = routeOf(method);
+  const { public: isPublic, permission, makerOnly, aside, portal, partner, largestBody, open } = routeOf(method);
   const isRead = action === "list" || action === "get";
   return {
     public: isPublic,
@@ -38,7 +38,7 @@ export function accessOf(method: DescMethod): Access {
     makerOnly: makerOnly || (register?.shared === true && !isRead),
     permission:
       permission ||
-      (action && register.permission && !(isRead && register.open)
+      (action && register.permission && !(isRead && (register.open || open))
         ? `${register.permission}.${permissionActions[action]}`
         : ""),
   };

@@ -40,6 +40,8 @@ export const answersOthers = ({ public: isPublic, portal, partner }: Access): bo
   Boolean(isPublic || portal || partner);
 
 export interface MethodRoute extends Access {
+  /** Every user of the company is answered, whatever its register asks for. */
+  open?: boolean;
   verb: Verb;
   path: string;
 }
@@ -98,6 +100,7 @@ export function routeOf(method: DescMethod): MethodRoute {
     portal,
     partner,
     largestBody,
+    open,
   } = optionOf(method, route);
   return {
     verb: verb.case!.toUpperCase() as Verb,
@@ -109,6 +112,7 @@ export function routeOf(method: DescMethod): MethodRoute {
     portal,
     partner,
     largestBody,
+    open,
   };
 }
 

@@ -94,7 +94,11 @@ const ownHomes: Record<string, string> = {
 export function createAppRouter(): Router {
   const router = createRouter({ history: createWebHistory(), routes });
 
-  router.beforeEach((to) => (to.path === "/" && ownHomes[window.__ORG_DOMAIN_RESOLUTION__?.usage ?? ""]) || true);
+  router.beforeEach(({ path, query, hash }) => {
+    const home = path === "/" ? ownHomes[window.__ORG_DOMAIN_RESOLUTION__?.usage ?? ""] : undefined;
+    // Such as the seller to whom a visitor's registration belongs.
+    return home ? { path: home, query, hash } : true;
+  });
 
   router.beforeEach(async (to) => {
     const store = useAppStore();

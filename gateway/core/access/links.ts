@@ -79,6 +79,9 @@ export function openLink<Data extends object>(store: Store, purpose: string, tok
   return { context, data: JSON.parse(link!.data!) as Data };
 }
 
+/** The company behind a link, whatever it opens: the page wears its brand also where the link has ended. */
+export const linkOwner = (store: Store, token: string): string => readLink(store, digest(token))?.orgId ?? "";
+
 /** All of a company that leaves. */
 export function dropLinks(store: Store, orgId: string): void {
   for (const { id } of store.entries(LinkSchema, "", { match: { orgId } })) store.remove(LinkSchema.typeName, "", id);

@@ -129,10 +129,13 @@ rule(method.checkAvailability, ({ scheduleId, startTime, endTime, excludeEventId
 rule(method.getAvailableSlots, ({ scheduleId, date, durationMinutes, resourceIds = [], byShift }, context) => {
   if (!date) throw invalid("Escolha o dia.", "date");
   const zone = zoneOf(scheduleId ? scheduleOf(context, scheduleId) : undefined);
+  const { day } = wallOf(date, zone);
   return freeTimes(context, {
     scheduleId,
     resourceIds,
-    day: wallOf(date, zone).day,
+    day,
+    // Of an earlier day somebody writes down what was.
+    onlyComing: day === wallOf(Date.now(), zone).day,
     duration: durationMinutes,
     byShift,
   });

@@ -6,6 +6,7 @@ import {
   type ResumoGeralTotalJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
@@ -13,11 +14,12 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { leavesBehind } from "../identity/shared/leaving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, closings, pendingClosing, rejectClosing, withLines } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";
-import { turnIds, turns } from "./shared/turns.ts";
+import { cashIn, leftTurns, turnIds, turns } from "./shared/turns.ts";
 
 const { method } = FechamentoCaixaService;
 
@@ -26,6 +28,17 @@ rule(method.create, ({ fechamentoCaixa: { apuracoes = [], obs } = {} }, context)
   for (const { field, modalidade } of countedKinds)
     counted[field] = apuracoes.find((entry) => entry.modalidade === modalidade)?.informado;
   return { fechamentoCaixa: closeTurn(context, counted, obs) };
+});
+
+rule(method.caixasDeixados, (_request, context) => ({
+  caixas: leftTurns(context).map((turno) => ({ turno, dinheiro: fromCents(cashIn(context, turno)) })),
+}));
+
+leavesBehind((context, userId) => {
+  const turn = turns(context).first({ match: { aberto: true, operadorId: userId } });
+  return turn
+    ? `${formataDinheiro(fromCents(cashIn(context, turn)))} em dinheiro no caixa aberto, que passa a ser fechado em "Fechamentos de caixa" por quem aceita fechamentos`
+    : "";
 });
 
 rule(method.delete, () => {

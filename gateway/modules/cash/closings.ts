@@ -4,6 +4,7 @@ import {
   type ApuracaoJson,
   type FechamentoCaixaJson,
   type FechamentoCaixaRapidoRequestJson,
+  type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
@@ -13,7 +14,7 @@ import { newId, type Records } from "../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { cashIn, currentTurn, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
+import { cashIn, currentTurn, leftTurns, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 
 export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> =>
@@ -28,10 +29,22 @@ export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[
   diferenca: sum(apuracoes.map(({ diferenca }) => diferenca)),
 });
 
-/** Ends the caller's turn with what he has counted. */
-export function closeTurn(context: Context, counted: FechamentoCaixaRapidoRequestJson, obs = ""): FechamentoCaixaJson {
+/** What somebody left in his drawer is counted by whoever may accept closings. */
+function leftTurn(context: Context, id: string): TurnoCaixaJson {
+  context.demand("financeiro.fechamento_caixa.aceita");
+  const turn = leftTurns(context).find((one) => one.id === id);
+  if (!turn) throw invalid("Este caixa já foi fechado, ou quem o abriu pode fechá-lo.", "turnoId");
+  return turn;
+}
+
+/** Ends the caller's turn with what he has counted, or that of somebody who has left. */
+export function closeTurn(
+  context: Context,
+  { turnoId, ...counted }: FechamentoCaixaRapidoRequestJson,
+  obs = "",
+): FechamentoCaixaJson {
   return context.transaction(() => {
-    const turn = currentTurn(context);
+    const turn = turnoId ? leftTurn(context, turnoId) : currentTurn(context);
     if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
     const now = new Date().toISOString();
     turns(context).update(turn.id!, { ...turn, aberto: false, fim: now });
@@ -41,8 +54,9 @@ export function closeTurn(context: Context, counted: FechamentoCaixaRapidoReques
       situacao: "PENDENTE",
       dataHoraInicial: turn.inicio,
       dataHoraFinal: now,
-      operadorId: user?.id,
-      operadorNome: user?.name ?? "Sistema",
+      operadorId: turnoId ? turn.operadorId : user?.id,
+      operadorNome: (turnoId ? turn.operadorNome : user?.name) ?? "Sistema",
+      ...(turnoId && { contadoPorNome: user?.name }),
       turnoId: turn.id,
       obs: obs.trim(),
     };

@@ -9,6 +9,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
+import { leftBy } from "../identity/shared/leaving.ts";
 import "./accounts.rules.ts";
 import "./closings.rules.ts";
 import "./movements.rules.ts";
@@ -246,4 +247,25 @@ it("counts in a turn only what its drawer gives or gets, whatever the office mov
     });
   expect(await update({ modalidade: "DINHEIRO" }, ["modalidade"])).toMatchObject({ apuracao: { informado: 60 } });
   expect(await update({ informado: 80 }, ["informado"])).toMatchObject({ apuracao: { informado: 80, diferenca: 0 } });
+});
+
+it("lets the owner count the drawer of a cashier who was taken out with it open, and says who did", async () => {
+  const lia = { ...ana.user, id: "lia", name: "Lia", email: "lia@x.example", username: "lia" };
+  system.users.create(lia, "lia");
+  postMovement(as("lia", "loja"), {
+    amount: 206_35,
+    source: "PEDIDO",
+    sourceId: "lia",
+    key: "lia",
+    descricao: "Venda",
+  });
+  const { id: turnoId } = turns(ana).first({ match: { operadorId: "lia", aberto: true } })!;
+  expect(leftBy(ana, "lia")).toEqual([expect.stringMatching(/^R\$ 206,35 em dinheiro/)]);
+  expect(await outcome(post("rapido", { turnoId, dinheiro: 206.35 }))).toContain("quem o abriu pode fechá-lo");
+  system.users.update("lia", { ...lia, orgs: {} });
+  expect(await closeTill(206.35, { turnoId })).toMatchObject({
+    operadorNome: "Lia",
+    contadoPorNome: ana.user.name,
+    diferenca: 0,
+  });
 });

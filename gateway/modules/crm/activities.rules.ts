@@ -1,10 +1,20 @@
 import { ActivityService } from "#schema/crm_activity/crm_activity_pb.js";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { leavesBehind } from "../identity/shared/leaving.ts";
 import { activities, completed, createActivity, labelled } from "./shared/activities.ts";
 import { noteActivity } from "./timeline.rules.ts";
+
+leavesBehind((context, userId) => {
+  const own = context.records(PersonSchema).first({ match: { usuarioId: userId } });
+  const open = own ? activities(context).list({ match: { responsibleId: own.id! } }) : [];
+  const count = open.filter(({ completedAt }) => !completedAt).length;
+  return count ? `${countText(count, "atividade do CRM", "atividades do CRM")} por fazer` : "";
+});
 
 /** What is still to be done comes first, by its time: boards ask for a part of the list only. */
 const usualOrder: OrderByJson[] = [{ fieldName: "completedAt" }, { fieldName: "dueAt" }];

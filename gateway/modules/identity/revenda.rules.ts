@@ -9,7 +9,9 @@ import { Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
+import { linkOwner } from "../../core/access/links.ts";
 import { looksAfter } from "../../core/access/support.ts";
+import { endVisits } from "./supportAccess.rules.ts";
 
 const sent = defineEvent({
   key: "revenda.marca.enviada",
@@ -161,13 +163,19 @@ rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context
   if (reseller.id === orgId) throw invalid("Uma revenda não pode atender a si mesma.", "revendaId");
   const name = reseller.orgCodinome || reseller.name;
   if (org.revendaId === reseller.id) throw invalid(`Esta empresa já é atendida por ${name}.`, "revendaId");
-  context.orgs.update(orgId, { ...org, revendaId: reseller.id, revendaNome: name });
+  context.transaction(() => {
+    if (org.revendaId) endVisits(context, orgId, org.revendaId);
+    context.orgs.update(orgId, { ...org, revendaId: reseller.id, revendaNome: name });
+  });
   return { msg: `${org.orgCodinome || org.name} agora é atendida por ${name}.` };
 });
 
 /** Public: the sign-in page of a company's own address wears its brand. */
 rule(OrgService.method.getOrgBranding, ({ orgId = "" }, context) => {
-  const org = context.orgs.find(orgId);
+  const org =
+    context.orgs.find(orgId) ??
+    context.orgs.first({ match: { identification: orgId } }) ??
+    context.orgs.find(linkOwner(context.store, orgId));
   const { systemName, ...brand } = (org && brandOf(context, org)) ?? {};
   const { siteUrl, logoUrl, footerText, faviconUrl, logoSmallUrl } = brand;
   return { appName: systemName, siteUrl, logoUrl, footerText, faviconUrl, logoSmallUrl };

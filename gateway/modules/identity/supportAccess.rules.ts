@@ -132,6 +132,12 @@ const end = (context: Context, access: SupportAccessJson): SupportAccessJson =>
     expiresAt: new Date().toISOString(),
   });
 
+/** Whoever looked after a company before has no business in it any more, also if it comes back to him one day. */
+export function endVisits(context: Context, orgId: string, supportOrgId: string): void {
+  for (const access of accessesOf(context.store))
+    if (access.orgId === orgId && access.supportOrgId === supportOrgId && isOpen(access)) end(context, access);
+}
+
 const find = (context: Context, id = ""): SupportAccessJson => current(accessRecords(context).get(id));
 
 rule(SupportAccessService.method.getStatus, ({ id }, context) => {

@@ -8,7 +8,7 @@ import { demandAccount, demandOver } from "./authority.ts";
 import { demandUnblocked, enter } from "./entry.ts";
 import { Context, enterOrg } from "../../core/context.ts";
 import { accessesOf } from "../../core/access/devices.ts";
-import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import { invite, leaveCompany } from "./invitations.ts";
 import {
@@ -20,6 +20,7 @@ import {
   listedUsers,
   seenBy,
 } from "./shared/members.ts";
+import { leftBy } from "./shared/leaving.ts";
 import { isObject, isSecret, type JsonObject } from "../../core/protoJson.ts";
 import { authenticate, forgetFailures, makeCredential } from "../../core/access/passwords.ts";
 import { changed } from "../../core/registers.ts";
@@ -90,6 +91,10 @@ rule(UserService.method.createUser, ({ user = {}, groupId = "" }, context) => ({
   user: seenBy(context, invite(context, { name: user.name, email: user.email, groupId })),
 }));
 
+rule(UserService.method.leftBehind, ({ id = "" }, context) => ({
+  left: leftBy(context, listedUser(context, id).id!),
+}));
+
 rule(UserService.method.deleteUser, ({ id = "", orgId, hard }, context) => {
   leaveCompany(context, id, orgId || context.orgId, hard);
   return {};
@@ -128,15 +133,25 @@ rule(UserService.method.removeAccessCode, ({ id = "" }, context) => {
   return {};
 });
 
+/** Somebody else than the caller shows who he is. That he may not come in ends nobody's session. */
+function demandEntry({ store, orgId, caller }: Context, user: UserJson): void {
+  try {
+    enterOrg(store, user, orgId, caller.session?.deviceId);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    throw forbidden(`${user.name} não tem acesso a esta empresa agora.`);
+  }
+}
+
 rule(AuthService.method.verifyCredential, async ({ email = "", password = "", accessCode = "", orgId }, context) => {
-  const { store, caller } = context;
+  const { store } = context;
   if (orgId && orgId !== context.orgId) throw forbidden("Troque para a empresa em que o usuário deve se identificar.");
   const isColleague = ({ orgs }: UserJson) => orgs?.[context.orgId]?.status === "USER_STATUS_ACTIVE";
   const user = accessCode
     ? await identify(store, email, accessCode)
     : await authenticate(store, email, password, () => true, { by: `${context.user.id} `, mayBe: isColleague });
   demandUnblocked(user);
-  enterOrg(store, user, context.orgId, caller.session?.deviceId);
+  demandEntry(context, user);
   return { userId: user.id, userName: user.name };
 });
 
@@ -152,7 +167,7 @@ rule(AuthService.method.changeOperator, async ({ userId = "", sessionId = "", ac
   const user = await identify(store, context.users.get(userId).email ?? "", accessCode, "Código de acesso incorreto.");
   return context.transaction(() => {
     demandSession();
-    enterOrg(store, user, orgId, deviceId);
+    demandEntry(context, user);
     const answer = enter(context, user, { deviceId, orgId });
     endSessions(
       store,

@@ -266,7 +266,7 @@ describe("issuing", () => {
     const sale = orders(admin()).create({ tipo: "ped", numero: 8, situacao: "PENDENTE", nfeId: id });
     notes(admin()).update(id, { ...notes(admin()).get(id), origens: [orderOrigin(sale.id!)] });
     const issuing = emit(id);
-    expect(() => cancelOrder(admin(), sale.id!, "Desistiu")).toThrow("Cancele a nota antes");
+    expect(() => cancelOrder(admin(), sale.id!, "Desistiu")).toThrow("ainda espera a resposta da SEFAZ");
     expect((await issuing).nfe.situacao).toBe("AUTORIZADA");
   });
 

@@ -1,5 +1,6 @@
 /** How a cart becomes an order, whoever asks for it: a payment, the buyer who pays at the counter, or the staff. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { CHECKOUT_MARK } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
@@ -12,7 +13,9 @@ import { changeOrder, createOrder, orders, settled, tellPages, withEvent } from 
 
 /** The order with the prices, discounts and freight that the buyer saw. What the store offered needs nobody's consent. */
 function orderOf(context: Context, cart: PedidoJson): PedidoJson {
-  const { id, numero, delivery, deviceInfo, transactionsOnline, tracking, externalReference } = cart;
+  const { id, numero, deviceInfo, transactionsOnline, tracking, externalReference } = cart;
+  const delivery = cart.delivery && { ...cart.delivery };
+  if (delivery?.deliveryInstructions?.startsWith(CHECKOUT_MARK)) delete delivery.deliveryInstructions;
   const order = prepared(
     context,
     {

@@ -133,8 +133,16 @@ const payments: Block = {
   ],
 };
 
+const place: Block = {
+  content: [
+    { when: "entregarEm", space: 3, label: "Entregar em", text: "{entregarEm}" },
+    { when: "retirarEm", space: 3, label: "Retirada na loja", text: "{retirarEm}" },
+  ],
+};
+
 const delivery: Block = {
   content: [
+    place,
     {
       when: "entregaPrometida",
       space: 3,
@@ -312,6 +320,8 @@ const roll: ReportDefinition["template"] = {
       ],
     },
     rollAmount("FALTA PAGAR", "faltaPagar", true),
+    { when: "entregarEm", text: "Entregar em: {entregarEm}", space: 1 },
+    { when: "retirarEm", text: "Retirada na loja: {retirarEm}", space: 1 },
     { when: "entregaPrometida", text: "Previsão de entrega: {entregaPrometida|data}{entregaHora}", space: 1 },
     { when: "prazoCombinado", text: "Prazo combinado: {prazoCombinado}", space: 1 },
     {
@@ -380,6 +390,7 @@ const reports: ReportDefinition[] = [
       { text: "Lista de separação", bold: true, align: "center" },
       number,
       customer,
+      place,
       { when: "previsaoEntrega", text: "Entregar até {previsaoEntrega|dataHora}", space: 2 },
       {
         space: 3,

@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { descricaoDoBico } from "../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { addressText } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeText } from "../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
@@ -109,6 +110,8 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     outraPagina: index > 0,
     semValor: voidText(order.situacao),
     endereco: place.filter(Boolean).join(", "),
+    entregarEm: addressText(order.delivery?.address),
+    retirarEm: order.delivery?.pickupLocationName,
     compraCliente: purchaseOf(order),
     objeto: objectOf(os) || os.numeroSerie || os.defeitoReclamado || "",
     os: shownOs,

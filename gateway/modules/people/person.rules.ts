@@ -17,6 +17,8 @@ import { sendMail } from "../../core/outbox.ts";
 import { hasCode, makeCode, spendCode } from "../../core/access/proofs.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { cityCalled } from "../cities/shared/cities.ts";
+import { readState } from "../cities/shared/states.ts";
 
 rule(PersonService.method.list, ({ type = "", ...request }, _context, generic) => {
   if (!type) return generic(request);
@@ -25,6 +27,8 @@ rule(PersonService.method.list, ({ type = "", ...request }, _context, generic) =
 });
 
 // --- A person's data
+
+const ABROAD = "EX";
 
 /** Rows of a list as they were stored, by their ids. */
 const byId = <Row extends { id?: string }>(rows: readonly Row[] = []) => new Map(rows.map((row) => [row.id, row]));
@@ -52,8 +56,17 @@ function proven(contact: ContactJson, stored: ContactJson | undefined): ContactJ
   );
 }
 
+/** An address with the codes of its state and city, whatever program has written them: notes are refused without. */
+function located(context: Context, row: AddressJson, stored: AddressJson = {}): AddressJson {
+  const isSame = (member: "state" | "city" | "cityCode") => (row[member] ?? "") === (stored[member] ?? "");
+  if (isSame("state") && isSame("city") && isSame("cityCode")) return row;
+  const state = row.state?.trim().toUpperCase() === ABROAD ? ABROAD : readState(row.state, "person.address.state");
+  const cityCode = row.cityCode || cityCalled(context, row.city, state)?.codigoIbge;
+  return { ...row, ...(state && { state }), ...(cityCode && { cityCode }) };
+}
+
 /** The person as it is kept: documents bare, and what clients may not decide taken from the stored record. */
-export function settlePerson(person: PersonJson, stored: PersonJson = {}): PersonJson {
+export function settlePerson(context: Context, person: PersonJson, stored: PersonJson = {}): PersonJson {
   const addresses = byId(stored.address);
   const contacts = byId(stored.contacts);
   const ies = Object.entries(person.ies ?? {}).map(([uf, ie]) => [uf.trim().toUpperCase(), ie.trim()]);
@@ -64,7 +77,7 @@ export function settlePerson(person: PersonJson, stored: PersonJson = {}): Perso
     name: person.name?.trim(),
     cpfCnpj: onlyCpfCnpj(person.cpfCnpj),
     ies: Object.fromEntries(ies.filter(([uf, ie]) => uf && ie)),
-    address: person.address?.map((row) => dated(row, addresses.get(row.id))),
+    address: person.address?.map((row) => dated(located(context, row, addresses.get(row.id)), addresses.get(row.id))),
     contacts: person.contacts?.map((row) => proven(row, contacts.get(row.id))),
     ...(person.cliente && {
       cliente: { ...person.cliente, saldoDevedor, creditoDisponivel: limiteCredito - saldoDevedor },
@@ -99,7 +112,7 @@ export function demandSellerLimits(context: Context, next: PersonJson, stored: P
 }
 
 rule(PersonService.method.create, ({ person = {} }, context, generic) => {
-  const settled = settlePerson(person);
+  const settled = settlePerson(context, person);
   checkDocument({ ...settled, id: undefined }, context);
   demandSellerLimits(context, settled);
   return generic({ person: settled });
@@ -108,6 +121,7 @@ rule(PersonService.method.create, ({ person = {} }, context, generic) => {
 rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context, generic) => {
   const stored = context.records(PersonSchema).get(id || person.id || "");
   const settled = settlePerson(
+    context,
     changed(PersonSchema, stored, besideColleagues(context, PersonSchema, stored, person, updateMask), updateMask),
     stored,
   );

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
+import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
 import type {
@@ -55,6 +56,14 @@ it("keeps one record for each document, and none with a wrong one", async () => 
   await expect(create({ name: "Ana de novo", cpfCnpj: "12345678909" })).rejects.toThrow("já está no cadastro de Ana");
   await expect(create({ name: "Bia", cpfCnpj: "12345678900" })).rejects.toThrow("não é válido");
   expect(await update({ ...ana, name: "Ana Lima" })).toMatchObject({ name: "Ana Lima", cpfCnpj: "12345678909" });
+});
+
+it("understands the state that another program has written out, and refuses one that does not exist", async () => {
+  const { store } = loja;
+  store.put(CidadeSchema.typeName, "", { id: "cwb", data: { nome: "Curitiba", uf: "PR", codigoIbge: "4106902" } });
+  const at = (state: string) => create({ name: `De ${state}`, address: [{ city: "CURITIBA", state }] });
+  expect((await at("Paraná")).address).toMatchObject([{ state: "PR", cityCode: "4106902" }]);
+  await expect(at("Atlântida")).rejects.toThrow('"Atlântida" não existe');
 });
 
 it("keeps what two people change at once, and replaces nobody's work unseen", async () => {

@@ -8,7 +8,6 @@ import {
   type ImportRequestJson,
   type PersonJson,
 } from "#schema/person/person_pb.js";
-import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
@@ -153,7 +152,6 @@ function resolver(context: Context, people: readonly PersonJson[]) {
     context.records(TagSchema).list({ conditions: [{ fieldName: "type", value: "PERSON" }] }),
     ({ name = "" }) => name,
   );
-  const cities = named(context.records(CidadeSchema).list(), ({ nome = "", uf = "" }) => nome + uf);
   return (person: PersonJson, problems: string[]) => {
     if (person.cliente?.vendedorNome) {
       const seller = sellers.get(plain(person.cliente.vendedorNome));
@@ -169,9 +167,6 @@ function resolver(context: Context, people: readonly PersonJson[]) {
     person.tags = person.tags?.map((tag) =>
       tag.color ? tag : { ...tag, color: tags.get(plain(tag.value!))?.color ?? "" },
     );
-    for (const address of person.address ?? []) {
-      address.cityCode ||= cities.get(plain((address.city ?? "") + (address.state ?? "")))?.codigoIbge;
-    }
   };
 }
 
@@ -217,13 +212,13 @@ async function importPeople(
       const stored = found && records.find(found.id!);
       if (!stored) {
         demandSellerLimits(context, brought);
-        known.add(records.create(settlePerson(brought)));
+        known.add(records.create(settlePerson(context, brought)));
         return "created";
       }
       const next = completed(stored, brought);
       if (JSON.stringify(next) === JSON.stringify(stored)) return "unchanged";
       demandSellerLimits(context, next, stored);
-      known.replace(found!, records.update(stored.id!, settlePerson(next, stored)));
+      known.replace(found!, records.update(stored.id!, settlePerson(context, next, stored)));
       return "updated";
     },
   );

@@ -15,8 +15,9 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
-import { book } from "../agenda/shared/bookings.ts";
-import { events } from "../agenda/shared/events.ts";
+import { book, changeEvent } from "../agenda/shared/bookings.ts";
+import { events, isCancelled } from "../agenda/shared/events.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { resourceOf } from "./agreements.ts";
 import { bookable, zoneOf } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
@@ -45,19 +46,47 @@ const states: Partial<Record<NonNullable<EventJson["status"]>, string>> = {
   EVENT_STATUS_IN_PROGRESS: "CONFIRMADO",
 };
 
-const appointmentView = (
-  context: Context,
-  { id, title = "", serviceName, startTime, endTime, resources = [], location, status, scheduleId }: EventJson,
-): PortalAppointmentJson => ({
-  id,
-  title: serviceName || title,
-  startTime,
-  endTime,
-  location,
-  professional: resources.find(({ resourceType }) => resourceType === "RESOURCE_TYPE_PROFESSIONAL")?.resourceName,
-  situacao: states[status!] ?? "PENDENTE",
-  timezone: zoneOf(context, scheduleId),
+const cancelled = defineEvent({
+  key: "portal.agendamento.cancelado",
+  name: "Cliente desmarcou um horário",
+  description: "Um cliente cancelou pelo portal um horário marcado",
+  group: "portal",
+  permission: "agenda.evento.consulta",
+  hasGroups: true,
 });
+
+/** What belongs to an authorization goes with it, and a series is the staff's. */
+const mayChange = (context: Context, { id, status, startTime, recurrenceRule, seriesId }: EventJson): boolean =>
+  (status === "EVENT_STATUS_PENDING" || status === "EVENT_STATUS_CONFIRMED") &&
+  Date.parse(startTime!) > Date.now() &&
+  !recurrenceRule &&
+  !seriesId &&
+  !orders(context).exists({ match: { agendaEventId: id! } });
+
+/** Takes back a time that the customer has. */
+function giveBack(context: Context, id: string, cancelReason: string): EventJson {
+  const event = events(context).find(id);
+  if (!event || event.customerId !== personId(context)) throw notFound("Este horário não está mais marcado.");
+  // A second tap, or a second try after a lost answer.
+  if (isCancelled(event)) return event;
+  if (!mayChange(context, event)) throw invalid("Este horário não muda mais pelo portal. Fale com a empresa.", "id");
+  return changeEvent(context, id, (stored) => ({ ...stored, status: "EVENT_STATUS_CANCELLED", cancelReason })).event!;
+}
+
+function appointmentView(context: Context, event: EventJson): PortalAppointmentJson {
+  const { id, title = "", serviceName, startTime, endTime, resources = [], location, status, scheduleId } = event;
+  return {
+    id,
+    title: serviceName || title,
+    startTime,
+    endTime,
+    location,
+    professional: resources.find(({ resourceType }) => resourceType === "RESOURCE_TYPE_PROFESSIONAL")?.resourceName,
+    situacao: states[status!] ?? "PENDENTE",
+    timezone: zoneOf(context, scheduleId),
+    mayChange: mayChange(context, event),
+  };
+}
 
 const MOST = 50;
 
@@ -79,50 +108,67 @@ rule(PortalService.method.listAppointments, (_request, context) => {
 /** More than anybody needs, and fewer than would fill an agenda. */
 const MOST_OPEN = 10;
 
-rule(PortalService.method.createAppointment, ({ resourceId, serviceId = "", startTime, notes = "" }, context) => {
-  const option = bookingOptions(context).find((one) => one.resourceId === resourceId && one.serviceId === serviceId);
-  if (!option) throw notFound("Este atendimento não está mais disponível. Escolha outro.");
-  if (!startTime) throw invalid("Escolha o horário.", "startTime");
-  const person = context.records(PersonSchema).get(personId(context));
-  const resource = context.records(ResourceSchema).get(resourceId!);
-  const { email, telefone } = customerOf(person);
-  return context.transaction(() => {
-    const open = events(context).count({
-      match: { customerId: person.id, status: "EVENT_STATUS_PENDING" },
-      conditions: [{ fieldName: "startTime", operator: "GTE", value: new Date().toISOString() }],
-    });
-    if (open >= MOST_OPEN)
-      throw invalid(
-        `Você já tem ${MOST_OPEN} horários marcados à espera de confirmação. Fale com a empresa para marcar outros.`,
+rule(
+  PortalService.method.createAppointment,
+  ({ resourceId, serviceId = "", startTime, notes = "", replacesId }, context) => {
+    const option = bookingOptions(context).find((one) => one.resourceId === resourceId && one.serviceId === serviceId);
+    if (!option) throw notFound("Este atendimento não está mais disponível. Escolha outro.");
+    if (!startTime) throw invalid("Escolha o horário.", "startTime");
+    const person = context.records(PersonSchema).get(personId(context));
+    const resource = context.records(ResourceSchema).get(resourceId!);
+    const { email, telefone } = customerOf(person);
+    return context.transaction(() => {
+      if (replacesId) giveBack(context, replacesId, "O cliente mudou o horário pelo portal");
+      const open = events(context).count({
+        match: { customerId: person.id, status: "EVENT_STATUS_PENDING" },
+        conditions: [{ fieldName: "startTime", operator: "GTE", value: new Date().toISOString() }],
+      });
+      if (open >= MOST_OPEN)
+        throw invalid(
+          `Você já tem ${MOST_OPEN} horários marcados à espera de confirmação. Fale com a empresa para marcar outros.`,
+        );
+      const serviceName = option.name!.split(" · ")[0];
+      const { event } = book(
+        context,
+        {
+          title: `${serviceName} · ${person.name}`.slice(0, 200),
+          startTime,
+          scheduleId: resource.scheduleId,
+          resources: [{ resourceId }],
+          customerId: person.id,
+          customerName: person.name,
+          customerEmail: email,
+          customerPhone: telefone,
+          serviceId,
+          serviceName,
+          notes: notes.trim(),
+          reminders: [{ minutesBefore: 24 * 60 }],
+        },
+        { onlyFree: true },
       );
-    const serviceName = option.name!.split(" · ")[0];
-    const { event } = book(
-      context,
-      {
-        title: `${serviceName} · ${person.name}`.slice(0, 200),
-        startTime,
-        scheduleId: resource.scheduleId,
-        resources: [{ resourceId }],
-        customerId: person.id,
-        customerName: person.name,
-        customerEmail: email,
-        customerPhone: telefone,
-        serviceId,
-        serviceName,
-        notes: notes.trim(),
-        reminders: [{ minutesBefore: 24 * 60 }],
-      },
-      { onlyFree: true },
-    );
-    if (!event) throw new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
+      if (!event) throw new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
+      notify(context, {
+        event: booked,
+        title: `${person.name} ${replacesId ? "mudou o" : "marcou um"} horário`,
+        body: option.name!,
+        actionUrl: "/agenda",
+      });
+      return { appointment: appointmentView(context, event) };
+    });
+  },
+);
+
+rule(PortalService.method.cancelAppointment, ({ id = "" }, context) => {
+  const before = events(context).find(id);
+  const event = giveBack(context, id, "O cliente cancelou pelo portal");
+  if (before && !isCancelled(before))
     notify(context, {
-      event: booked,
-      title: `${person.name} marcou um horário`,
-      body: option.name!,
+      event: cancelled,
+      title: `${event.customerName} desmarcou um horário`,
+      body: event.title ?? "",
       actionUrl: "/agenda",
     });
-    return { appointment: appointmentView(context, event) };
-  });
+  return { appointment: appointmentView(context, event) };
 });
 
 // --- A professional's own hours

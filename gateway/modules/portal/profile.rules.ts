@@ -18,6 +18,7 @@ import { rule } from "../../core/rules.ts";
 import { vehiclesOf } from "../forecourt/shared/fleet.ts";
 import { cardsOf } from "../membershipcards/shared/cards.ts";
 import { customerChatCode } from "../supportcenter/shared/widgets.ts";
+import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
 import { accounts, credentialOf, isOwnPassword, plainEmail, setPassword } from "./accounts.ts";
 import { resourceOf, shownAgreements } from "./agreements.ts";
@@ -75,7 +76,7 @@ function withAddress(context: Context, person: PersonJson, typed: PortalAddressJ
   const [city, state] = [clean(typed.cidade), readState(typed.uf, "address.uf")];
   const isSameCity = city === main?.city && state === main?.state;
   const cities = context.records(CidadeSchema);
-  const found = isSameCity || !city ? undefined : cities.first({ match: { nome: city, uf: state } });
+  const found = isSameCity ? undefined : cityCalled(context, city, state);
   // Invoices need the city's code.
   if (city && state && !isSameCity && !found && cities.exists({ match: { uf: state } }))
     throw invalid(`Não há uma cidade "${city}" em ${state}. Confira a cidade e o estado.`, "address.cidade");

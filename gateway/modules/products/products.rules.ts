@@ -10,9 +10,10 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter, fold, pageOf, speaksOf } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { followRecords, keepReadOnly } from "../../core/records.ts";
+import { followRecords, keepReadOnly, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { bookCounted, COUNT_STOCK } from "../stock/shared/openCounts.ts";
 import { settleFamily } from "./family.ts";
 import { settleProduct } from "./settle.ts";
 import { findByCode } from "./shared/find.ts";
@@ -203,9 +204,18 @@ export function updateProduct(context: Context, id: string, product: ProdutoJson
   });
 }
 
-rule(ProdutoService.method.create, ({ produto }, context) => {
+rule(ProdutoService.method.create, ({ produto, quantidadeInicial = 0 }, context) => {
   if (!produto) throw invalid('A chamada não traz o registro em "produto".', "produto");
-  return { produto: createProduct(context, produto) };
+  if (!quantidadeInicial) return { produto: createProduct(context, produto) };
+  context.demand(COUNT_STOCK);
+  return context.transaction(() => {
+    const { id = "", precoCusto: custoUnitario } = createProduct(context, produto);
+    const document = { origem: "AJUSTE" as const, origemId: newId(), referencia: "Estoque inicial" };
+    bookCounted(context, document, "cadastro do produto", [
+      { lineId: id, produtoId: id, quantidade: quantidadeInicial, custoUnitario },
+    ]);
+    return { produto: context.records(ProdutoSchema).get(id) };
+  });
 });
 
 const withoutQuantities = ({ variations = {}, ...product }: ProdutoJson): ProdutoJson => ({

@@ -3,8 +3,10 @@ import { request } from "node:http";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { CreateDataSourceResponseJson, ExecuteQueryResponseJson } from "#schema/datasource/datasource_pb.js";
 import type { ReportJson } from "#schema/report/report_pb.js";
+import { layoutText, readLayout } from "../../../src/modules/reports/shared/layout.ts";
 import { startGateway, type Gateway } from "../../gateway.ts";
 import { copyOfSamples, password, user } from "../../testData.ts";
+import { systemReports } from "./shared/definitions.ts";
 import { isReading, PLAYED_DATABASE } from "./shared/outsideSources.ts";
 
 const dataFolder = await copyOfSamples();
@@ -92,6 +94,20 @@ it("a renamed report stays in views and favourites, and takes nobody's name", as
     model!.nome,
   ]);
   expect((await admin("GET", "/users/preferences")).body.favoriteReports).toEqual(["x", "Nosso"]);
+});
+
+it("the designer can save every layout that comes with the system, and whoever has the link reads a view", async () => {
+  const layouts = systemReports.filter(({ framework }) => framework === "FRAMEWORK_TYPE_BLOCKS");
+  for (const { template } of layouts) {
+    const layout = readLayout(template!);
+    expect(readLayout(layoutText(layout))).toEqual(layout);
+  }
+  const body = { reportView: { name: "Vendas", reports_names: [layouts[0]!.nome] } };
+  const { id } = (await admin("POST", "/report-views", body)).body.reportView;
+  expect([
+    (await cashier("GET", `/report-views/${id}`)).status,
+    (await cashier("POST", "/report-views/list", {})).status,
+  ]).toEqual([200, 403]);
 });
 
 it("data go to those who may see the records, under the filter and with its words", async () => {

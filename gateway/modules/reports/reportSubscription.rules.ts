@@ -1,4 +1,5 @@
 /** Reports that users have sent to themselves. They see what the user may see on the day of the send. */
+import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import {
@@ -16,11 +17,19 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
+import { leavesBehind } from "../identity/shared/leaving.ts";
 import { headOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, readSource } from "./shared/sources.ts";
 import { findReport } from "./shared/store.ts";
 
 guardRecords(ReportSubscriptionSchema, ({ user }) => [{ fieldName: "userId", value: user.id }]);
+
+leavesBehind((context, userId) => {
+  const count = context.records(ReportSubscriptionSchema).count({ match: { userId } });
+  return count
+    ? countText(count, "relatório agendado, que deixa de sair", "relatórios agendados, que deixam de sair")
+    : "";
+});
 
 const scheduleOf = ({ periodicidade, hora, diaDaSemana, diaDoMes }: ReportSubscriptionJson): Schedule => ({
   periodicidade,

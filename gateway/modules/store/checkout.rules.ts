@@ -23,6 +23,7 @@ import {
   documentType,
   isFromStore,
 } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { CHECKOUT_MARK } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -158,8 +159,6 @@ function typedPerson(
   return { ...person, cpfCnpj, id: id ?? "", avulso: !id, identificado: Boolean(id) && id === buyer?.personId };
 }
 
-const MARKER = "__ECO_CHECKOUT__";
-
 function chosenDelivery(
   context: Context,
   store: EcommerceJson,
@@ -167,7 +166,7 @@ function chosenDelivery(
   { type, sameAsBilling = false, address = {}, shipping }: DeliveryChoiceJson,
   pessoa: PedidoPessoaJson = {},
 ): PedidoDeliveryJson {
-  const deliveryInstructions = MARKER + JSON.stringify({ selectedType: type, sameAsBilling });
+  const deliveryInstructions = CHECKOUT_MARK + JSON.stringify({ selectedType: type, sameAsBilling });
   if (type === "pickup") {
     if (!handsOver(store)) throw invalid("Esta loja não tem retirada no local.", "delivery.type");
     return {

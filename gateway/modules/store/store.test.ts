@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
 import type { SummaryResponseJson } from "#schema/ecommerce/dashboard_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -205,6 +206,34 @@ it("sells two honeys on offer and a wine with coupon, freight and Pix, to the ce
     situacao: "FECHADO",
     produtos: [],
   });
+});
+
+it("delivers to the address that the buyer typed, which is all that her note has", async () => {
+  shop.store.put(CidadeSchema.typeName, "", {
+    id: "bh",
+    data: { nome: "Belo Horizonte", uf: "MG", codigoIbge: "3106200" },
+  });
+  const cart = await add("vinho");
+  const { nome, email, telefone } = rita;
+  await pay(cart.id!, "/progress", {
+    pessoa: { nome, email, telefone, cpfCnpj: "111.444.777-35" },
+    delivery: {
+      type: "delivery",
+      address: {
+        cep: "30130000",
+        endereco: "Rua B",
+        numero: "7",
+        bairro: "Centro",
+        cidade: "Belo Horizonte",
+        uf: "Minas Gerais",
+      },
+      shipping: (await shipping(cart)).options![0],
+    },
+  });
+  const { order: made } = await staff<{ order: PedidoJson }>("POST", "/cart/convert-to-order", { cartId: cart.id });
+  const { pessoa, delivery } = await order(made.id!);
+  expect(pessoa).toMatchObject({ endEndereco: "Rua B", endNumero: "7", endUf: "MG", endCidadeCodigo: "3106200" });
+  expect([delivery!.address!.address, delivery!.deliveryInstructions ?? ""]).toEqual(["Rua B", ""]);
 });
 
 it("keeps two sizes of one apron apart, whatever is asked for by line or product", async () => {

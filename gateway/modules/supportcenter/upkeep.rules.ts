@@ -1,11 +1,18 @@
 /** What time brings: silent conversations close, resolved ones become final, and customers without an answer call for help. */
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { Context } from "../../core/context.ts";
 import { everyMinute } from "../../core/starting.ts";
+import { leavesBehind } from "../identity/shared/leaving.ts";
 import { addLine, casesOf, changeCase, now, OPEN } from "./cases.ts";
 import { configOf } from "./config.ts";
 import { rescue, silence, takeFromLeavers } from "./routing.ts";
+
+leavesBehind((context, userId) => {
+  const count = casesOf(context).count({ match: { status: OPEN, operatorId: userId } });
+  return count ? `${countText(count, "conversa aberta, que volta", "conversas abertas, que voltam")} para a fila` : "";
+});
 
 const MINUTE = 60_000;
 const before = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString();

@@ -27,6 +27,7 @@ import {
   issueGuide,
   keepGuide,
   messageOf,
+  shownGuide,
   taxpayerOf,
 } from "./guides.ts";
 
@@ -37,9 +38,10 @@ const PRINT = "gnre_impressao_guia";
 rule(method.list, ({ filter = {} }, context) => ({
   gnreList: guides(context)
     .list(filter)
-    .map((guide) => ({ ...guide, xmlEnvio: "", xmlRetorno: "" })),
+    .map((guide) => ({ ...shownGuide(context, guide), xmlEnvio: "", xmlRetorno: "" })),
   total: guides(context).count(filter),
 }));
+rule(method.get, ({ id = "" }, context) => ({ gnre: shownGuide(context, guides(context).get(id)) }));
 
 rule(method.create, ({ gnre }, context) => {
   if (!gnre) throw invalid("A chamada não traz a guia.", "gnre");
@@ -125,8 +127,9 @@ function printed(guide: GnreJson) {
   const { contribuinteEmitente: taxpayer = {}, itens = [] } = guide;
   const day = (moment?: string) => formatDatetime(moment, "DD/MM/YYYY");
   return {
-    aviso:
-      guide.situacao === "SITUACAO_EMITIDA"
+    aviso: guide.notaCancelada
+      ? "NOTA CANCELADA - NÃO PAGUE ESTA GUIA"
+      : guide.situacao === "SITUACAO_EMITIDA"
         ? "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL"
         : "GUIA NÃO EMITIDA - SEM VALOR FISCAL",
     uf: guide.ufFavorecida,
@@ -154,7 +157,7 @@ function printed(guide: GnreJson) {
   };
 }
 rule(method.imprimir, async ({ id = "" }, context) => ({
-  response: await reportAnswer(context, { modulo: PRINT, data: printed(guides(context).get(id)) }),
+  response: await reportAnswer(context, { modulo: PRINT, data: printed(shownGuide(context, guides(context).get(id))) }),
 }));
 
 path(

@@ -240,6 +240,14 @@ const pdfAddress = (context: Context, id: string) =>
   publicAddress(`/api/public/guias/${makeLink(context, GUIDE_LINK, { id }, { days: 365, same: id })}`);
 
 /** A note that was cancelled since owes nothing. */
+/** As people read it: a guide whose notes were cancelled no longer asks to be paid. */
+export function shownGuide(context: Context, guide: GnreJson): GnreJson {
+  const notes = (guide.nfeIds ?? []).map((id) => context.records(NfeSchema).find(id));
+  return notes.length && notes.every((note) => note?.situacao === "CANCELADA")
+    ? { ...guide, notaCancelada: true, linhaDigitavel: "", codigoBarras: "", pdfLink: "" }
+    : guide;
+}
+
 function demandNotes(context: Context, { nfeIds = [] }: GnreJson): void {
   const wrong = nfeIds.map((id) => context.records(NfeSchema).find(id)).find((note) => note?.situacao !== "AUTORIZADA");
   if (nfeIds.length && wrong)

@@ -9,11 +9,14 @@ export const isDomainBlocked = (): boolean => window.__ORG_DOMAIN_RESOLUTION__?.
 
 let ready: Promise<void> | undefined;
 
-/** Dresses a public page in the brand of its address, once. Without an answer it wears the product's own. */
-export function applyDomainBrand(): Promise<void> {
+/**
+ * Dresses a public page in the brand of its address, once; on the product's own address in that of the company whose id, or
+ * link, the page has. Without an answer it wears the product's own.
+ */
+export function applyDomainBrand(owner = ""): Promise<void> {
   ready ??= (async () => {
     shellPageSetup();
-    const orgId = getOrgFromDomain();
+    const orgId = getOrgFromDomain() || owner;
     if (!orgId || isDomainBlocked()) return;
     try {
       const { appName: systemName, ...brand } = await visitor.call(OrgService.getOrgBranding, { orgId });

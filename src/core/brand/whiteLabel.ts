@@ -31,7 +31,8 @@ export function useWhiteLabel() {
     logoUrl,
     logoSmallUrl,
     faviconUrl: valueOf("faviconUrl", () => logoSmallUrl.value || logoUrl.value),
-    siteUrl: valueOf("siteUrl", () => settings.siteUrl),
+    // A reseller's customers are not sent to the product's own site.
+    siteUrl: valueOf("siteUrl", () => (whiteLabel.value.systemName ? "" : settings.siteUrl)),
     footerText: valueOf("footerText", () => `© ${year.value} ${systemName.value}. Todos os direitos reservados.`),
   };
 }

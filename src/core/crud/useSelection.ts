@@ -1,4 +1,4 @@
-import { nextTick, type Ref, shallowRef } from "vue";
+import { nextTick, type Ref, shallowRef, watch } from "vue";
 import type { GridHandle } from "@/core/kit/grid/types";
 import { idOf } from "@/core/services/records";
 import type { AnyRecord } from "./service";
@@ -7,15 +7,41 @@ interface SelectionOptions {
   rows: Readonly<Ref<AnyRecord[]>>;
   grid: Readonly<Ref<GridHandle<AnyRecord> | null | undefined>>;
   onSelected: (records: AnyRecord[]) => void;
+  /** The list is there to choose several from: what was ticked stays so, whatever is searched for next. */
+  keeps?: () => boolean;
 }
 
 /** The chosen records of a list. The grid reports what the user does; a screen may choose too. */
-export function useSelection({ rows, grid, onSelected }: SelectionOptions) {
+export function useSelection({ rows, grid, onSelected, keeps = () => false }: SelectionOptions) {
   const selectedRecords = shallowRef<AnyRecord[]>([]);
 
   function takeSelection(records: AnyRecord[]) {
     selectedRecords.value = records;
     onSelected(records);
+  }
+
+  // The grid knows its own rows alone. Those of another search are ticked again once they are back.
+  const idsOf = (records: readonly AnyRecord[]) => new Set(records.map((record) => String(idOf(record) ?? "")));
+  let known = new Set<string>();
+  watch(
+    rows,
+    async (next) => {
+      if (!keeps()) return;
+      await nextTick();
+      if (rows.value !== next) return;
+      known = idsOf(next);
+      const chosen = [...idsOf(selectedRecords.value)].filter((id) => known.has(id));
+      if (chosen.length) grid.value?.selectRowsByKeys(chosen);
+    },
+    { immediate: true },
+  );
+  /** What the grid tells of its rows. */
+  function takeGridSelection(records: AnyRecord[]) {
+    if (!keeps()) return takeSelection(records);
+    const shown = idsOf(rows.value);
+    const told = idsOf(records);
+    const isElsewhere = (id: string) => !told.has(id) && !(shown.has(id) && known.has(id));
+    takeSelection([...selectedRecords.value.filter((record) => isElsewhere(String(idOf(record) ?? ""))), ...records]);
   }
 
   /** Selects records, or the rows with these identifiers. A record that is not shown stays selected as it is. */
@@ -31,5 +57,11 @@ export function useSelection({ rows, grid, onSelected }: SelectionOptions) {
     grid.value?.selectRowsByKeys([...chosen.keys()]);
   }
 
-  return { selectedRecords, takeSelection, setSelectedRecords, unSelectRows: () => setSelectedRecords([]) };
+  return {
+    selectedRecords,
+    takeSelection,
+    takeGridSelection,
+    setSelectedRecords,
+    unSelectRows: () => setSelectedRecords([]),
+  };
 }

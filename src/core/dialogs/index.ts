@@ -1,6 +1,6 @@
 import type { Pinia } from "pinia";
 import type { Plugin } from "vue";
-import { type AlertType, useAlertStore } from "@/core/stores/alert";
+import { type AlertOptions, type AlertType, useAlertStore } from "@/core/stores/alert";
 import { type ConfirmAnswer, type ConfirmOptions, useConfirmStore } from "@/core/stores/confirm";
 import { type NoticeOptions, type NoticeType, useNoticeStore } from "@/core/stores/notice";
 import { type PrintCall, usePrintStore } from "@/core/stores/prints";
@@ -25,14 +25,16 @@ export function $alert({
   html,
   icon,
   messageList,
+  action,
 }: {
   text?: string;
   title?: string;
   html?: string;
   icon?: AlertType;
   messageList?: MessageEntry[] | null;
+  action?: AlertOptions["action"];
 }): Promise<void> {
-  return useAlertStore().show({ message: text, title, html, type: icon, messageList });
+  return useAlertStore().show({ message: text, title, html, type: icon, messageList, action });
 }
 
 /** Shows a short notice and waits for nobody. */

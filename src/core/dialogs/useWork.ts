@@ -1,6 +1,7 @@
 import { shallowReactive } from "vue";
 import { getErrorMessage, messageListOf } from "@/core/services/errors";
 import { $alert, $showMessage } from "./index";
+import { helpFor } from "./refusalHelp";
 
 /**
  * "alert" waits until the user has read it, as "warning" does for what he can mend himself; "notice" goes by itself, and
@@ -41,8 +42,16 @@ export const wordsFor = (failure: unknown, failed: Failed = "Não foi possível 
 export function tell(telling: Exclude<Telling, "inPlace">, title: string, failure: unknown, failed?: Failed): void {
   const text = wordsFor(failure, failed);
   const messageList = messageListOf(failure);
-  if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList });
-  else void $alert({ title, text, icon: telling === "warning" ? "warning" : "error", messageList });
+  const help = helpFor(failure);
+  if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList, action: help });
+  else
+    void $alert({
+      title,
+      text,
+      icon: telling === "warning" ? "warning" : "error",
+      messageList,
+      action: help && { text: help.text, onClick: help.run },
+    });
 }
 
 /**

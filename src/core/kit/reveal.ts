@@ -1,5 +1,25 @@
 import { nextTick } from "vue";
 
+const LATEST = 3000;
+
+/** The same for the field, or the group, with this caption, as soon as it is drawn: other pages lead to it. */
+export async function revealCaption(root: ParentNode, caption: string): Promise<void> {
+  for (const end = performance.now() + LATEST; performance.now() < end;) {
+    const heading = [...root.querySelectorAll<HTMLElement>("label, legend, h2, h3")].find(
+      (element) => element.textContent?.replace("*", "").trim() === caption && element.checkVisibility(),
+    );
+    if (heading) {
+      heading.scrollIntoView({ block: "center" });
+      const own = heading instanceof HTMLLabelElement ? heading.control : null;
+      (own ?? heading.parentElement?.querySelector<HTMLElement>("input, select, textarea, button"))?.focus({
+        preventScroll: true,
+      });
+      return;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+}
+
 /** Brings a field into view, whichever tab it stands on, and puts the cursor there. */
 export async function revealField(field: HTMLElement): Promise<void> {
   field.dispatchEvent(new CustomEvent("f-reveal", { bubbles: true }));

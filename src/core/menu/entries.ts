@@ -56,7 +56,7 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
   return menu.map((item) => prepare(item, 1, ""));
 }
 
-/** The screens that hold every typed word; those whose own name begins with them come first, then those that have them in it. */
+/** The screens that hold every typed word: the one of just that name, those whose own name begins so, those that have them in it. */
 export function searchMenu(menu: SideMenuEntry[], typed: string): SideMenuEntry[] {
   const wanted = plainText(typed);
   const words = wanted.split(/\s+/);
@@ -66,7 +66,8 @@ export function searchMenu(menu: SideMenuEntry[], typed: string): SideMenuEntry[
   for (const entry of screens(menu)) {
     if (!found.has(entry.path) && words.every((word) => entry.searchText.includes(word))) found.set(entry.path, entry);
   }
-  const rankOf = (name: string) => (name.startsWith(wanted) ? 0 : words.every((word) => name.includes(word)) ? 1 : 2);
+  const rankOf = (name: string) =>
+    name === wanted ? 0 : name.startsWith(wanted) ? 1 : words.every((word) => name.includes(word)) ? 2 : 3;
   const rank = ({ text, alsoCalled = [] }: SideMenuEntry) =>
     Math.min(...[text, ...alsoCalled].map((name) => rankOf(plainText(name))));
   return [...found.values()].sort((a, b) => rank(a) - rank(b)).map((entry) => ({ ...entry, level: 1 }));

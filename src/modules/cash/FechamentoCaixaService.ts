@@ -3,6 +3,7 @@ import type {
   AceitaFechamentoRequestJson,
   AceitaFechamentoResponseJson,
   ApuracaoJson,
+  CaixaDeixadoJson,
   FechamentoCaixaJson,
   FormasFechamentoResponseJson,
   RejeitaFechamentoResponseJson,
@@ -64,6 +65,10 @@ export class FechamentoCaixaService extends BaseCrudService<FechamentoCaixaJson>
         updateMask: { paths: ["informado"] },
       })
     ).apuracao;
+  }
+
+  async caixasDeixados(): Promise<CaixaDeixadoJson[]> {
+    return (await this.call(calls.caixasDeixados, {})).caixas ?? [];
   }
 
   formas(id: string): Promise<FormasFechamentoResponseJson> {

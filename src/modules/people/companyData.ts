@@ -56,13 +56,14 @@ export function fillFromCompany(person: PersonJson, company: Company): boolean {
   if (earlier) forget(person, earlier);
   filled.set(person, company);
   const { razaoSocial, nomeFantasia, uf = "" } = company;
-  if (razaoSocial) person.name = razaoSocial;
-  if (nomeFantasia) person.name2 = nomeFantasia;
+  // What was typed while the register was asked stays.
+  if (razaoSocial) person.name = person.name?.trim() || razaoSocial;
+  if (nomeFantasia) person.name2 = person.name2?.trim() || nomeFantasia;
 
   const ie = company.ie?.trim() ?? "";
   if (ie.toLowerCase() === "isento") person.identFree = true;
   else if (ie) {
-    person.ident = ie;
+    person.ident = person.ident?.trim() || ie;
     if (uf) person.ies = { ...person.ies, [uf.toUpperCase()]: ie };
   }
 

@@ -263,6 +263,7 @@ class Portal extends PortalBaseService {
       ? this.call(calls.listPublicSlots, { orgId: publicOrgId, resourceId, day })
       : this.call(calls.listSlots, { resourceId, day });
   listAppointments = () => this.call(calls.listAppointments, {});
+  cancelAppointment = (id: string) => this.call(calls.cancelAppointment, { id });
   createAppointment = async (wish: CreateAppointmentRequestJson) =>
     (await this.call(calls.createAppointment, wish, { once: this.once.of("appointment", JSON.stringify(wish)) }))
       .appointment!;

@@ -2,7 +2,10 @@ import type { NavigationGuard, RouteRecordRaw } from "vue-router";
 
 const signedIn: NavigationGuard = async (to) => {
   const { loginRoute, usePortalSession } = await import("./PortalService");
-  return usePortalSession().token ? true : loginRoute(to.fullPath);
+  if (usePortalSession().token) return true;
+  // The address of the sign-in has no room for him.
+  (await import("./portalVendedor")).capturePortalVendedor(to);
+  return loginRoute(to.fullPath);
 };
 
 const documents = () => import("./pages/PortalDocuments.vue");

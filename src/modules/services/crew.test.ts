@@ -78,6 +78,14 @@ describe("hours are typed", () => {
     expect(readMoment(text, day)).toBe(expected);
   });
 
+  it("and an exit before the entry is that of the next morning, unless its day was typed", () => {
+    expect(["05:00", "23:00", "16/11/2026 05:00"].map((text) => readMoment(text, day, at(22)))).toEqual([
+      at(5, 17),
+      at(23),
+      at(5),
+    ]);
+  });
+
   it("and go along when the report turns out to be of another day", () => {
     const crew = [{ entrada: at(22), saida: at(6, 17) }];
     moveDays(crew, day, at(0, 18));

@@ -149,7 +149,7 @@ it("says how many services the joint change took", () => {
 
 it("writes names into cells as text", () => {
   const nome = "<img onerror=x>";
-  expect(servicoCell("nome", { nome, composto: true })).toMatch(/^&lt;img.*Serviço Composto/);
+  expect(servicoCell("nome", { nome, composto: true })).toMatch(/&lt;img.*Serviço Composto/);
   expect(servicoCell("servicoNFse", { tributacao: { codigoServicoNome: nome, cnaeCodigo: "1" } })).toMatch(
     /&lt;img.*CNAE: 1/,
   );

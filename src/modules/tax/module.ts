@@ -1,8 +1,9 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { usesModule } from "@/core/config/modulesInUse";
 import type { Command } from "@/core/commands";
+import { refusalHelp } from "@/core/dialogs/refusalHelp";
 import { defineModule, screen } from "@/core/module";
-import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
+import { isModuleEnabled, type OrgRecord, useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
 import type { ProductSubject } from "@/modules/products/shared/ProductSubject";
@@ -17,6 +18,12 @@ const isPharmacy = (org: OrgRecord) =>
   isModuleEnabled(org, "farmacia") && usesModule(useConfigStore().config, "farmacia");
 
 taxation.load = async () => new (await import("./TributacaoService")).TributacaoService();
+
+refusalHelp.INCONSISTENT = {
+  text: "Pronto para emitir?",
+  to: "/assistente-fiscal",
+  when: () => useAppStore().hasPermission("sistema.config.consulta"),
+};
 
 export default defineModule({
   key: "tax",

@@ -8,6 +8,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import { members } from "../../../core/notifications.ts";
 import type { Records } from "../../../core/records.ts";
 import { daySpan } from "../../../core/zone.ts";
 
@@ -21,6 +22,14 @@ export function currentTurn(context: Context): TurnoCaixaJson | undefined {
   const operadorId = context.caller.user?.id;
   const open = (id: string) => turns(context).first({ match: { aberto: true, operadorId: id } });
   return (operadorId && open(operadorId)) || open("");
+}
+
+/** Open turns of people who no longer work in the company. Nobody else's sales go into them. */
+export function leftTurns(context: Context): TurnoCaixaJson[] {
+  const here = new Set(members(context).map(({ id }) => id));
+  return turns(context)
+    .list({ match: { aberto: true } })
+    .filter(({ operadorId }) => operadorId && !here.has(operadorId));
 }
 
 export function beginTurn(context: Context): TurnoCaixaJson {

@@ -3,7 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { noteKinds } from "../../../../src/modules/nfe/shared/noteKinds.ts";
-import { type NoteOn, sentNotesOn, standingNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
+import { type NoteOn, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
@@ -21,12 +21,19 @@ export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order
  */
 export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(nameOf);
 
+/** As long as the authority has not answered, nobody knows whether there is a note to cancel. */
+function demandAnswered(order: PedidoJson): void {
+  const waiting = waitingText(order);
+  if (waiting) throw new Refusal(409, "NOTA_AGUARDA", waiting);
+}
+
 /**
  * Does all that a cancellation does, with its notes, and takes it back: what would refuse it says so before a note or a card
  * payment is cancelled for good.
  */
 export function rehearseCancellation(context: Context, id: string, reason: string): CancelPedidoResponseJson {
   const pedido = readOrder(context, id, "altera");
+  demandAnswered(pedido);
   let others: PedidoJson[] = [];
   context.rehearse(() => {
     others = stepsOf("rehearse", pedido).flatMap((rehearse) => rehearse(context, pedido, reason));
@@ -55,6 +62,7 @@ export function cancelOrder(
       if (stored.situacao === "USADO EM MESCLAGEM")
         throw invalid(`${label} foi usado em uma mesclagem. Cancele o documento que resultou dela.`);
       demandLeast(context, { ...stored, situacao: "CANCELADO" }, stored);
+      demandAnswered(stored);
       const order = stepsOf("cancel", stored).reduce((result, prepare) => prepare(context, result, motivo), stored);
       const [note] = sentNotes(order);
       if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);

@@ -37,6 +37,7 @@ import { readMessage, type JsonObject } from "../../../core/protoJson.ts";
 import { publish } from "../../../core/realtime.ts";
 import { newId } from "../../../core/records.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
+import { cityCalled } from "../../cities/shared/cities.ts";
 import { stepsOf } from "./joining.ts";
 import { withOwnLines, type JoinedLines } from "./ownLines.ts";
 import { settleStock } from "./stock.ts";
@@ -420,6 +421,28 @@ function knownCustomer(context: Context, pessoa: PedidoJson["pessoa"]): PedidoJs
   return person ? { ...partyOf(person), ...Object.fromEntries(given) } : pessoa;
 }
 
+/** A buyer who gave one address alone lives where the goods go. Notes need the code of the city. */
+function customerOf(context: Context, { pessoa, delivery }: PedidoJson): PedidoJson["pessoa"] {
+  const known = knownCustomer(context, pessoa) ?? {};
+  const { address: endEndereco, ...target } = delivery?.address ?? {};
+  const isHome = endEndereco && !known.endEndereco && !known.endCidade && !personOf(context, known.id)?.address?.length;
+  const customer = isHome
+    ? {
+        ...known,
+        endCep: target.zipCode,
+        endEndereco,
+        endNumero: target.number,
+        endComplemento: target.complement,
+        endBairro: target.neighborhood,
+        endCidade: target.city,
+        endUf: target.state,
+      }
+    : known;
+  const endCidadeCodigo =
+    customer.endCidadeCodigo || cityCalled(context, customer.endCidade, customer.endUf)?.codigoIbge;
+  return { ...customer, ...(endCidadeCodigo && { endCidadeCodigo }) };
+}
+
 /** What a new document of a company starts with. */
 export function createOrder(context: Context, order: PedidoJson, formerOf?: JoinedLines["formerOf"]): PedidoJson {
   const { user } = context.caller;
@@ -435,7 +458,7 @@ export function createOrder(context: Context, order: PedidoJson, formerOf?: Join
       tipo,
       numero,
       situacao: "PENDENTE",
-      ...(order.pessoa && { pessoa: knownCustomer(context, order.pessoa) }),
+      ...(order.pessoa && { pessoa: customerOf(context, order) }),
       userId: user?.id,
       userName: user?.name,
       orgId: context.orgId,

@@ -47,14 +47,12 @@ export function useLookupSearch(searched: Searched) {
     const { filters, firstFilters } = searched;
     const find = (more?: AnyRecord) => finder.find({ main: text, limit: LIMIT, ...filters, ...more });
     inactive.value = undefined;
-    if (!text || !firstFilters) {
-      const records = await find(firstFilters);
-      if (text && !records.length) [inactive.value] = (await finder.findInactive?.({ main: text, limit: 1 })) ?? [];
-      return records;
-    }
-    const [first, all] = await Promise.all([find(firstFilters), find()]);
+    if (!text) return find(firstFilters);
+    const [first, all] = await Promise.all([firstFilters ? find(firstFilters) : [], find()]);
     const ids = new Set(first.map(idOf));
-    return [...first, ...all.filter((record) => !ids.has(idOf(record)))].slice(0, LIMIT);
+    const records = [...first, ...all.filter((record) => !ids.has(idOf(record)))].slice(0, LIMIT);
+    if (!records.length) [inactive.value] = (await finder.findInactive?.({ main: text, limit: 1 })) ?? [];
+    return records;
   }
 
   /** The records for a text; the same text is asked for once, as long as the filters are the same. Never rejects: `failure` says what went wrong. */

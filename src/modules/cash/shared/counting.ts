@@ -9,7 +9,7 @@ import {
 } from "../../titles/shared/paymentTypes.ts";
 
 export interface CountedKind {
-  field: keyof FechamentoCaixaRapidoRequestJson;
+  field: Exclude<keyof FechamentoCaixaRapidoRequestJson, "turnoId">;
   modalidade: CountedAs;
   caption: string;
   /** The payment type under which a difference is booked. */

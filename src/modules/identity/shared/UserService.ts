@@ -73,6 +73,14 @@ export class UserService extends BaseCrudService<UserJson> {
     return { record: this.record };
   }
 
+  /** What waits for somebody in the company, in one sentence. Nothing is lost where it can't be told. */
+  async leftBy({ id = "", name }: UserJson): Promise<string> {
+    const { left = [] } = await this.call(calls.leftBehind, { id }).catch(() => ({ left: [] as string[] }));
+    return left.length ? `${name} deixa ${left.join("; ")}.` : "";
+  }
+
+  override deleteWarning = async ([user]: UserJson[]): Promise<string> => (user?.id ? this.leftBy(user) : "");
+
   setOrgPadrao(orgId: string) {
     return this.call(calls.setDefaultOrg, { orgId });
   }

@@ -80,7 +80,8 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       cancelButtonText: "Não",
       type: "warning",
     } as const;
-    if (!(await agrees($confirm(question, options)))) return;
+    const left = status === "USER_STATUS_ACTIVE" ? "" : await service.leftBy(user);
+    if (!(await agrees($confirm([left, question].filter(Boolean).join(" "), options)))) return;
     const send = async () => {
       await service.changeUserStatus(id, status);
       return `Status do usuário alterado para ${userStatusInfo(status).label} com sucesso`;

@@ -23,7 +23,10 @@ export function usePostSchedule(publications: () => PublicationJson[]) {
     if (scheduleMode.value === "now") return { publishNow: true, scheduledAt: undefined, scheduleMode: "" };
     if (scheduleMode.value !== "schedule")
       return { publishNow: false, scheduledAt: undefined, scheduleMode: scheduleMode.value };
-    return { publishNow: false, scheduledAt: globalScheduledAt.value ?? getDefaultSchedule(), scheduleMode: "" };
+    // A network that joins a post which is out already does not go out on a day that is over.
+    const { value: date } = globalScheduledAt;
+    const isComing = date && Date.parse(date) > Date.now();
+    return { publishNow: false, scheduledAt: isComing ? date : getDefaultSchedule(), scheduleMode: "" };
   };
 
   function syncScheduleFromRecord() {

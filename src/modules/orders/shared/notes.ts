@@ -24,6 +24,15 @@ export function noteOn(order: PedidoJson, kind: SaleNote): NoteOn {
 
 const kinds = (Object.keys(noteKinds) as NoteKind[]).filter((kind): kind is SaleNote => noteKinds[kind].isOfSales);
 
+/** Why a document can't be cancelled yet: nobody knows whether its note counts. */
+export function waitingText(order: PedidoJson): string {
+  const waiting = notesOn(order).find(({ situacao }) => /PENDENTE|PROCESSANDO/.test(situacao));
+  if (!waiting) return "";
+  const { kind, numero } = waiting;
+  const authority = kind === "nfse" ? "da prefeitura" : "da SEFAZ";
+  return `A ${`${noteKinds[kind].nome} ${numero}`.trim()} ainda espera a resposta ${authority}. Quando ela chegar, o cancelamento é possível.`;
+}
+
 export const notesOn = (order: PedidoJson): NoteOn[] =>
   kinds.map((kind) => noteOn(order, kind)).filter(({ id }) => id !== "");
 

@@ -9,6 +9,7 @@ import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
 import { documentLabel } from "./documentTypes.ts";
+import { waitingText } from "./notes.ts";
 import { isEffective, keptCents } from "./totals.ts";
 
 export interface PaidForm {
@@ -80,6 +81,12 @@ function wayBack({ pagamentoOnlineId, cartaoComprovante, tipoPagamento = "" }: P
   if (isOnCredit(tipoPagamento) && !pagamentoOnlineId) return "a conta a receber é cancelada";
   if (pagamentoOnlineId || cartaoComprovante) return "é devolvido ao cliente";
   return isCard(tipoPagamento) ? "cancele também na maquininha" : "devolva ao cliente";
+}
+
+/** Whoever cancels a document reads first whether it is possible yet. */
+export function onCancelling(order: PedidoJson): string[] {
+  const waiting = waitingText(order);
+  return waiting ? [waiting] : givenBack(order);
 }
 
 /** Whoever cancels a document, or one payment of it, reads what was paid and what becomes of it. */

@@ -107,6 +107,16 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     super.setRecord(record && Object.keys(record).length ? normalizeProduct(record) : undefined);
   }
 
+  /** With how many there are already, where somebody has said it. */
+  override async crudCreate(record: ProdutoJson = this.record): Promise<{ record: ProdutoJson }> {
+    const quantidadeInicial = Number(record.quantidadeEstoqueTotal);
+    if (!quantidadeInicial) return super.crudCreate(record);
+    this.sanitizeIntFields(record);
+    const answer = await this.call(calls.create, { produto: this.prepareRecord(record), quantidadeInicial });
+    this.setRecord(answer.produto);
+    return { record: this.record };
+  }
+
   /** Something like this one: codes, stock, history and variations stay with their owner. */
   override cloneRecord(): void {
     super.cloneRecord();

@@ -143,6 +143,20 @@ function faultIn(blocks: unknown, place: string): string | undefined {
   return undefined;
 }
 
+/**
+ * A layout as text, without the members that somebody has emptied. An empty text may be all that a block is, such as the room
+ * beside a total, and an empty column is there to be written in by hand.
+ */
+export const layoutText = (layout: Layout): string =>
+  JSON.stringify(
+    layout,
+    function (this: Record<string, unknown>, name, value: unknown) {
+      const isNeeded = name === "value" || (name === "text" && !blockKinds.some((kind) => kind !== name && this[kind]));
+      return value === null || (value === "" && !isNeeded) ? undefined : value;
+    },
+    2,
+  );
+
 export class LayoutError extends Error {}
 
 /** The layout in a text. Refuses what could not be drawn, and says where. */

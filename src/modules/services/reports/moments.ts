@@ -4,14 +4,18 @@ import { readDate } from "@/core/format/typedDate";
 
 const HOUR = /^(\d{1,2})(?:\s*[:h]?\s*(\d{2}))?h?$/i;
 
-/** "8:00", "0800" and "8h" are on the day of the report, "17/11 06:00" says its own. */
-export function readMoment(text: string, day: string | Date = new Date()): string | undefined {
+/**
+ * "8:00", "0800" and "8h" are on the day of the report, "17/11 06:00" says its own. Whoever came at 22:00 and left at 05:00
+ * did so the next morning.
+ */
+export function readMoment(text: string, day: string | Date = new Date(), entry?: string): string | undefined {
   const typed = text.trim();
   const [, hours, minutes = "0"] = HOUR.exec(typed) ?? [];
   if (!hours) return readDate(typed, true)?.toISOString();
   if (Number(hours) > 23 || Number(minutes) > 59) return undefined;
   const moment = toDayDate(day)!;
   moment.setHours(Number(hours), Number(minutes), 0, 0);
+  if (entry && moment < new Date(entry)) moment.setDate(moment.getDate() + 1);
   return moment.toISOString();
 }
 

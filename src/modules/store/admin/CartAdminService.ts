@@ -4,9 +4,10 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { escapeHtml } from "@/core/format/html";
 import { formataDinheiro, quantityText } from "@/core/format/numbers";
 import type { FindFilter, GridColumn } from "@/core/services/BaseService";
+import { deliveryMethodLabel } from "@/modules/orders/shared/deliveryRows";
 import { situationBadge } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { deliveryMethodLabel, itemChips, openSince, storeLinksHtml } from "./cartCells";
+import { itemChips, openSince, storeLinksHtml } from "./cartCells";
 
 const drawn = (html: (cart: PedidoJson) => string): Pick<GridColumn, "cellTemplate" | "allowSorting"> => ({
   allowSorting: false,

@@ -326,6 +326,7 @@ export class CteService extends BaseCrudService<ShownCte> {
       await this.surely(() => this.call(calls.emitir, { id: this.id }, { timeout: LONG, ...EACH })),
     );
     const { situacao } = answer.cte ?? {};
+    if (situacao === STATE.cancelled) throw errorRecord("Outra pessoa já cancelou este CT-e. Nada foi emitido.");
     if (situacao !== STATE.authorised && situacao !== STATE.pending)
       throw errorRecord("O servidor não respondeu a tempo. Emita de novo para saber: o CT-e não é emitido duas vezes.");
     return answer;

@@ -278,6 +278,8 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
         "A SEFAZ ainda não respondeu. O sistema consulta sozinho, e o MDF-e não é emitido duas vezes.",
         { code: WAITING },
       );
+    if (situacao === "CANCELADO" || situacao === "ENCERRADO")
+      throw errorRecord(`Outra pessoa já marcou este MDF-e como ${situacao.toLowerCase()}. Nada foi transmitido.`);
     throw errorRecord(
       "O servidor não respondeu a tempo. Transmita de novo para saber: o MDF-e não é emitido duas vezes.",
     );

@@ -1,0 +1,13 @@
+/**
+ * What would wait for somebody who leaves the company, or may no longer sign in. Each area tells its own, so that whoever
+ * takes him out learns it before: `leavesBehind((context, userId) => "3 conversas em aberto")`.
+ */
+import type { Context } from "../../../core/context.ts";
+
+type Look = (context: Context, userId: string) => string;
+const looks: Look[] = [];
+
+export const leavesBehind = (look: Look): void => void looks.push(look);
+
+export const leftBy = (context: Context, userId: string): string[] =>
+  looks.map((look) => look(context, userId)).filter(Boolean);
