@@ -145,7 +145,7 @@ describe("customers", () => {
   it("a fleet keeps its limits, and the portal has an address of its own", async () => {
     const page = await enter("frota@cliente.example", desktop, "posto-serra-azul");
     await page.getByRole("link", { name: "Frota" }).click();
-    await page.getByRole("button", { name: "Limites" }).first().click();
+    await page.getByRole("button", { name: "Limites e motoristas" }).first().click();
     await page.getByLabel("Litros por abastecimento").fill("5000");
     await page.getByRole("button", { name: "Salvar" }).click();
     await page.getByText(/O seu convênio permite até/).waitFor();

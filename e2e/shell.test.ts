@@ -115,7 +115,7 @@ test("a screen that does not load leaves the user on one that does", async () =>
 
   await page.goto(`${system.url}/tags`);
   await question.getByRole("button", { name: "Agora não" }).click();
-  await page.getByRole("heading", { name: /^Bem vindo/ }).waitFor();
+  await page.getByRole("heading", { name: /^Bem-vindo/ }).waitFor();
 });
 
 test("preferences can be tried out, and only those that were saved stay", async () => {

@@ -192,7 +192,7 @@ it("issues the freight that stands on the screen, which its manifest finds by ke
   const documents = page.getByRole("tabpanel", { name: /Documentos/ });
   await button(documents, "Incluir").click();
   const { nfeList } = await call("POST", "/nfe/list", { situacoes: ["AUTORIZADA"], filter: { limit: 1 } });
-  const reference = page.getByRole("dialog", { name: /Cte Referencias/ });
+  const reference = page.getByRole("dialog", { name: /CT-e de referência/ });
   await reference.getByRole("textbox", { name: "Chave" }).fill(nfeList[0].chave);
   await button(reference, "Salvar").click();
   await reference.waitFor({ state: "detached" });

@@ -4,6 +4,7 @@ import { DealEventSchema, DealService, type ListRequestJson } from "#schema/crm_
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
+import { noteOfDeal } from "../../../src/modules/orders/shared/customerNotes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
@@ -96,7 +97,7 @@ export const orderOf = (deal: MessageJson, tipo: string): PedidoJson => {
     origin: { name: "CRM", id, referenceNumber: id, originType: 3 },
     ...(personId && { pessoa: { id: personId, nome: personName } }),
     ...(responsibleId && { vendedor: { id: responsibleId, nome: responsibleName } }),
-    obs: title ? `Gerado a partir da oportunidade: ${title}` : "",
+    obs: noteOfDeal(title),
   };
 };
 

@@ -39,18 +39,26 @@ export function noted(context: Context, campaign: CampaignJson, stage: string, m
   return { ...campaign, sendHistory: [...(campaign.sendHistory ?? []), step].slice(-MOST_STEPS) };
 }
 
-const lastTold = whileRunning(new Map<string, number>());
+const lastTold = whileRunning(new Map<string, { at: number; stage: string }>());
 const SECOND = 1000;
+
+const stages: Partial<Record<NonNullable<CampaignJson["status"]>, string>> = {
+  CAMPAIGN_STATUS_COMPLETED: "completed",
+  CAMPAIGN_STATUS_FAILED: "failed",
+  CAMPAIGN_STATUS_PAUSED: "paused",
+};
 
 /** Open pages hear of it once a second, of its end at once, and then of who opens it every few seconds: each time they read it anew. */
 export function tellProgress(context: Context, campaign: CampaignJson, isNews = true): void {
   const { id = "", status } = campaign;
-  const stage =
-    status === "CAMPAIGN_STATUS_COMPLETED" ? "completed" : status === "CAMPAIGN_STATUS_FAILED" ? "failed" : "sending";
+  const stage = stages[status!] ?? "sending";
   const now = Date.now();
   const isSending = stage === "sending";
-  if ((isSending || !isNews) && now - (lastTold.get(id) ?? 0) < (isSending ? SECOND : 5 * SECOND)) return;
-  lastTold.set(id, now);
+  const last = lastTold.get(id);
+  // That it stands still, or goes on, is told at once.
+  const isTurn = last !== undefined && last.stage !== stage;
+  if ((isSending || !isNews) && !isTurn && now - (last?.at ?? 0) < (isSending ? SECOND : 5 * SECOND)) return;
+  lastTold.set(id, { at: now, stage });
   const progress = {
     campaignId: id,
     executionId: campaign.dispatchExecutionId ?? "",

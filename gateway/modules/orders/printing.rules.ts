@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { descricaoDoBico } from "../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
 import { addressText } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeText } from "../../../src/modules/orders/shared/totals.ts";
@@ -113,6 +114,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     entregarEm: addressText(order.delivery?.address),
     retirarEm: order.delivery?.pickupLocationName,
     compraCliente: purchaseOf(order),
+    obs: customerNotes(order),
     objeto: objectOf(os) || os.numeroSerie || os.defeitoReclamado || "",
     os: shownOs,
     produtos: produtos.map((line) => ({ ...line, detalhes: details(line, wanted), medidas: measuresText(line) })),

@@ -36,6 +36,7 @@ import { changeOrder, withEvent } from "./shared/orders.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { joinSales } from "./shared/joining.ts";
 import { sellerOf } from "./seller.ts";
+import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
 import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
 
 const unknown = () => notFound("Documento não encontrado");
@@ -119,6 +120,9 @@ const publicAnswer = ({ versao: _1, ...answer }: RespostaClienteInfoJson): Respo
 
 function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJson {
   const org = context.orgs.find(context.orgId);
+  const stages = publicStages(context, order);
+  // Whoever reads a quote has it: that it is being written is the company's own affair.
+  const isBegun = order.tipo !== "orc" || !stages[0]?.atual;
   return {
     ...pick(order, [
       "id",
@@ -135,8 +139,8 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
       "acrescimoValor",
       "valorFrete",
       "valorTotal",
-      "obs",
     ]),
+    obs: customerNotes(order),
     proporcional: order.contract?.proporcional,
     empresaNome: companyName(context),
     empresaTelefone: org?.telefone,
@@ -144,8 +148,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
     clienteNome: order.pessoa?.nome,
     vendedorNome: order.vendedor?.nome,
     itens: itemsOf(order),
-    acompanhamento: order.acompanhamento,
-    etapas: publicStages(context, order),
+    ...(isBegun && { acompanhamento: order.acompanhamento, etapas: stages }),
     eventos: publicEvents(order),
     resposta: wasAnswered(order) ? publicAnswer(order.respostaClienteInfo!) : undefined,
     aceitaResposta: takesAnswers(order),

@@ -59,7 +59,10 @@ const answer = async (token: string, body: object) =>
 const yes = { resposta: "RESPOSTA_CLIENTE_APROVADO", nome: "Rita" };
 
 it("shows a quote without what is nobody's business, and notes one visit however often the page is reloaded", async () => {
-  const { id, token } = await make("orc", { validade: inDays(5) });
+  const { id, token } = await make("orc", {
+    validade: inDays(5),
+    obs: "Gerado a partir da oportunidade: Frota da Rita\nEntrega em mãos",
+  });
   await see(token);
   const document = await see(token);
   expect(document).toMatchObject({
@@ -67,8 +70,9 @@ it("shows a quote without what is nobody's business, and notes one visit however
     valorTotal: 80,
     aceitaResposta: true,
     itens: [{ descricao: "Revisão", valorTotal: 80 }],
-    etapas: [{ name: "Em elaboração", atual: true }, {}, {}, {}, {}],
+    obs: "Entrega em mãos",
   });
+  expect([document.acompanhamento, document.etapas ?? []]).toEqual([undefined, []]);
   expect(JSON.stringify(document)).not.toMatch(/52998224725|31988887777|rita@x|custo|comissao|userId/);
   expect((await read(id)).events!.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED")).toHaveLength(1);
   expect(await outcome(see("guess"))).toMatch("Este link não vale mais");

@@ -2,7 +2,7 @@
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { formataDinheiro, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
@@ -109,7 +109,7 @@ const scopeOf = (order: PedidoJson, excess: Excess, limits: PriceLimits) =>
 
 /** "2 × Caderno a R$ 18,90, com desconto de R$ 5,00" */
 const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: SoldLine) =>
-  `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${nome} a ${formataDinheiro(valorUnitario)}${Number(descontoValor) ? `, com desconto de ${formataDinheiro(descontoValor)}` : ""}`;
+  `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${nome} a ${unitPriceText(valorUnitario)}${Number(descontoValor) ? `, com desconto de ${formataDinheiro(descontoValor)}` : ""}`;
 
 /** What whoever decides reads: each line as it would be sold, and the discount on the whole. */
 function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): RecordFacts {
@@ -122,8 +122,8 @@ function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): Record
       cells: [
         nome,
         Number(quantidade).toLocaleString("pt-BR"),
-        formataDinheiro(valorUnitarioOriginal),
-        formataDinheiro(valorUnitario),
+        unitPriceText(valorUnitarioOriginal),
+        unitPriceText(valorUnitario),
         discount ? percent(discount) : "",
         deviation ? percent(deviation) : "",
       ],

@@ -3,6 +3,7 @@ import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/pr
 import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import {
   StoreCheckoutService,
+  type CheckoutDataJson,
   type CheckoutPaymentRequestJson,
   type CheckoutPersonJson,
   type DeliveryChoiceJson,
@@ -101,6 +102,12 @@ function checkoutRule<I extends DescMessage, O extends DescMessage>(
 
 const isPending = ({ situacao }: PedidoJson) => situacao === "PENDENTE";
 
+/** The total never grows without a word: somebody else may have used the last coupon meanwhile. */
+const withLostCoupon = (data: CheckoutDataJson, before: PedidoJson, now: PedidoJson, why: string): CheckoutDataJson =>
+  before.cupomAplicado && !now.cupomAplicado
+    ? { ...data, notice: `O cupom ${before.cupomCodigo} ${why}, e o desconto saiu do total.` }
+    : data;
+
 // --- Looking at it
 
 rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { store, caller }) => {
@@ -117,9 +124,9 @@ rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { sto
         console.warn("O gateway de cartões não respondeu:", failure),
       );
     const checkout = findCheckout(store, org, pedidoId, caller);
-    if (checkout.order.tipo === "cart" && checkout.store)
-      checkout.order = lookAtCart(checkout.context, checkout.store, checkout.order);
-    return checkoutData(checkout, deviceId);
+    const before = checkout.order;
+    if (before.tipo === "cart" && checkout.store) checkout.order = lookAtCart(checkout.context, checkout.store, before);
+    return withLostCoupon(checkoutData(checkout, deviceId), before, checkout.order, "não vale mais");
   } catch (failure) {
     throw readable(failure);
   }
@@ -256,11 +263,8 @@ checkoutRule(StoreCheckoutService.method.progress, (request, checkout) => {
   const paymentId = request.paymentSelection?.formaPagamentoId;
   if (paymentId && isPending(order) && isOwner(checkout.context, order, request.deviceId))
     keepVisit(checkout.context, order.id!, { paymentId });
-  const hasLostCoupon = checkout.order.cupomAplicado && !order.cupomAplicado;
   const data = checkoutData({ ...checkout, order }, request.deviceId);
-  return hasLostCoupon
-    ? { ...data, notice: `O cupom ${order.cupomCodigo} não vale para este cliente, e o desconto saiu do total.` }
-    : data;
+  return withLostCoupon(data, checkout.order, order, request.pessoa ? "não vale para este cliente" : "não vale mais");
 });
 
 checkoutRule(StoreCheckoutService.method.coupon, ({ code = "", cpfCnpj = "", deviceId }, { context, order, store }) => {

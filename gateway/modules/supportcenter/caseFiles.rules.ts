@@ -410,7 +410,9 @@ rule(service.import, async ({ fileString = "", cases = [], validateOnly }, conte
       // What went into another one is part of that one.
       if (seen.has(key) || whole.case.mergedIntoCaseId || isHere(context, key)) return void skipped++;
       seen.add(key);
-      if (!validateOnly) context.transaction(() => store(context, whole, key, team));
+      const work = () => store(context, whole, key, team);
+      if (validateOnly) context.rehearse(work);
+      else context.transaction(work);
       success++;
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

@@ -55,6 +55,12 @@ export interface Contact {
   personId?: string;
 }
 
+/** Only these two are addresses that the register has, too. */
+function personBehind(context: Context, channel: ChannelJson, address: string): PersonJson | undefined {
+  const isKnown = ["CHANNEL_EMAIL", "CHANNEL_WHATSAPP", "CHANNEL_PHONE"].includes(kindOf(channel));
+  return isKnown ? findPerson(context, address) : undefined;
+}
+
 /** The visitor behind an address; who comes for the first time gets a record. */
 export function visitorFor(
   context: Context,
@@ -62,22 +68,26 @@ export function visitorFor(
 ): VisitorJson {
   const known = findVisitor(context, channel, address);
   if (known) {
+    // He may have been registered since he first wrote.
+    const person = known.personId ? undefined : personBehind(context, channel, address);
     const identities = (known.channelIdentities ?? []).map((one) =>
       one.channel === kindOf(channel) && one.externalId === addressKey(address) ? { ...one, lastSeenAt: now() } : one,
     );
     return visitorsOf(context).update(
       known.id!,
-      { ...known, name: known.name || name, channelIdentities: identities, lastActivity: now() },
+      {
+        ...known,
+        ...(person && { personId: person.id, personName: person.name }),
+        name: known.name || name,
+        channelIdentities: identities,
+        lastActivity: now(),
+      },
       { version: false },
     );
   }
   const isMail = kindOf(channel) === "CHANNEL_EMAIL";
   const isPhone = ["CHANNEL_WHATSAPP", "CHANNEL_PHONE"].includes(kindOf(channel));
-  const person = personId
-    ? context.records(PersonSchema).find(personId)
-    : isMail || isPhone
-      ? findPerson(context, address)
-      : undefined;
+  const person = personId ? context.records(PersonSchema).find(personId) : personBehind(context, channel, address);
   const own = identity(channel, address, name);
   const visitor = visitorsOf(context).create({
     name: name || person?.name || "",

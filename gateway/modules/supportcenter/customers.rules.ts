@@ -78,22 +78,26 @@ function notices(context: Context, customer: PlayedCustomer, channel: SupportCha
   const isMail = channel.type === "CHANNEL_EMAIL";
   const address = isMail ? customer.email : phoneDigits(customer.phone);
   if (!isMail && channel.type !== "CHANNEL_WHATSAPP") return [];
-  return context
-    .records(MessageSchema)
-    .list({ conditions: [{ fieldName: "participantIds", value: address }], limit: 20 })
-    .filter(({ integrationId }) => !channel.integrationId || integrationId === channel.integrationId)
-    .map(({ id = "", title = "", content = "", createdAt }) => ({
-      id,
-      own: false,
-      automatic: true,
-      author: "",
-      text: [title, isMail ? plainTextOf(content) : content].filter(Boolean).join("\n"),
-      at: createdAt as string,
-      status: "",
-      files: [],
-      reactions: [],
-      deleted: false,
-    }));
+  return (
+    context
+      .records(MessageSchema)
+      .list({ conditions: [{ fieldName: "participantIds", value: address }], limit: 20 })
+      .filter(({ integrationId }) => !channel.integrationId || integrationId === channel.integrationId)
+      // What waits, or was given up, never reached him.
+      .filter(({ status = "" }) => ["STATUS_SENT", "STATUS_DELIVERED", "STATUS_READ"].includes(status))
+      .map(({ id = "", title = "", content = "", createdAt }) => ({
+        id,
+        own: false,
+        automatic: true,
+        author: "",
+        text: [title, isMail ? plainTextOf(content) : content].filter(Boolean).join("\n"),
+        at: createdAt as string,
+        status: "",
+        files: [],
+        reactions: [],
+        deleted: false,
+      }))
+  );
 }
 
 function conversation(context: Context, customer: PlayedCustomer, channel: SupportChannelJson): JsonObject[] {

@@ -62,9 +62,9 @@ export function getFileIcon(file: Named): string {
 
 const UNITS = ["B", "KB", "MB", "GB", "TB"];
 
-/** "1.5 KB" */
+/** "1,5 KB" */
 export function formatFileSize(size?: number | null): string {
   if (!size || size < 0) return "0 B";
   const step = Math.min(Math.floor(Math.log(size) / Math.log(1024)), UNITS.length - 1);
-  return `${Math.round((size / 1024 ** step) * 100) / 100} ${UNITS[step]}`;
+  return `${(size / 1024 ** step).toLocaleString("pt-BR", { maximumFractionDigits: 2 })} ${UNITS[step]}`;
 }

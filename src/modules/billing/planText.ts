@@ -1,4 +1,5 @@
 /** A collection plan in plain words, and its calendar. */
+import { countText } from "@/core/format/numbers";
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import { dayOf, dayText } from "@/core/money/days";
 import { chargeOffsets, countsFromDue, DEFAULT_LIMIT } from "@/modules/orders/shared/billingDays";
@@ -173,7 +174,7 @@ export function planCell(field: string, plan: BillingPlanJson): string | undefin
         return `Dias ${(plan.diasDoMes ?? []).map((day) => textoOpcao(diasDoMesOpcoes, day)).join(", ")}`;
       const { diasDeEnvio = [], startDays = 0, intervalDays = 0, maxBillings = 0 } = plan;
       if (!diasDeEnvio.length)
-        return `${startDays} dias antes, a cada ${intervalDays}${maxBillings > 0 ? `, até ${maxBillings}x` : ""}`;
+        return `${countText(startDays, "dia", "dias")} antes, a cada ${intervalDays}${maxBillings > 0 ? `, até ${maxBillings}x` : ""}`;
       if (!countsFromDue(plan.tipoDocumento)) return `${diasDeEnvio.join(", ")} dias após a criação`;
       return diasDeEnvio
         .map((offset) => (offset === 0 ? "no dia" : `${Math.abs(offset)}${offset < 0 ? " antes" : " depois"}`))

@@ -202,12 +202,12 @@ function linksStep(items: readonly NfeProdutoJson[], margins: Margins, options: 
     detalhe: motivoSemEstoque(naturezaOperacao)
       ? `${naturezaOperacao}: vínculo dispensado`
       : !pending
-        ? `${linked} de ${items.length} itens vinculados ao estoque`
+        ? `${linked} de ${countText(items.length, "item vinculado", "itens vinculados")} ao estoque`
         : unlinked === 0
           ? `${linked} vinculados · ${toRegister} serão cadastrados`
-          : `${unlinked} itens ainda sem vínculo`,
+          : `${countText(unlinked, "item", "itens")} ainda sem vínculo`,
     dica: unlinked
-      ? `${unlinked} produtos sem vínculo — vincule, marque para cadastrar ou mude a natureza.`
+      ? `${countText(unlinked, "produto", "produtos")} sem vínculo — vincule, marque para cadastrar ou mude a natureza.`
       : untold
         ? `Escolha a variação de ${countText(untold, "item", "itens")}.`
         : "",
@@ -227,7 +227,7 @@ function costsStep({ produtos: items = [], total }: NfeJson, margins: Margins, o
     detalhe: options.atualizaPreco
       ? `Lucro médio ${profit}% · valor total ${formataDinheiro(total)}${warning}`
       : "Cálculo de custo e preços desativado",
-    dica: alerts ? `${alerts} itens com alerta — você ainda pode avançar.` : "",
+    dica: alerts ? `${countText(alerts, "item", "itens")} com alerta — você ainda pode avançar.` : "",
   };
 }
 

@@ -28,7 +28,7 @@ export function useIncoming(service: NfeService, { ensureOpen, absorb, refresh, 
       const message = "O sistema esta buscando por novas notas de entrada. Aguarde!!!";
       return $showMessage({ title, type: "success", message });
     }
-    $showMessage({ title, type: "success", message: "Consulta concluida!" });
+    $showMessage({ title, type: "success", message: "Consulta concluída!" });
     await refresh();
   }
   const importaSefaz = () => work.run(fetchNotes, { title: "Consulta de Notas" });

@@ -3,10 +3,10 @@ import { computed } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Command, Commands } from "@/core/commands";
 import { $showMessage } from "@/core/dialogs";
-import { isCopied } from "@/core/dialogs/copyText";
+import { copyText, isCopied } from "@/core/dialogs/copyText";
 import { useConfigStore } from "@/core/stores/config";
 import type { CaixaFuncoes } from "@/modules/cash/shared/useCaixaFuncoes";
-import { trackingLink } from "@/modules/orders/publicLinks";
+import { paymentLink, trackingLink } from "@/modules/orders/publicLinks";
 import { isFromStore } from "@/modules/orders/shared/documentTypes";
 import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
@@ -139,6 +139,18 @@ const ofBoth = ({ form }: SaleScreen): Row[] => [
     isOff: needsRows,
     component: () => import("@/modules/titles/shared/EnviarCobrancaModal.vue"),
     props: chargeProps,
+  },
+  {
+    cmd: "copiarLinkPagamento",
+    text: "Copiar link de pagamento",
+    icon: "ri-secure-payment-line",
+    order: 61,
+    when: (subject) =>
+      inForm(subject) &&
+      changesSales(subject) &&
+      subject.order.situacao === "PENDENTE" &&
+      Number(subject.order.divida) > 0,
+    run: ({ order }) => copyText(paymentLink(order), { message: "Link de pagamento copiado." }),
   },
   {
     cmd: "pedirAvaliacao",

@@ -70,7 +70,7 @@ export function toRow(reminder: RepurchaseJson, now = new Date(), tellsCustomers
       titulo: "Venda registrada",
       detalhe: `${venda} · ${dayText(reminder.purchasedAt)} · ${formataDinheiro(reminder.total)}`,
     },
-    { titulo: "Lembrete de recompra criado", detalhe: `Repor em ${days} dias` },
+    { titulo: "Lembrete de recompra criado", detalhe: `Repor em ${countText(days, "dia", "dias")}` },
     ...(reminder.history ?? []).map(({ at, title = "", detail: text }) => ({
       titulo: title,
       detalhe: [at && `${dayText(at)} às ${timeText(at)}`, text].filter(Boolean).join(" · "),
@@ -100,8 +100,8 @@ export function toRow(reminder: RepurchaseJson, now = new Date(), tellsCustomers
     iconeContato: whats ? "ri-whatsapp-line" : customerEmail ? "ri-mail-line" : "ri-phone-line",
     canal: whats ? "WhatsApp" : customerEmail ? "e-mail" : "sem contato",
     qtd: `${Number(reminder.quantity ?? 0).toLocaleString("pt-BR")}×`,
-    regra: `a cada ${days} dias${postponedDays ? ` · adiado ${postponedDays}` : ""}`,
-    regraGaveta: `${days} dias${postponedDays ? ` · adiado ${postponedDays} dias` : ""}`,
+    regra: `a cada ${countText(days, "dia", "dias")}${postponedDays ? ` · adiado ${postponedDays}` : ""}`,
+    regraGaveta: `${countText(days, "dia", "dias")}${postponedDays ? ` · adiado ${countText(postponedDays, "dia", "dias")}` : ""}`,
     venda,
     info,
     infoGaveta:

@@ -42,7 +42,9 @@ export interface PaymentForm extends PaymentEntry {
 }
 
 const refs: Record<string, string> = { "CARTAO CREDITO": "credito", "CARTAO DEBITO": "debito", PIX: "pix" };
-const capitalized = (name: string) => name.charAt(0).toUpperCase() + name.slice(1).toLowerCase();
+/** Many companies type these names in capitals; any other way of writing is meant. */
+const capitalized = (name: string) =>
+  name.charAt(0).toUpperCase() + (name === name.toUpperCase() ? name.slice(1).toLowerCase() : name.slice(1));
 
 /** What an amount leaves behind once it is recorded, or was never there. */
 const untouched = () => ({

@@ -8,6 +8,7 @@ import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { tell, useWork } from "@/core/dialogs/useWork";
 import { formataDinheiro } from "@/core/format/numbers";
+import { sum } from "@/core/money/money";
 import { type ErrorDetail, type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
@@ -31,6 +32,7 @@ import {
 import type { NozzleSale } from "./itemEntry";
 import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
 import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
+import { isOnCredit } from "@/modules/titles/shared/paymentTypes";
 import { usePdvCustomer } from "./usePdvCustomer";
 import { usePdvFinish } from "./usePdvFinish";
 import { usePdvItems } from "./usePdvItems";
@@ -327,13 +329,16 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   }
 
   const troco = computed(() => (ultimaVenda.value ? changeText(ultimaVenda.value) : ""));
-  const ultimaPaga = computed(() =>
-    formataDinheiro(
-      ultimaVenda.value?.pagamentos
-        ?.filter(isEffective)
-        .reduce((sum, { valorPago }) => sum + Number(valorPago ?? 0), 0) ?? 0,
-    ),
-  );
+  /** "recebido R$ 50,00 · a receber R$ 30,00": what was sold on credit is not in the drawer. */
+  const ultimaPaga = computed(() => {
+    const paid = ultimaVenda.value?.pagamentos?.filter(isEffective) ?? [];
+    const [later, now] = [true, false].map((isLater) =>
+      sum(paid.filter(({ tipoPagamento }) => isOnCredit(tipoPagamento) === isLater).map(({ valorPago }) => valorPago)),
+    );
+    return [(now || !later) && `recebido ${formataDinheiro(now)}`, later && `a receber ${formataDinheiro(later)}`]
+      .filter(Boolean)
+      .join(" · ");
+  });
 
   /** Chosen by hand, and not by a payment. */
   async function escolheTabela(table: string) {

@@ -94,7 +94,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   }
 
   async function wantsReserved(name: string): Promise<boolean> {
-    const text = `${name} esta reservada. Deseja abrir um pedido mesmo assim?`;
+    const text = `${name} está reservada. Deseja abrir um pedido mesmo assim?`;
     const options = { confirmButtonText: "Sim, abrir pedido", cancelButtonText: "Cancelar", type: "warning" } as const;
     return agrees($confirm(text, "Mesa Reservada", options));
   }

@@ -140,7 +140,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   async function cancelar(motivo: string) {
     await saying(service.record, { motivoCancelamento: motivo }, () => service.cancelar());
     state.mostraCancelamento = false;
-    $showMessage("Conta cancelado com sucesso!", "Cancelamento de conta", "success");
+    $showMessage("Conta cancelada com sucesso!", "Cancelamento de conta", "success");
     void reload();
   }
 

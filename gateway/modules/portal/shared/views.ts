@@ -24,6 +24,7 @@ import { cycleView } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { CARD, cardFacts, photoOf } from "../../../../src/modules/membershipcards/shared/cards.ts";
 import { objectOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
+import { customerNotes } from "../../../../src/modules/orders/shared/customerNotes.ts";
 import type { Context } from "../../../core/context.ts";
 import { brandOf } from "../../identity/shared/brand.ts";
 import { checkoutPage } from "../../store/shared/checkoutPage.ts";
@@ -146,7 +147,7 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
       })),
     checkoutUrl: payAddress(context, order),
     ...(hasNote && { nfeNumero: order.nfeNumero, nfeChaveAcesso: order.nfeChave, nfeUrlDanfe: order.nfeUrlDanfe }),
-    observacao: [order.os?.defeitoReclamado, order.obs].filter(Boolean).join("\n"),
+    observacao: [order.os?.defeitoReclamado, customerNotes(order)].filter(Boolean).join("\n"),
     etapa: order.acompanhamento?.name,
     objeto: objectOf(order.os),
     recebimentoConfirmadoEm: order.confirmationReceipt?.dateTime,

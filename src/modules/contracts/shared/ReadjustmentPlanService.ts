@@ -5,7 +5,7 @@ import type {
   SituacaoLoteJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { ReadjustmentPlanService as calls } from "#schema/readjustmentplan/readjustmentplan_calls.js";
-import { formataDinheiro } from "@/core/format/numbers";
+import { countText, formataDinheiro } from "@/core/format/numbers";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
@@ -102,7 +102,7 @@ export function planCell(field: string, plan: ReadjustmentPlanJson): string | un
       const channels = (plan.canais?.length ? plan.canais : ["CANAL_EMAIL"]).map((canal) =>
         canal === "CANAL_WHATSAPP" ? "WhatsApp" : "e-mail",
       );
-      return `${plan.diasAviso} dias antes por ${channels.join(" e ")}`;
+      return `${countText(Number(plan.diasAviso), "dia", "dias")} antes por ${channels.join(" e ")}`;
     }
     case "padrao":
       return plan.padrao ? statusBadgeHtml("Padrão", "info") : "<span></span>";

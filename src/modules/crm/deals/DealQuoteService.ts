@@ -1,5 +1,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ListParams } from "@/core/services/BaseService";
+import { noteOfDeal } from "@/modules/orders/shared/customerNotes";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
 import type { Deal } from "../shared/DealService";
 
@@ -51,7 +52,7 @@ export class DealQuoteService extends PedidoService {
       origin: { name: "CRM", id, referenceNumber: id, originType: 3 },
       ...(personId && { pessoa: { ...order.pessoa, id: personId, nome: personName } }),
       ...(responsibleId && { vendedor: { ...order.vendedor, id: responsibleId, nome: responsibleName } }),
-      ...(title && { obs: `Gerado a partir da oportunidade: ${title}` }),
+      ...(title && { obs: noteOfDeal(title) }),
     };
   }
 }

@@ -16,7 +16,7 @@ const newsletter = (newsletterPreset as unknown as { default?: typeof newsletter
 const variableBlock = ({ label, value }: { label: string; value: string }) => ({
   id: `var-${value}`,
   label,
-  category: "Variaveis",
+  category: "Variáveis",
   content: `<span data-variable="${value}">${value}</span>`,
 });
 
@@ -51,7 +51,7 @@ export function createEmailEditor(container: HTMLElement): Editor {
           modalTitleImport: "Importar código do e-mail",
           modalTitleExport: "Código do e-mail",
           modalBtnImport: "Importar",
-          importPlaceholder: '<table class="table"><tr><td class="cell">Ola!</td></tr></table>',
+          importPlaceholder: '<table class="table"><tr><td class="cell">Olá!</td></tr></table>',
         }),
     ],
   });

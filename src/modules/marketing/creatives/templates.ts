@@ -34,11 +34,11 @@ const promotional = page(
   row("padding:24px;background:#ffffff;text-align:center", `<h1 style="margin:0;font-size:24px">{{empresa}}</h1>`),
   row(
     "padding:48px 24px;background-color:#7c3aed;background-image:linear-gradient(135deg,#7c3aed,#4c1d95);color:#ffffff;text-align:center",
-    `${heading("Oferta Especial", "font-size:32px;color:#ffffff")}${line("Somente para voce, {{nome}}!", "margin-bottom:24px;font-size:16px;color:#ffffff")}${button("Aproveitar Agora", "background:#ffffff;color:#6d28d9")}`,
+    `${heading("Oferta Especial", "font-size:32px;color:#ffffff")}${line("Somente para você, {{nome}}!", "margin-bottom:24px;font-size:16px;color:#ffffff")}${button("Aproveitar Agora", "background:#ffffff;color:#6d28d9")}`,
   ),
   row(
     "padding:24px;background:#ffffff",
-    `${heading("Destaques para voce")}${grid(product("Produto 1", "R$ 99,90"), product("Produto 2", "R$ 149,90"))}`,
+    `${heading("Destaques para você")}${grid(product("Produto 1", "R$ 99,90"), product("Produto 2", "R$ 149,90"))}`,
   ),
   row(
     "padding:20px;background:#f3f4f6;text-align:center",
@@ -61,7 +61,7 @@ const newsletter = page(
   ),
   row(
     "padding:20px;background:#111827;text-align:center",
-    `${line("{{empresa}}", "color:#d1d5db")}${line(wayOut("Cancelar inscricao", "#d1d5db"), "font-size:12px")}`,
+    `${line("{{empresa}}", "color:#d1d5db")}${line(wayOut("Cancelar inscrição", "#d1d5db"), "font-size:12px")}`,
   ),
 );
 
@@ -69,13 +69,13 @@ const welcome = page(
   row("padding:24px;background:#ffffff;text-align:center", `<h1 style="margin:0;font-size:24px">{{empresa}}</h1>`),
   row(
     "padding:40px 24px;background:#ecfdf5;text-align:center",
-    `${heading("Bem-vindo(a), {{nome}}!", "font-size:26px")}${line("Que bom ter você com a gente.", "margin-bottom:24px")}${button("Comecar Agora", "background:#0f766e;color:#ffffff")}`,
+    `${heading("Bem-vindo(a), {{nome}}!", "font-size:26px")}${line("Que bom ter você com a gente.", "margin-bottom:24px")}${button("Começar Agora", "background:#0f766e;color:#ffffff")}`,
   ),
   row(
     "padding:24px;background:#ffffff",
     grid(
-      stage(1, "Configure", "Ajuste suas preferencias"),
-      stage(2, "Explore", "Conheca as funcionalidades"),
+      stage(1, "Configure", "Ajuste suas preferências"),
+      stage(2, "Explore", "Conheça as funcionalidades"),
       stage(3, "Aproveite", "Comece a usar"),
     ),
   ),

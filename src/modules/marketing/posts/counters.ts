@@ -56,7 +56,7 @@ export function stripCharOverflow({ content = "", publications = [] }: SocialPos
 export function getCompareContentParts(content: string, network = ""): { text: string; isExcess: boolean }[] {
   if (!content)
     return [
-      { text: "A legenda do post aparecera aqui para você revisar antes de salvar ou publicar.", isExcess: false },
+      { text: "A legenda do post aparecerá aqui para você revisar antes de salvar ou publicar.", isExcess: false },
     ];
   const limit = getCharacterLimit(network);
   return content.length <= limit

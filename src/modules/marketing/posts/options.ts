@@ -1,10 +1,10 @@
 export const languageOptions = [
-  { value: "pt-BR", text: "Portugues (BR)" },
-  { value: "en-US", text: "Ingles" },
+  { value: "pt-BR", text: "Português (BR)" },
+  { value: "en-US", text: "Inglês" },
   { value: "es-ES", text: "Espanhol" },
-  { value: "fr-FR", text: "Frances" },
+  { value: "fr-FR", text: "Francês" },
   { value: "it-IT", text: "Italiano" },
-  { value: "de-DE", text: "Alemao" },
+  { value: "de-DE", text: "Alemão" },
 ];
 
 /** What a post's score measures. */

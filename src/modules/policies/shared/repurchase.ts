@@ -1,4 +1,5 @@
 /** When a customer may want something again: words beside an order's line, and the rows of the reminders' list. */
+import { countText } from "@/core/format/numbers";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "../../../core/format/dates.ts";
@@ -14,8 +15,10 @@ export function textoRecompra(
   const days = Number(line.recompraDias ?? 0);
   if (days <= 0) return "";
   const { id, cpfCnpj, nome = "" } = order.pessoa ?? {};
-  if (!id && !cpfCnpj && !nome.trim()) return `(recompra em ${days} dias, sem cliente não há lembrete)`;
-  if (line.recompraEm) return `(recompra em ${days} dias, ${day(line.recompraEm)})`;
-  if (order.situacao === "FECHADO" || order.situacao === "CANCELADO") return `(recompra em ${days} dias)`;
-  return `(recompra em ${days} dias, ${day(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days))})`;
+  if (!id && !cpfCnpj && !nome.trim())
+    return `(recompra em ${countText(days, "dia", "dias")}, sem cliente não há lembrete)`;
+  if (line.recompraEm) return `(recompra em ${countText(days, "dia", "dias")}, ${day(line.recompraEm)})`;
+  if (order.situacao === "FECHADO" || order.situacao === "CANCELADO")
+    return `(recompra em ${countText(days, "dia", "dias")})`;
+  return `(recompra em ${countText(days, "dia", "dias")}, ${day(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days))})`;
 }

@@ -13,7 +13,7 @@ const moment = (date: Date) => `${date.toLocaleDateString("sv-SE")} ${date.getHo
 it.each([
   [daily, "todo dia às 07h, com o dia anterior"],
   [weekly, "toda segunda-feira às 08h, com a semana anterior"],
-  [{ ...weekly, diaDaSemana: 7, hora: 14 }, "toda domingo às 14h, com a semana anterior"],
+  [{ ...weekly, diaDaSemana: 7, hora: 14 }, "todo domingo às 14h, com a semana anterior"],
   [monthly(31, 18), "no último dia do mês às 18h, com o mês anterior"],
   [monthly(), "todo dia 1 às 08h, com o mês anterior"],
   [{}, "todo dia 1 às 08h, com o mês anterior"],

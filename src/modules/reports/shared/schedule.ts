@@ -40,7 +40,7 @@ export function scheduleText(schedule: Schedule): string {
   if (periodicidade === "PERIODICIDADE_DIARIA") return `todo dia ${hour}, com o dia anterior`;
   if (periodicidade === "PERIODICIDADE_SEMANAL") {
     const day = weekdays.find(({ value }) => value === (diaDaSemana || 1))?.text.toLowerCase() ?? "";
-    return `toda ${day} ${hour}, com a semana anterior`;
+    return `${day.endsWith("feira") ? "toda" : "todo"} ${day} ${hour}, com a semana anterior`;
   }
   return `${diaDoMes === LAST_DAY ? "no último dia do mês" : `todo dia ${diaDoMes || 1}`} ${hour}, com o mês anterior`;
 }

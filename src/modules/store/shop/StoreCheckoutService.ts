@@ -87,7 +87,7 @@ export class StoreCheckoutService {
   createPaymentRealtime(
     pedidoId: string,
     onEvent: (event: PaymentEvent) => void,
-    onReconnect: () => void,
+    look: () => void,
     mayReconnect: () => boolean,
     standalone: boolean,
     org: string,
@@ -99,7 +99,8 @@ export class StoreCheckoutService {
         leave = subscribeRealtime("checkout", {
           params: { org: this.address(pedidoId, standalone, org).org, pedidoId },
           onMessage: (message: PaymentEvent) => onEvent(message),
-          onReconnect,
+          // Somebody may have paid between the page's answer and the first word on the line.
+          onConnect: look,
           mayReconnect,
         });
       })

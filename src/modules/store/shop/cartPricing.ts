@@ -69,7 +69,7 @@ export const cartLines = (cart?: CartJson | null): TaggedLine[] =>
   cart
     ? [
         ...linesOf(cart as Loose, "produtos", "Produtos").map((line) => ({ ...line, itemType: "product" as const })),
-        ...linesOf(cart as Loose, "servicos", "Servicos").map((line) => ({ ...line, itemType: "service" as const })),
+        ...linesOf(cart as Loose, "servicos", "Serviços").map((line) => ({ ...line, itemType: "service" as const })),
       ]
     : [];
 

@@ -1,5 +1,5 @@
 /** What is written in the open conversation, until the customer has it. */
-import { computed, reactive, shallowReactive } from "vue";
+import { computed, reactive, shallowReactive, watch } from "vue";
 import type { CaseInteractionJson, CaseReplyChannelJson } from "#schema/supportcenter/case/case_pb.js";
 import { tell, useWorks } from "@/core/dialogs/useWork";
 import type { OnceKey } from "@/core/services/once";
@@ -10,7 +10,7 @@ import type { OutgoingTemplate } from "../shared/ChatService";
 import { emptyDraft, giveBack, type OutgoingMessage, type PendingAttachment, takeMessages } from "../shared/drafts";
 import { post } from "../shared/posting";
 import { rememberPhrase } from "../shared/phrases";
-import { listPreview } from "../shared/preview";
+import { listPreview, previewText } from "../shared/preview";
 import { logged } from "../shared/logged";
 import type { Console } from "./state";
 
@@ -62,6 +62,11 @@ export function useConversationSending(
 ) {
   const { service, state, selected, messages, user, updateRow } = desk;
   const replyTargets = shallowReactive(new Map<string, ChatMessage>());
+  // What somebody wanted to answer before he looked into another conversation is forgotten by now.
+  watch(
+    () => state.selectedId,
+    (id) => replyTargets.delete(id),
+  );
   const outgoing = reactive(new Map<string, Waiting[]>());
   const readerOf = (item?: CaseRow) => ({ userId: user.id, userName: user.name, visitorId: item?.visitorId });
 
@@ -82,7 +87,7 @@ export function useConversationSending(
     const replyPreview = target && {
       interactionId: target.id,
       authorName: target.senderName,
-      content: target.content,
+      content: previewText(target),
       channel: target.channel,
     };
     return { ...message, channel, replyToInteractionId: target?.id ?? "", replyPreview };

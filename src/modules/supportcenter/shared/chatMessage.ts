@@ -3,6 +3,7 @@ import type { CaseInteractionJson, CaseLinkPreviewJson } from "#schema/supportce
 import { callFromMetadata, type CallRecord } from "./calls";
 import { channelNumber } from "./channelKinds";
 import { parseSharedContacts, type SharedContact } from "./contacts";
+import { parsePix, type PixPayment } from "./pixText";
 
 export interface ChatAttachment {
   id: string;
@@ -28,12 +29,6 @@ export interface ReplyPreview {
   authorName: string;
   content: string;
   channel?: number;
-}
-
-export interface PixPayment {
-  /** The code to copy. */
-  code: string;
-  amount: string;
 }
 
 export interface ChatMessage {
@@ -120,14 +115,6 @@ function senderOf(
 
 const nameOf = (name: string | undefined, sender: string, authorId: string, { userId, userName }: Reader) =>
   name || (sender === "system" ? "Sistema" : authorId && authorId === userId ? userName : "");
-
-/** The code of a Pix payment and its amount, from the text that carries them. */
-export function parsePix(content: string): PixPayment | undefined {
-  const code = /\b000201\S{40,}/.exec(content)?.[0];
-  if (!code) return undefined;
-  const length = /54(\d{2})(\d+\.\d{2})/.exec(code);
-  return { code, amount: length && Number(length[1]) === length[2].length ? length[2] : "" };
-}
 
 export function fromInteraction(message: CaseInteractionJson, reader: Reader): ChatMessage {
   const { channelMetadata: facts = {}, authorId = "", content = "" } = message;

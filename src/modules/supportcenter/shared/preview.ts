@@ -1,5 +1,6 @@
 /** The short text that stands for a message in lists, notices and quotes; for both sides. */
 import { messageTokens } from "./markup.ts";
+import { parsePix, pixText } from "./pixText.ts";
 
 interface PreviewedFile {
   name?: string;
@@ -30,6 +31,8 @@ function fileText({ name = "", contentType, format }: PreviewedFile): string {
 
 export function previewText({ content = "", attachments = [], deleted, gif, sharedContacts = [] }: Previewed): string {
   if (deleted) return "Mensagem apagada";
+  const pix = parsePix(content);
+  if (pix) return pixText(pix);
   // Without the signs of its styles, as the conversation shows it.
   const bare = messageTokens(content.slice(0, 8 * LENGTH)).map(({ texto }) => texto);
   const text = bare.join("").replace(/\s+/g, " ").trim();

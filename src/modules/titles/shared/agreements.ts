@@ -1,6 +1,6 @@
 /** What a fleet agreement says in plain words, and when it closes. Plain rules for client and gateway. */
 import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
-import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
+import { countText, formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
 
 export const WEEKLY = 1;
 export const FORTNIGHTLY = 2;
@@ -91,7 +91,10 @@ export function resumoConvenio(given?: ConvenioJson | null): { titulo: string; t
   return [
     { titulo: "Pagamento", texto: convenio.formaPagamentoNome || "Forma de pagamento não escolhida." },
     { titulo: "Fatura", texto: fraseFatura(convenio) },
-    { titulo: "Bloqueio", texto: days > 0 ? `Título vencido há mais de ${days} dias.` : "Não bloqueia por atraso." },
+    {
+      titulo: "Bloqueio",
+      texto: days > 0 ? `Título vencido há mais de ${countText(days, "dia", "dias")}.` : "Não bloqueia por atraso.",
+    },
     { titulo: "Limites por veículo", texto: fraseLimites(convenio) },
     { titulo: "Nota fiscal", texto: fraseNotaFiscal(convenio) },
     { titulo: "No caixa", texto: fraseCaixa(convenio) },
