@@ -144,12 +144,21 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
 const scheduled = ({ situacao, periodicidade, hora, diaDaSemana, diaDoMes }: ReportPlanJson = {}) =>
   JSON.stringify([situacao, periodicidade, hora, diaDaSemana, diaDoMes]);
 
+/** Whoever comes back to the periods of before finds which of them went out last. */
+const otherPeriod = (
+  { periodicidade = "PERIODICIDADE_MENSAL" }: ReportPlanJson,
+  { periodicidade: was = "PERIODICIDADE_MENSAL", ultimoPeriodo = "", enviadosAntes = {} }: ReportPlanJson,
+): ReportPlanJson => ({
+  ultimoPeriodo: enviadosAntes[periodicidade] ?? "",
+  enviadosAntes: { ...enviadosAntes, [was]: ultimoPeriodo },
+});
+
 /** A new schedule does not bring back what was due before it. */
 function noteSchedule(context: Context, plan: ReportPlanJson, before?: ReportPlanJson): ReportPlanJson {
   if (before && scheduled(before) === scheduled(plan)) return plan;
   // The last day sent says nothing about months: the month of which it is one has not gone out.
   const isOtherPeriod = before && before.periodicidade !== plan.periodicidade;
-  mark(context, plan.id!, { agendadoEm: new Date().toISOString(), ...(isOtherPeriod && { ultimoPeriodo: "" }) });
+  mark(context, plan.id!, { agendadoEm: new Date().toISOString(), ...(isOtherPeriod && otherPeriod(plan, before)) });
   return context.records(ReportPlanSchema).get(plan.id!);
 }
 
@@ -158,12 +167,15 @@ rule(ReportPlanService.method.createReportPlan, (request, context, generic) => {
   return { reportPlan: noteSchedule(context, generic(request).reportPlan!) };
 });
 
-rule(ReportPlanService.method.updateReportPlan, (request, context, generic) => {
-  const before = context.records(ReportPlanSchema).get(request.id || request.reportPlan?.id || "");
-  const { reportPlan = {} } = generic(request);
-  demandReport(reportPlan);
-  return { reportPlan: noteSchedule(context, reportPlan, before) };
-});
+rule(ReportPlanService.method.updateReportPlan, (request, context, generic) =>
+  // What is refused is not stored.
+  context.transaction(() => {
+    const before = context.records(ReportPlanSchema).get(request.id || request.reportPlan?.id || "");
+    const { reportPlan = {} } = generic(request);
+    demandReport(reportPlan);
+    return { reportPlan: noteSchedule(context, reportPlan, before) };
+  }),
+);
 
 rule(ReportPlanService.method.relatorios, () => ({
   relatorios: planReports().map(({ build: _build, ...report }) => report),

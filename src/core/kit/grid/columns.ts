@@ -99,6 +99,10 @@ function captionWidth(title: string): number {
   return Math.min(lineWidth(title), ...breaks);
 }
 
+/** No word is broken. */
+const wordWidth = (column: GridColumn): number =>
+  column.isSized ? 0 : Math.max(...columnTitle(column).split(" ").map(lineWidth));
+
 /** In the fonts of this device. */
 function lineWidth(title: string): number {
   if (!title || typeof document === "undefined") return 0;
@@ -142,7 +146,11 @@ export function columnLayouts(columns: readonly GridColumn[], isNarrow: boolean)
       width,
       // A column that is described narrower than the usual minimum may be that narrow. On a narrow page the list scrolls
       // sideways anyway, so texts keep room to be read.
-      minWidth: column.minWidth ?? (width ? Math.min(width, column === widest ? NAME_WIDTH : 80) : isNarrow ? 140 : 80),
+      minWidth:
+        column.minWidth ??
+        (width
+          ? Math.min(width, column === widest ? NAME_WIDTH : Math.max(80, wordWidth(column)))
+          : Math.max(isNarrow ? 140 : 80, wordWidth(column))),
       takesRest: !width || column === widest,
     };
   });

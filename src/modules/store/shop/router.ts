@@ -37,6 +37,8 @@ export function createShopRouter(): Router {
     history: createWebHistory(),
     routes: [
       { path: "/checkout/:org/:pedidoId", name: "OrgCheckout", component: () => import("./checkout/CheckoutPage.vue") },
+      // Somebody has left out the store's name.
+      ...(isOwnDomain ? [] : [{ path: "/loja", component: () => import("./NoStorePage.vue") }]),
       { path: "/rastreio/:code", name: "TrackingPage", component: () => import("./TrackingPage.vue") },
       store,
     ],
