@@ -2,8 +2,11 @@
 import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import { effectScope, nextTick, reactive } from "vue";
+import { CorvaneService } from "@/core/connector/CorvaneService";
 import { formOf } from "./paymentForms";
+import { FormaPagamentoService } from "./shared/FormaPagamentoService";
 import { type PagamentoProps, usePagamento } from "./usePagamento";
+import { FORMS_KEY } from "./usePaymentForms";
 
 it("gives no change for a payment that arrives with the sale after its answer was lost", async () => {
   setActivePinia(createPinia());
@@ -30,6 +33,38 @@ it("gives no change for a payment that arrives with the sale after its answer wa
   await nextTick();
   expect([payment.summary.value.change, concluido.mock.calls.length]).toEqual([0, 1]);
   scope.stop();
+});
+
+it("finds the amounts of a refused payment again when the dialog comes back for the same sale only", async () => {
+  setActivePinia(createPinia());
+  const methods = ["DINHEIRO", "PIX"].map((tipo) => formOf({ id: tipo, nome: tipo, tipoPagamento: tipo }));
+  sessionStorage.setItem(FORMS_KEY, JSON.stringify(methods));
+  vi.spyOn(FormaPagamentoService.prototype, "formasPagamentoDisponivelVenda").mockReturnValue(new Promise(() => {}));
+  vi.spyOn(CorvaneService.prototype, "verificaConexao").mockResolvedValue(false);
+  const props = reactive<PagamentoProps>({
+    modelValue: true,
+    subtotal: 80,
+    pedidoIds: ["sale"],
+    inserePagamentosCallback: () => Promise.reject(new Error("O caixa está fechado")),
+  });
+  const scope = effectScope();
+  const payment = scope.run(() =>
+    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
+  )!;
+  const amounts = () => payment.formasPagamentos.value.map(({ valor }) => valor);
+  payment.start();
+  payment.formasPagamentos.value.forEach((form, index) => (form.valor = [50, 30][index]!));
+  await payment.finalizaPagamento();
+  payment.leave();
+  payment.start();
+  expect(amounts()).toEqual([50, 30]);
+  payment.leave();
+  props.pedidoIds = ["next"];
+  payment.start();
+  expect(amounts()).toEqual([null, null]);
+  scope.stop();
+  sessionStorage.clear();
+  vi.restoreAllMocks();
 });
 
 it("hears that somebody else has taken the money, and takes it no second time", async () => {

@@ -97,6 +97,22 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
   }
   const takeAmounts = () => pairs.forEach(takeAmount);
 
+  /** What was typed before a refusal: whoever closes the dialog to look at the sale finds it again. */
+  let refused: { sale: string; forms: PaymentForm[] } | undefined;
+  const unpaidSale = () => [...(props.pedidoIds ?? []), open.value].join();
+  function keepRefused() {
+    const typed = formasPagamentos.value.filter(({ valor, valorCobrado }) => valor && valorCobrado === undefined);
+    refused = props.pedidoIds?.length ? { sale: unpaidSale(), forms: typed.map((form) => ({ ...form })) } : undefined;
+  }
+  function putBackRefused() {
+    if (refused?.sale !== unpaidSale()) return;
+    for (const form of formasPagamentos.value)
+      Object.assign(
+        form,
+        refused.forms.find(({ id }) => id === form.id),
+      );
+  }
+
   function start() {
     hasLeft = false;
     proposedAt = -Infinity;
@@ -104,6 +120,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     void corvane.verificaConexao();
     void settleCharges(corvane, org);
     void getFormasPagamentoDisponiveis();
+    putBackRefused();
   }
 
   // --- Amounts
@@ -270,9 +287,11 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     if (state.loading || isWaiting.value || isEcho()) return;
     state.loading = true;
     state.msgAguarde = "Aguarde...";
+    refused = undefined;
     try {
       await finish();
     } catch (failure) {
+      keepRefused();
       // The host has told its own; what was typed stays.
       if (!(failure instanceof Told)) console.warn("Pagamento não registrado:", failure);
     } finally {
