@@ -43,6 +43,7 @@ export function deliveryRows(delivery?: PedidoDeliveryJson): { label: string; va
   const own = (name: string) => loose[name] ?? loose[snake(name)];
   const fee = own("shippingFee");
   const zone = text(own("deliveryZoneName"));
+  const method = deliveryMethodLabel(own("deliveryMethod"));
   const address = addressText(own("address") as PedidoDeliveryJson["address"]);
   let instructions = text(own("deliveryInstructions"));
   let where = address;
@@ -58,9 +59,9 @@ export function deliveryRows(delivery?: PedidoDeliveryJson): { label: string; va
   const price =
     Number(fee ?? 0) > 0 ? formataDinheiro(Number(fee)) : fee != null && Number(fee) === 0 && zone ? "Grátis" : "";
   return [
-    { label: "Modalidade", value: deliveryMethodLabel(own("deliveryMethod")) },
+    { label: "Modalidade", value: method },
     { label: "Retirada em", value: text(own("pickupLocationName")) },
-    { label: "Frete / zona", value: zone },
+    { label: "Frete / zona", value: zone === method ? "" : zone },
     { label: "Valor frete", value: price },
     { label: "Prazo (dias)", value: text(own("estimatedDays")) },
     { label: "Transporte", value: joined([own("carrierName"), own("carrierService")], " · ") },
