@@ -66,5 +66,6 @@ const UNITS = ["B", "KB", "MB", "GB", "TB"];
 export function formatFileSize(size?: number | null): string {
   if (!size || size < 0) return "0 B";
   const step = Math.min(Math.floor(Math.log(size) / Math.log(1024)), UNITS.length - 1);
-  return `${(size / 1024 ** step).toLocaleString("pt-BR", { maximumFractionDigits: 2 })} ${UNITS[step]}`;
+  const amount = (size / 1024 ** step).toLocaleString("pt-BR", { maximumFractionDigits: 2, useGrouping: false });
+  return `${amount} ${UNITS[step]}`;
 }
