@@ -255,7 +255,8 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
   const entryKinds = {
     trocoAbertura: ["ABERTURA"],
     vendas: ["PEDIDO"],
-    recebimentos: ["TITULO", "RECEBIVEL"],
+    // What had been sold on credit came in with its sale: it is taken off again among the others.
+    recebimentos: ["TITULO"],
     suprimentos: ["SUPRIMENTO"],
   };
   const withdrawals = ["SANGRIA", "FECHAMENTO"];
@@ -271,12 +272,13 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
     );
   const figures = (list: Sorted[], kinds: Record<string, string[]>) =>
     Object.fromEntries(Object.entries(kinds).map(([name, sources]) => [name, totalOf(from(list, ...sources))]));
-  const cancelled = new Set(sales.filter(({ amount }) => amount < 0).map(({ movement }) => movement.sourceId));
+  // One that was paid again, by other means, is still a sale.
+  const sold = Map.groupBy(sales, ({ movement }) => movement.sourceId);
   return {
     dataHoraInicial,
     dataHoraFinal,
     ...figures(entries, entryKinds),
-    quantidadeVendas: new Set(sales.map(({ movement }) => movement.sourceId).filter((id) => !cancelled.has(id))).size,
+    quantidadeVendas: [...sold.values()].filter((own) => totalOf(own) > 0).length,
     outrasEntradas: others(entries, entryKinds),
     totalEntradas: totalOf(entries),
     formasPagamento: byType(entries),

@@ -15,6 +15,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { gatheringSources, titleSourceFacts, titleSources } from "../../../src/modules/titles/shared/titleSources.ts";
@@ -25,7 +26,6 @@ import type { Group } from "../../core/store.ts";
 import { isBooked, principalLeft } from "../titles/shared/debt.ts";
 import { replacedBy, withSiblings } from "../titles/shared/successors.ts";
 import { during } from "./shared/balances.ts";
-import { neutralSources } from "./shared/movements.ts";
 import { purchasePlaces, usualPlaces } from "./shared/usualPlaces.ts";
 
 export interface Wanted {

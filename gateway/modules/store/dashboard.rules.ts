@@ -6,11 +6,11 @@ import {
   type ShareJson,
 } from "#schema/ecommerce/dashboard_pb.js";
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ReviewSchema } from "#schema/review/review_pb.js";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
@@ -18,29 +18,44 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { takenBack } from "../policies/shared/returns.ts";
+import { within } from "../policies/shared/sold.ts";
 import { usableStocks } from "../stock/shared/batches.ts";
 
+const STORE = "APP_TYPE_STORE";
 const ABANDONED_AFTER = 3_600_000;
 
-function conditionsOf({ from, to }: PeriodRequestJson): FilterConditionJson[] {
-  const bound = (day: string | undefined, operator: "GTE" | "LTE"): FilterConditionJson[] => {
-    if (!day) return [];
-    const span = daySpan(day);
-    if (!span) throw invalid("Informe as datas como 2026-03-31.", operator === "GTE" ? "from" : "to");
-    return [
-      { fieldName: "createdAt", operator, value: new Date(operator === "GTE" ? span.start : span.end).toISOString() },
-    ];
+/** From the first moment of the period to its last one. */
+function spanOf({ from, to }: PeriodRequestJson): { from: string; to: string } {
+  const bound = (day: string | undefined, side: "start" | "end", otherwise: number): string => {
+    const span = day ? daySpan(day) : { start: otherwise, end: otherwise };
+    if (!span) throw invalid("Informe as datas como 2026-03-31.", side === "start" ? "from" : "to");
+    return new Date(span[side]).toISOString();
   };
-  return [...bound(from, "GTE"), ...bound(to, "LTE")];
+  return { from: bound(from, "start", 0), to: bound(to, "end", Date.now()) };
+}
+const conditionsOf = (period: PeriodRequestJson) => within("createdAt", spanOf(period));
+
+interface Sold {
+  order: PedidoJson;
+  at: string;
+  /** Below zero for what came back. */
+  cents: Cents;
+  returned?: DevolucaoJson;
 }
 
-/** What became of the carts: orders that were not cancelled. Those of the counter, mostly far more, are not even read. */
-const sales = (context: Context, period: PeriodRequestJson): Generator<PedidoJson> =>
-  orders(context).iterate({
-    match: { tipo: "ped", situacao: ["PENDENTE", "FECHADO"], "deviceInfo.appType": "APP_TYPE_STORE" },
-    conditions: conditionsOf(period),
-    orderBy: [{ fieldName: "createdAt" }],
+/** What the stores have sold: orders that were paid, and what came back of them. Those of the counter are not even read. */
+function* sales(context: Context, period: PeriodRequestJson): Generator<Sold> {
+  const span = spanOf(period);
+  const closed = orders(context).iterate({
+    match: { tipo: "ped", situacao: "FECHADO", "deviceInfo.appType": STORE },
+    conditions: within("dataHoraFechamento", span),
+    orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
+  for (const order of closed) yield { order, at: order.dataHoraFechamento!, cents: toCents(order.valorTotal) };
+  for (const { at, cents, record, sale } of takenBack(context, span.from, span.to))
+    if (sale?.deviceInfo?.appType === STORE) yield { order: sale, at, cents: -cents, returned: record };
+}
 
 const isAbandoned = ({ updatedAt = "", produtos = [], servicos = [] }: PedidoJson) =>
   Date.parse(updatedAt) < Date.now() - ABANDONED_AFTER && produtos.length + servicos.length > 0;
@@ -126,11 +141,11 @@ function withQuietDays<Figures>(
 rule(EcommerceDashboardService.method.summary, (period, context) => {
   const days = new Map<string, { orders: number; cents: number }>();
   let [count, cents] = [0, 0];
-  for (const { createdAt, valorTotal } of sales(context, period)) {
-    const [day, value] = [dayOf(createdAt!), toCents(valorTotal)];
+  for (const { at, cents: value, returned } of sales(context, period)) {
+    const day = dayOf(at);
     const entry = days.get(day) ?? { orders: 0, cents: 0 };
-    days.set(day, { orders: entry.orders + 1, cents: entry.cents + value });
-    count++;
+    days.set(day, { orders: entry.orders + Number(!returned), cents: entry.cents + value });
+    count += Number(!returned);
     cents += value;
   }
   let [abandoned, left] = [0, 0];
@@ -181,24 +196,27 @@ rule(EcommerceDashboardService.method.customerInsights, (period, context) => {
   const [people, cities] = [new Shares(), new Shares()];
   const returning = new Set<string>();
   const known = new Set<string>();
-  for (const { pessoa = {}, valorTotal } of sales(context, period)) {
-    const id = pessoa.cpfCnpj || pessoa.email || pessoa.nome || "";
-    if (id && known.has(id)) returning.add(id);
+  for (const { order, cents, returned } of sales(context, period)) {
+    const { pessoa = {} } = order;
+    const [id, count] = [pessoa.cpfCnpj || pessoa.email || pessoa.nome || "", Number(!returned)];
+    if (id && known.has(id) && !returned) returning.add(id);
     known.add(id);
-    people.add(id, pessoa.nome ?? "", toCents(valorTotal));
+    people.add(id, pessoa.nome ?? "", cents, count);
     if (pessoa.endCidade)
-      cities.add(pessoa.endCidade.toLowerCase(), `${pessoa.endCidade}/${pessoa.endUf ?? ""}`, toCents(valorTotal));
+      cities.add(pessoa.endCidade.toLowerCase(), `${pessoa.endCidade}/${pessoa.endUf ?? ""}`, cents, count);
   }
   return { customers: people.size, returning: returning.size, best: people.best(), cities: cities.best() };
 });
 
 rule(EcommerceDashboardService.method.marketingInsights, (period, context) => {
   const [sources, coupons, campaigns] = [new Shares(), new Shares(), new Shares()];
-  for (const { tracking = {}, cupomAplicado, valorTotal } of sales(context, period)) {
+  for (const { order, cents, returned } of sales(context, period)) {
+    const { tracking = {}, cupomAplicado } = order;
+    const count = Number(!returned);
     const source = tracking.utmSource || (tracking.referrer ? hostOf(tracking.referrer) : "");
-    sources.add(source, source || "Acesso direto", toCents(valorTotal));
-    if (tracking.utmCampaign) campaigns.add(tracking.utmCampaign, tracking.utmCampaign, toCents(valorTotal));
-    if (cupomAplicado?.codigo) coupons.add(cupomAplicado.codigo, cupomAplicado.codigo, toCents(valorTotal));
+    sources.add(source, source || "Acesso direto", cents, count);
+    if (tracking.utmCampaign) campaigns.add(tracking.utmCampaign, tracking.utmCampaign, cents, count);
+    if (cupomAplicado?.codigo) coupons.add(cupomAplicado.codigo, cupomAplicado.codigo, cents, count);
   }
   return { sources: sources.best(), coupons: coupons.best(), campaigns: campaigns.best() };
 });
@@ -215,7 +233,11 @@ rule(EcommerceDashboardService.method.catalogInsights, (period, context) => {
     for (const line of servicos)
       shares.add(line.servicoId ?? "", line.servicoNome ?? "", toCents(line.total), Number(line.quantidade ?? 1));
   };
-  for (const order of sales(context, period)) addLines(sold, order);
+  for (const { order, returned } of sales(context, period)) {
+    if (!returned) addLines(sold, order);
+    for (const { produtoId = "", produtoNome = "", total, quantidade } of returned?.produtos ?? [])
+      sold.add(produtoId, produtoNome, -toCents(total), -Number(quantidade));
+  }
   for (const cart of leftCarts(context, period)) addLines(left, cart);
   let [online, withoutPicture, outOfStock] = [0, 0, 0];
   const free = usableStocks(context);

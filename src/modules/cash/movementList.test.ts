@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { today } from "../../core/money/days";
 import { accountName, accountToRemember, garanteDataHoje, largestExits } from "./movementList";
+import { isGain } from "./shared/movementSources";
 
 it("asks for today unless the filter names a day", () => {
   expect(garanteDataHoje(undefined)).toBeUndefined();
@@ -26,6 +27,21 @@ it("finds the account that is meant, and the one to remember", () => {
     nome: "Cofre",
   });
   expect([accountName({}), accountToRemember({})]).toEqual([undefined, undefined]);
+});
+
+it("counts no exit that never was, and none that only changed its place", () => {
+  const rows = [
+    { name: "rent", valor: -50, source: "MANUAL" },
+    { name: "typed twice", valor: -50, source: "MANUAL", reversedById: "r" },
+    { name: "typed twice", valor: 50, source: "MANUAL", reversesId: "t" },
+    { name: "a customer who paid his debt", valor: -80, source: "RECEBIVEL" },
+    { name: "acquirer", valor: -7.31, source: "TAXA" },
+    { name: "safe", valor: -100, source: "SANGRIA" },
+  ];
+  expect(largestExits(rows.filter(isGain), ({ name }) => name)).toEqual([
+    { name: "rent", total: 50 },
+    { name: "acquirer", total: 7.31 },
+  ]);
 });
 
 it("puts small exits together from the seventh group on", () => {

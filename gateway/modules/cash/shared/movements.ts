@@ -8,6 +8,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { neutralSources, type MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { Records } from "../../../core/records.ts";
@@ -16,28 +17,6 @@ import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
 import { joinTurn, stillOpen } from "./turns.ts";
 import { placesOf, usualPlaces } from "./usualPlaces.ts";
-
-/** What gives rise to movements, and whether its money only changes its place: then it is neither income nor expense. */
-const isNeutral = {
-  MANUAL: false,
-  TITULO: false,
-  PEDIDO: false,
-  DEVOLUCAO: false,
-  EXTRATO: false,
-  ACERTO: false,
-  TRANSFERENCIA: true,
-  ABERTURA: true,
-  SUPRIMENTO: true,
-  SANGRIA: true,
-  FECHAMENTO: true,
-  RECEBIVEL: true,
-  TAXA: true,
-  CARTAO: true,
-} as const satisfies Record<string, boolean>;
-export type MovementSource = keyof typeof isNeutral;
-export const neutralSources: readonly string[] = Object.entries(isNeutral).flatMap(([source, neutral]) =>
-  neutral ? source : [],
-);
 
 /** Who and what a movement is about, and by which means: said again by the one that takes it back. */
 export const movementFacts = [

@@ -99,14 +99,14 @@ const detailsOf = ({
 function release(
   context: Context,
   title: ContasJson,
-  paymentId: string,
-  paid: Cents,
+  payment: PagamentoJson,
   isSettled: boolean,
   turnoId: string,
   short: Cents = 0,
 ): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale || sale.reversedById) return;
+  const paid = principalOf(payment);
   const gross = grossOf(context, title, sold);
   const gone = (source: string | string[]) => released(context, title, source);
   const left = gross - gone([SOURCE, FEE]);
@@ -120,7 +120,10 @@ function release(
     ...detailsOf(sale),
     turnoId: drawerOf(context, sale, turnoId),
     sourceId: title.id!,
-    key: `${paymentId}:${title.id}`,
+    key: `${payment.id}:${title.id}`,
+    // On the day of the money that came instead.
+    createdAt: payment.dataHora,
+    competence: payment.dataHora,
   };
   if (amount > fee)
     postMovement(context, {
@@ -209,8 +212,7 @@ export function releaseSales(context: Context, title: ContasJson, payment: Pagam
     parts.map(({ valor }) => valor),
   );
   for (const [index, part] of parts.entries()) {
-    if (part === title || isSettled)
-      release(context, part, payment.id!, principalOf(payment), isSettled, turnoId, shorts[index]);
+    if (part === title || isSettled) release(context, part, payment, isSettled, turnoId, shorts[index]);
   }
   if (!isSettled && parts[0] !== title) followSale(context, title, turnoId);
 }

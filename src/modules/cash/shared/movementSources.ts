@@ -1,0 +1,28 @@
+/** What gives rise to movements, for client and gateway. */
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+
+/** Whether the money only changes its place: then it is neither income nor expense. */
+const isNeutral = {
+  MANUAL: false,
+  TITULO: false,
+  PEDIDO: false,
+  DEVOLUCAO: false,
+  EXTRATO: false,
+  ACERTO: false,
+  TRANSFERENCIA: true,
+  ABERTURA: true,
+  SUPRIMENTO: true,
+  SANGRIA: true,
+  FECHAMENTO: true,
+  RECEBIVEL: true,
+  TAXA: true,
+  CARTAO: true,
+} as const satisfies Record<string, boolean>;
+export type MovementSource = keyof typeof isNeutral;
+export const neutralSources: readonly string[] = Object.entries(isNeutral).flatMap(([source, neutral]) =>
+  neutral ? source : [],
+);
+
+/** Whether the company has more or less by it: what was taken back never was, and what changed its place is still there. */
+export const isGain = ({ source = "", reversesId, reversedById }: MovimentoCaixaJson): boolean =>
+  !reversesId && !reversedById && (source === "TAXA" || !neutralSources.includes(source));
