@@ -1,24 +1,25 @@
-/** The takings of past weeks, turn by turn, with closings in every state. */
+/** The sales of past weeks, turn by turn, with closings in every state. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
-import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
-import { compareCounted } from "../../../src/modules/cash/shared/counting.ts";
-import { newId } from "../../core/records.ts";
+import { compareCounted, countedKinds } from "../../../src/modules/cash/shared/counting.ts";
 import { makeDice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { closings, withLines } from "./closings.ts";
+import { SALES_ACCOUNT } from "./shared/accounts.ts";
+import { during } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { SALES } from "./shared/standardChart.ts";
 import { totalsOf, turns } from "./shared/turns.ts";
 
-export const after = ["accounts", "config"];
+export const after = ["accounts", "config", "soldDocuments", "soldGlasses"];
+
+const fieldOf = new Map<string | undefined, string>(countedKinds.map(({ modalidade, field }) => [modalidade, field]));
 
 const operators = ["Camila Rocha", "Diego Nunes"];
 
 const sample: Sample = (context, size) => {
   const dice = makeDice(`${context.orgId} till`);
-  const income = context.records(PlanoContaSchema).first({ match: { nome: SALES } });
   const safe = context.records(CaixaSchema).first({ match: { nome: "Cofre" } });
   if (!safe) return;
   const bank = context.records(CaixaSchema).first({ match: { tipo: "TIPO_CAIXA_BANCO" } });
@@ -36,42 +37,34 @@ const sample: Sample = (context, size) => {
   }
   const days = size === "full" ? 40 : 5;
   const dayBefore = (past: number) => dayOf(new Date(Date.now() - past * 86_400_000));
-  const isSunday = (past: number) => new Date(`${dayBefore(past)}T12:00:00`).getDay() === 0;
-  // On a Monday the last turn was Saturday's.
-  const newest = isSunday(1) ? 2 : 1;
-  for (let past = days; past > 0; past--) {
+  const movements = context.records(MovimentoCaixaSchema);
+  const taken = Map.groupBy(
+    movements.list({
+      match: { source: "PEDIDO", caixaNome: SALES_ACCOUNT },
+      conditions: during(["GTE", new Date(`${dayBefore(days)}T00:00:00`)]),
+    }),
+    ({ createdAt }) => dayOf(createdAt!),
+  );
+  // On days without a sale nobody opened the till.
+  const worked = Array.from({ length: days }, (_, index) => days - index).filter((past) => taken.has(dayBefore(past)));
+  const newest = worked.at(-1);
+  for (const past of worked) {
     const at = (hour: number, minute = 0) =>
       new Date(
         `${dayBefore(past)}T${String(hour).padStart(2, "0")}:${String(minute).padStart(2, "0")}:00`,
       ).toISOString();
-    if (isSunday(past)) continue;
     const operadorNome = dice.pick(operators);
-    const turn = turns(context).create({ operadorNome, inicio: at(8), fim: at(18), comAbertura: true });
+    const turn = turns(context).create({ operadorNome, inicio: at(8), fim: at(19), comAbertura: true });
     const turnoId = turn.id!;
-    const posting = { sourceId: turnoId, turnoId, planoContaId: income?.id, planoContaNome: income?.nome };
-    for (const [hour, tipoPagamento, least, most] of [
-      [10, "DINHEIRO", 150, 420],
-      [12, "PIX", 200, 700],
-      [15, "CARTAO DEBITO", 150, 500],
-      [17, "DINHEIRO", 80, 250],
-    ] as const) {
-      const amount = dice.between(least, most) * 100 + dice.pick([0, 50, 90]);
-      postMovement(context, {
-        ...posting,
-        amount,
-        tipoPagamento,
-        source: "MANUAL",
-        key: newId(),
-        createdAt: at(hour, dice.between(0, 59)),
-        descricao: "Vendas do balcão",
-      });
-    }
+    for (const movement of taken.get(dayBefore(past))!)
+      movements.update(movement.id!, { ...movement, turnoId }, { version: false });
     const found = totalsOf(context, turn);
-    const isShort = past % 4 === 1;
-    const [cash = 0, pix = 0, debit = 0] = ["DINHEIRO", "PIX", "CARTAO DEBITO"].map((type) =>
-      fromCents(found.get(type) ?? 0),
+    const isShort = past % 4 === 1 && (found.get("DINHEIRO") ?? 0) > 5_00;
+    const cash = fromCents(found.get("DINHEIRO") ?? 0);
+    const whole = Object.fromEntries(
+      compareCounted(found, {}).map(({ modalidade, apurado }) => [fieldOf.get(modalidade), apurado]),
     );
-    const apuracoes = compareCounted(found, { dinheiro: isShort ? cash - 5 : cash, pix, cartaoDebito: debit });
+    const apuracoes = compareCounted(found, { ...whole, dinheiro: isShort ? cash - 5 : cash });
     const closing = closings(context).create(
       withLines(
         {
@@ -80,8 +73,8 @@ const sample: Sample = (context, size) => {
           operadorNome,
           turnoId,
           dataHoraInicial: at(8),
-          dataHoraFinal: at(18),
-          ...(past > newest && { decididoPorNome: "Helena Martins", decididoEm: at(19) }),
+          dataHoraFinal: at(19),
+          ...(past !== newest && { decididoPorNome: "Helena Martins", decididoEm: at(20) }),
         },
         apuracoes,
       ),
@@ -96,20 +89,21 @@ const sample: Sample = (context, size) => {
         sourceId: closing.id!,
         key: `${closing.id}:DINHEIRO`,
         turnoId: "",
-        createdAt: at(19),
+        createdAt: at(20),
         descricao: `Falta ${text}`,
       });
     }
-    transferMoney(context, {
-      from: "",
-      to: safe.id!,
-      items: [{ amount: counted, tipoPagamento: "DINHEIRO" }],
-      source: "FECHAMENTO",
-      sourceId: closing.id!,
-      turnoId: "",
-      createdAt: at(19, 1),
-      descricao: `Sangria ${text}`,
-    });
+    if (counted)
+      transferMoney(context, {
+        from: "",
+        to: safe.id!,
+        items: [{ amount: counted, tipoPagamento: "DINHEIRO" }],
+        source: "FECHAMENTO",
+        sourceId: closing.id!,
+        turnoId: "",
+        createdAt: at(20, 1),
+        descricao: `Sangria ${text}`,
+      });
     closings(context).update(closing.id!, {
       ...closing,
       caixaDestinoId: safe.id,

@@ -17,6 +17,7 @@ import { newId } from "../../core/records.ts";
 import { makeDice } from "../../core/samples/dice.ts";
 import { noteExample } from "../../core/samples/examples.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { bookPastPayments } from "../orders/shared/pastPayments.ts";
 
 export const after = ["soldDocuments"];
 
@@ -239,6 +240,7 @@ const sample: Sample = (context, size) => {
       });
       context.store.put(PedidoSchema.typeName, context.orgId, { id: cycle.id!, data });
       noteExample(context.orgId, cycle.id!, PedidoSchema.typeName);
+      bookPastPayments(context, data as PedidoJson);
     }
   });
 };

@@ -27,7 +27,7 @@ const notices: [age: number, notice: NotificationJson][] = [
   ],
   [
     5 * 60 * MINUTE,
-    { category: "vendas", title: "Meta do dia alcançada", body: "As vendas de hoje passaram de R$ 4.500,00." },
+    { category: "vendas", title: "Meta do dia alcançada", body: "As vendas de hoje chegaram à meta da equipe." },
   ],
   [
     DAY + 40 * MINUTE,

@@ -17,6 +17,7 @@ import { createOrder } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { isOptician } from "./shared/trade.ts";
+import { bookPastPayments } from "../orders/shared/pastPayments.ts";
 
 export const after = ["config", "paymentMethods", "person", "pipelines", "soldDocuments"];
 
@@ -177,9 +178,9 @@ class Optician {
       ...(isPaid && { situacao: "FECHADO", dataHoraFechamento: createdAt }),
       ...(code === "ENTREGUE" && { dataHoraEntrega: inDays(-1) }),
     });
-    // Told to nobody: this money was in the till before the company counted it.
     context.store.put(PedidoSchema.typeName, context.orgId, { id: sale.id!, data: readMessage(PedidoSchema, sale) });
     noteExample(context.orgId, sale.id!, PedidoSchema.typeName);
+    bookPastPayments(context, sale);
   }
 }
 

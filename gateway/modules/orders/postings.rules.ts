@@ -185,8 +185,10 @@ function owe(
   });
   // Each names the instalment from which it came: by it the payment finds its titles.
   for (const line of lines) {
-    const [title] = makeTitles(context, { tipo: "rec", origem: SALE, origemId: line.key }, [line]);
-    if (isPast && payment.createdAt) dateBack(context, title.id!, payment.createdAt);
+    const createdAt = isPast ? payment.createdAt : undefined;
+    const [title] = makeTitles(context, { tipo: "rec", origem: SALE, origemId: line.key }, [{ ...line, createdAt }]);
+    // A user's records begin with their storing.
+    if (createdAt && title.createdAt !== createdAt) dateBack(context, title.id!, createdAt);
   }
 }
 

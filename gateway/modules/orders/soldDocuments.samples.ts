@@ -18,11 +18,27 @@ import { newId } from "../../core/records.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import { noteExample } from "../../core/samples/examples.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { bookPastPayments } from "./shared/pastPayments.ts";
 
-export const after = ["merchandise", "paymentMethods", "person", "pharmacy", "pipelines", "restaurant", "services"];
+export const after = [
+  "accounts",
+  "config",
+  "merchandise",
+  "paymentMethods",
+  "person",
+  "pharmacy",
+  "pipelines",
+  "restaurant",
+  "services",
+];
 
-const HOUR = 3_600_000;
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
+
+/** While the shop was open, so many days ago; today not later than now. */
+const inHours = (daysAgo: number, hour: number, minute: number): number =>
+  Math.min(new Date().setHours(hour, minute, 0, 0) - daysAgo * DAY, Date.now() - 10 * MINUTE);
 
 const notes = [
   "Entregar na portaria.",
@@ -80,7 +96,7 @@ class Shop {
     this.methods = context
       .records(PaymentMethodSchema)
       .list()
-      .filter(({ tipoPagamento }) => tipoPagamento !== "CARTA CREDITO");
+      .filter(({ tipoPagamento, disponivelVenda }) => tipoPagamento !== "CARTA CREDITO" && disponivelVenda);
     this.pipelines = context.records(AcompanhamentoSchema).list();
   }
 
@@ -135,10 +151,12 @@ class Shop {
       ({ valorVendaMaiorQue, descontoPercentual }) =>
         Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal) && !descontoPercentual,
     );
+    // Most customers pay at once.
+    const atOnce = usable.filter(({ lancarContasReceber }) => !lancarContasReceber);
     const parts =
       total > 10_000 && dice.chance(0.15) ? [Math.floor(total / 2), total - Math.floor(total / 2)] : [total];
     return parts.map((cents) => {
-      const method = dice.pick(usable);
+      const method = dice.pick([...atOnce, ...atOnce, ...usable]);
       const id = newId();
       const parcelas = instalmentsOf(cents, method.parcelas?.length || 1, at.slice(0, 10), method).map((part) => ({
         ...part,
@@ -174,7 +192,7 @@ class Shop {
   /** One document made so many days ago. */
   make(tipo: string, age: number, more: PedidoJson = {}): PedidoJson {
     const { dice } = this;
-    const made = Math.min(Date.now() - age * DAY - dice.between(0, 9) * HOUR, Date.now() - 10 * 60_000);
+    const made = inHours(age, 8 + dice.between(0, 9), (age * 7) % 50);
     const createdAt = new Date(made).toISOString();
     const seller = this.sellers.length ? dice.pick(this.sellers) : undefined;
     const customer = customerOf(dice.pick(this.customers));
@@ -226,7 +244,10 @@ class Shop {
   finish(order: PedidoJson, fate: "FECHADO" | "CANCELADO" | "PENDENTE"): PedidoJson {
     const { dice } = this;
     const { nome, artigo, isOffer } = documentType(order.tipo);
-    const at = new Date(Math.min(Date.parse(order.createdAt!) + dice.between(1, 30) * HOUR, Date.now())).toISOString();
+    const wait = dice.between(1, 30);
+    // Repairs take some days.
+    const later = order.tipo === "os" ? Math.ceil(wait / 6) * DAY : wait * MINUTE;
+    const at = new Date(Math.min(Date.parse(order.createdAt!) + later, Date.now())).toISOString();
     const base = { ...order, acompanhamento: this.stage(order.tipo!, fate === "FECHADO", at) };
     if (fate === "PENDENTE") return base;
     if (fate === "CANCELADO") {
@@ -278,6 +299,7 @@ class Shop {
       events: [created, ...(order.events ?? [])],
     });
     store.put(PedidoSchema.typeName, orgId, { id: order.id!, data });
+    bookPastPayments(this.context, data as PedidoJson);
     noteExample(orgId, order.id!, PedidoSchema.typeName);
   }
 }

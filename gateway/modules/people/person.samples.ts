@@ -243,14 +243,14 @@ class People {
     const { dice } = this;
     const seller = sellers.length && dice.chance(0.8) ? dice.pick(sellers) : undefined;
     const limiteCredito = dice.chance(credit) ? dice.between(2, 40) * 250 : 0;
-    const saldoDevedor = limiteCredito && dice.chance(0.6) ? Math.round(limiteCredito * dice.between(5, 95)) / 100 : 0;
+    // Other throws would give everybody after him another name.
+    if (limiteCredito && dice.chance(0.6)) dice.between(5, 95);
     return {
       cliente: {
         vendedorId: seller?.id,
         vendedorNome: seller?.name,
         limiteCredito,
-        saldoDevedor,
-        creditoDisponivel: limiteCredito - saldoDevedor,
+        creditoDisponivel: limiteCredito,
       },
     };
   }

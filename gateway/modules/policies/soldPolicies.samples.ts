@@ -5,12 +5,13 @@ import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import { GoalSchema, type GoalJson } from "#schema/salestarget/salestarget_pb.js";
-import { round } from "../../../src/core/money/money.ts";
+import { round, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { makeDice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
-import { issueLetter } from "../titles/shared/creditLetters.ts";
+import { postMovement } from "../cash/shared/movements.ts";
+import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { spansOf, withProgress } from "./goals.ts";
 import { reminders, remindOf } from "./reminders.ts";
 import { completed, customerOf, returns } from "./shared/returns.ts";
@@ -108,25 +109,29 @@ function makeReturns(context: Context, sales: readonly PedidoJson[]): void {
       produtos: [{ vendaItemId: line.id, quantidade: Math.min(1, Number(line.quantidade)) }],
     });
     const numero = returns(context).nextNumber("numero");
+    const isDone = situacao === "FINALIZADA";
     const record = returns(context).create({
       ...draft,
       numero,
       situacao,
       userName: order.userName,
-      ...(situacao === "FINALIZADA" && { dataHoraFinalizacao: inDays(-index) }),
+      ...(isDone && { dataHoraFinalizacao: inDays(-index), valorDinheiro: draft.total }),
       ...(situacao === "CANCELADA" && { cancelamentoMotivo: "O cliente ficou com o produto" }),
     });
-    if (index === 0 && order.pessoa?.id) {
-      const { id, nome, cpfCnpj } = order.pessoa;
-      const letter = issueLetter(context, {
-        pessoa: { id, nome, cpfCnpj },
-        valor: record.total,
-        obs: `Devolução nº ${numero}`,
-        origem: "DEVOLUCAO",
-        origemId: record.id,
-        origemNumero: String(numero),
+    if (isDone) {
+      const movement = postMovement(context, {
+        ...usualPlaces(context, true),
+        amount: -toCents(record.total),
+        source: "DEVOLUCAO",
+        sourceId: record.id!,
+        key: record.id!,
+        createdAt: record.dataHoraFinalizacao,
+        turnoId: "",
+        descricao: `Devolução nº ${numero} do pedido nº ${order.numero}`,
+        pessoaId: order.pessoa?.id,
+        pessoaNome: order.pessoa?.nome,
       });
-      returns(context).update(record.id!, { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero });
+      returns(context).update(record.id!, { ...record, movimentoCaixaId: movement.id });
     }
     if (situacao === "CANCELADA") return;
     const entry = context.store.get(PedidoSchema.typeName, context.orgId, order.id!)!;

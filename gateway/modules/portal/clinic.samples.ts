@@ -24,6 +24,7 @@ import { withUploads } from "../orders/shared/files.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { createAccount } from "./accounts.ts";
 import { makePerson } from "./samplePeople.ts";
+import { bookPastPayments } from "../orders/shared/pastPayments.ts";
 
 export const after = ["config", "person", "paymentMethods", "agenda", "portal", "contracts"];
 export const demoOnly = true;
@@ -251,6 +252,7 @@ const sample: Sample = (context, size) => {
         }),
       });
       context.store.put(PedidoSchema.typeName, context.orgId, { id, data: readMessage(PedidoSchema, order) });
+      bookPastPayments(context, order);
       return order;
     };
     const until = addDays(today(), end);

@@ -12,6 +12,7 @@ import type { Sample } from "../../core/samples/samples.ts";
 import { createOrder } from "../orders/shared/orders.ts";
 import { createAccount } from "./accounts.ts";
 import { makePerson } from "./samplePeople.ts";
+import { bookPastPayments } from "../orders/shared/pastPayments.ts";
 
 export const after = ["config", "person", "soldDocuments"];
 export const demoOnly = true;
@@ -55,6 +56,7 @@ function makeDebtor(context: Context): void {
     ],
   });
   context.store.put(PedidoSchema.typeName, context.orgId, { id: order.id!, data: readMessage(PedidoSchema, paid) });
+  bookPastPayments(context, paid);
 }
 
 const sample: Sample = (context, size) => {

@@ -16,6 +16,7 @@ import type { Sample } from "../../core/samples/samples.ts";
 import { ensureDefaults } from "./defaultServices.ts";
 import { extraOf, rateLines } from "./lines.ts";
 import { reserve } from "./reservations.ts";
+import { bookPastPayments } from "../orders/shared/pastPayments.ts";
 
 export const demoOnly = true;
 export const after = ["soldDocuments", "vehicles"];
@@ -165,6 +166,7 @@ const sample: Sample = (context, size) => {
         };
         const data = readMessage(PedidoSchema, { ...paid, revisao: 1, updatedAt: createdAt, events: [created] });
         store.put(PedidoSchema.typeName, orgId, { id, data });
+        bookPastPayments(context, data as PedidoJson);
         reserve(context, data as PedidoJson);
         if (!isBack && from < 0)
           fleet.update(car.id!, { ...fleet.get(car.id!), status: OUT, location: "Com o cliente" }, { version: false });

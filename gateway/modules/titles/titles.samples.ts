@@ -1,20 +1,29 @@
-/** A year of payables and receivables. What customers owe is what their records say. */
+/** A year of bills and purchases, and what became of the debts that the sales have made. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import type { ContasJson, PeriodicidadeJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ReciboSchema } from "#schema/recibo/recibo_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
+import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
+import { readMessage } from "../../core/protoJson.ts";
+import { newId } from "../../core/records.ts";
+import { noteExample } from "../../core/samples/examples.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { SALES } from "../cash/shared/standardChart.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { bookPastPayments } from "../orders/shared/pastPayments.ts";
 import { creditCashback, findAccount, spendCashback } from "./shared/cashback.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
@@ -39,15 +48,6 @@ const purchases = [
   "Vinhos e espumantes",
   "Mel e própolis",
 ];
-const sales = [
-  "Cesta de café da manhã",
-  "Pedido mensal",
-  "Evento corporativo",
-  "Encomenda de queijos",
-  "Reposição da cafeteria",
-  "Kit presente",
-];
-
 interface Due {
   title: ContasJson;
   /** When it was paid, and which part of it. */
@@ -151,6 +151,8 @@ class Books {
             valor: fromCents(cents),
             vencimento: startOf(due),
             numDocumento,
+            // All instalments were agreed on when the goods came.
+            createdAt: startOf(addDays(today(), -daysAgo)),
             parcela: count > 1 ? `${index + 1}/${count}` : "",
             ...dollars,
           },
@@ -162,75 +164,23 @@ class Books {
     });
   }
 
-  /** A debt of the past that the customer has paid, sometimes late. */
-  paidSale(daysAgo: number, person: PersonJson): void {
-    const due = addDays(today(), -daysAgo);
-    const late = this.dice.chance(0.3) ? this.dice.between(1, Math.min(25, daysAgo)) : 0;
-    const valor = fromCents(this.dice.between(60, 1800) * 100 + this.dice.pick([0, 50, 90, 99]));
-    const title: ContasJson = {
-      tipo: "rec",
-      descricao: this.dice.pick(sales),
-      valor,
-      vencimento: startOf(due),
-      multaPercentual: 2,
-      jurosMesPercentual: 1,
-      tipoPagamento: "BOLETO",
-    };
-    this.add({ title, paid: { day: addDays(due, late) } }, SALES, person);
-  }
-
-  /** What the customer's record says that he owes, in one to three titles. */
-  debt(person: PersonJson): void {
-    const owed = toCents(person.cliente?.saldoDevedor);
-    const count = owed > 40_000 ? this.dice.between(1, 3) : 1;
-    const descricao = this.dice.pick(sales);
-    const first = addDays(today(), this.dice.chance(0.35) ? -this.dice.between(1, 70) : this.dice.between(0, 28));
-    split(owed, count, "first").forEach((cents, index) => {
-      const title: ContasJson = {
-        tipo: "rec",
-        descricao,
-        valor: fromCents(cents),
-        vencimento: startOf(addMonths(first, index)),
-        parcela: count > 1 ? `${index + 1}/${count}` : "",
-        multaPercentual: 2,
-        jurosMesPercentual: 1,
-        tipoPagamento: this.dice.pick(["BOLETO", "BOLETO", "CREDIARIO"]),
-      };
-      this.add({ title }, SALES, person);
+  /** Acquirers pay on their day, customers mostly, and some of them late. */
+  collect(): void {
+    const due = titles(this.context).list({
+      match: { tipo: "rec", situacao: "PENDENTE", origem: "PEDIDO" },
+      conditions: [{ fieldName: "vencimento", operator: "LT", value: startOf(today()) }],
     });
-  }
-
-  /** A card sale: the acquirer owes its instalments, less the fee. */
-  card(customer: PersonJson): void {
-    const parts = split(this.dice.between(120, 900) * 100, 3, "first");
-    const since = -this.dice.between(5, 50);
-    parts.forEach((cents, index) =>
-      this.add(
-        {
-          title: {
-            tipo: "rec",
-            descricao: "Venda no cartão de crédito",
-            valor: fromCents(Math.round(cents * 0.9621)),
-            taxaAdm: 3.79,
-            vencimento: startOf(addDays(today(), since + 30 * (index + 1))),
-            parcela: `${index + 1}/3`,
-            tipoPagamento: "CARTAO CREDITO",
-            pessoaNome: "Rede de cartões",
-            pessoaReferenciaId: customer.id,
-            pessoaReferenciaNome: customer.name,
-            pessoaReferenciaCpfCnpj: customer.cpfCnpj,
-          },
-          paid: since + 30 * (index + 1) < 0 ? { day: addDays(today(), since + 30 * (index + 1)) } : undefined,
-        },
-        SALES,
-      ),
-    );
+    for (const { id = "", tipo = "rec", vencimento = "", tipoPagamento } of due) {
+      const isLate = !isCard(tipoPagamento) && this.dice.chance(0.3);
+      const day = addDays(dayOf(vencimento), isLate ? this.dice.between(1, 60) : 0);
+      if (day < today()) this.payments.push({ id, tipo, day });
+    }
   }
 
   cancelled(person: PersonJson): void {
     const title = {
       tipo: "rec",
-      descricao: this.dice.pick(sales),
+      descricao: "Encomenda de queijos",
       valor: this.dice.between(50, 400),
       vencimento: startOf(addDays(today(), this.dice.between(-40, 20))),
     };
@@ -254,6 +204,51 @@ class Books {
   }
 }
 
+/** Fuel for a vehicle, to be paid with the month's invoice. */
+function refuel(context: Context, person: PersonJson, method: PaymentMethodJson, valor: number, daysAgo: number): void {
+  const id = newId();
+  const at = new Date(Date.parse(startOf(addDays(today(), -daysAgo))) + 10 * 3_600_000).toISOString();
+  const payment = {
+    id: newId(),
+    situacao: "EFETIVADO",
+    formaPagamentoId: method.id,
+    formaPagamentoNome: method.nome,
+    tipoPagamento: method.tipoPagamento,
+    valorPago: valor,
+    valorLiquido: valor,
+    numeroParcelas: 1,
+    parcelas: [{ id: newId(), numero: 1, valor, vencimento: startOf(addDays(today(), 10)) }],
+    createdAt: at,
+    updatedAt: at,
+  };
+  const order = settleOrder({
+    id,
+    tipo: "ped",
+    numero: orders(context).nextNumber("numero", { tipo: "ped" }),
+    situacao: "FECHADO",
+    orgId: context.orgId,
+    pessoa: customerOf(person),
+    servicos: [
+      {
+        id: newId(),
+        pedidoId: id,
+        servicoNome: "Abastecimento",
+        un: "UN",
+        quantidade: 1,
+        valorUnitario: valor,
+        valorUnitarioOriginal: valor,
+        numeroItem: 1,
+      },
+    ],
+    pagamentos: [payment],
+    createdAt: at,
+    dataHoraFechamento: at,
+  });
+  context.store.put(PedidoSchema.typeName, context.orgId, { id, data: readMessage(PedidoSchema, order) });
+  noteExample(context.orgId, id, PedidoSchema.typeName);
+  bookPastPayments(context, order);
+}
+
 /** Two companies with vehicles: one has an unpaid invoice, the other sales that wait for theirs. */
 function fleetAgreements(context: Context, dice: Dice): void {
   const method = context.records(PaymentMethodSchema).first({ match: { tipoPagamento: "CREDIARIO" } });
@@ -265,12 +260,13 @@ function fleetAgreements(context: Context, dice: Dice): void {
       (person) => hasRole(person, "customer") && person.cpfCnpj?.length === 14 && !Number(person.cliente?.saldoDevedor),
     )
     .slice(0, 2);
-  fleets.forEach(({ id: pessoaId, name: pessoaNome, cpfCnpj: pessoaCpfCnpj }, index) => {
-    const usual = { formaPagamentoId: method.id, formaPagamentoNome: method.nome };
+  fleets.forEach((person, index) => {
+    const { id: pessoaId, name: pessoaNome } = person;
     const agreement = context.records(ConvenioSchema).create({
       pessoaId,
       pessoaNome,
-      ...usual,
+      formaPagamentoId: method.id,
+      formaPagamentoNome: method.nome,
       ativo: true,
       fechamento: index ? 2 : 3,
       diaFechamento: 25,
@@ -282,24 +278,9 @@ function fleetAgreements(context: Context, dice: Dice): void {
       limiteLitrosAbastecimento: 80,
       limiteValorFatura: 8000,
     });
-    const sold = [3, 2, 1].map((days) =>
-      keepTitle(context, {
-        numero: titles(context).nextNumber("numero"),
-        tipo: "rec",
-        descricao: "Abastecimento",
-        valor: dice.between(120, 480),
-        vencimento: startOf(addDays(today(), 10)),
-        pessoaId,
-        pessoaNome,
-        pessoaCpfCnpj,
-        formaPagamentoPadrao: usual,
-        tipoPagamento: "CREDIARIO",
-        createdAt: startOf(addDays(today(), -days)),
-        orgId: context.orgId,
-      }),
-    );
+    for (const days of [3, 2, 1]) refuel(context, person, method, dice.between(120, 480), days);
     if (!index)
-      gatherTitles(context, sold, {
+      gatherTitles(context, titles(context).list({ match: { pessoaId, situacao: "PENDENTE" } }), {
         descricao: `Fatura do convênio de ${dayText(today())}`,
         origem: INVOICE,
         origemId: agreement.id,
@@ -313,20 +294,10 @@ const sample: Sample = (context, size) => {
   const books = new Books(context, dice);
   const isFull = size === "full";
   const customers = books.withRole("customer");
-  const isTrading = customers.length > 0 && books.withRole("vendor").length > 0;
-  // Who no longer buys may still owe.
-  const former = new Books(context, makeDice(`${context.orgId} former customers`));
-  for (const person of former.people)
-    if ((!isTrading || person.status === "PERSON_STATUS_INACTIVE") && Number(person.cliente?.saldoDevedor))
-      former.debt(person);
-  if (!isTrading) return;
-  const debtors = customers.filter(({ cliente }) => Number(cliente?.saldoDevedor) > 0);
-  // Takings come before the bills, so that the bank account bears them.
-  for (let index = 0; index < (isFull ? 90 : 3); index++) books.paidSale(dice.between(1, 360), dice.pick(customers));
+  if (!customers.length || !books.withRole("vendor").length) return;
+  books.collect();
   books.monthly(isFull ? 11 : 1);
   for (let index = 0; index < (isFull ? 42 : 2); index++) books.purchase(dice.between(0, 330));
-  for (const person of debtors) books.debt(person);
-  for (let index = 0; index < (isFull ? 8 : 0); index++) books.card(dice.pick(customers));
   for (let index = 0; index < (isFull ? 6 : 1); index++) books.cancelled(dice.pick(customers));
   books.settle();
   if (!isFull) return;
