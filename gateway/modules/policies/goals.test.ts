@@ -92,6 +92,30 @@ it("takes what came back off a goal at once, also for a letter, and counts an ex
   expect(await reached()).toEqual([20_000, 0]);
 });
 
+it("gives each seller the lines that he sold", async () => {
+  at("2026-06-10T10:00");
+  const day = { startDate: "2026-06-10T03:00:00Z", endDate: "2026-06-10T03:00:00Z" };
+  const salespeople = ["bia", "caio"].map((salespersonId) => ({ salespersonId, monthlyValueGoal: 30_000 }));
+  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", {
+    goal: { ...october, ...day, name: "Junho", teamId: "", salespeople },
+  });
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      tipo: "ped",
+      vendedor: { id: "bia", nome: "bia" },
+      produtos: [
+        { produtoId: "movel", quantidade: 2 },
+        { produtoId: "movel", quantidade: 1, vendedorId: "caio", vendedorNome: "caio" },
+      ],
+    },
+  });
+  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 30_000 }] });
+  const { progress, salespeople: sellers = [] } = await read(goal.id);
+  expect([progress, ...sellers.map((seller) => seller.progress)].map((own) => own?.achievedValue)).toEqual([
+    30_000, 20_000, 10_000,
+  ]);
+});
+
 it("counts closed sales of the team, less what came back, on the first and the last day too", async () => {
   const { goal } = await post<{ goal: GoalJson }>("/sales/goals", { goal: october });
   at("2026-09-30T23:59");

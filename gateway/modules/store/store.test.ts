@@ -890,6 +890,9 @@ it("counts what the store sold in the chosen days, and nothing of the counter", 
   ana
     .records(PedidoSchema)
     .create({ tipo: "ped", situacao: "FECHADO", valorTotal: 900, createdAt: new Date().toISOString() });
+  // Nobody has paid this one.
+  const deviceInfo = { appType: "APP_TYPE_STORE" } as const;
+  ana.records(PedidoSchema).create({ tipo: "ped", situacao: "PENDENTE", valorTotal: 70, deviceInfo });
   const after = await look(day, day);
   expect([after.orders! - before.orders!, toCents(after.sold) - toCents(before.sold)]).toEqual([1, 5510]);
   expect((await look("2020-01-01", "2020-01-31")).orders ?? 0).toBe(0);

@@ -24,6 +24,7 @@ import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
+import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
@@ -156,6 +157,23 @@ it.each(["same", "later"])("counts a sale on credit once that is paid in the %s 
     dataHoraFinal: new Date().toISOString(),
   });
   expect(general).toMatchObject({ vendas: 50, totalEntradas: 50, totalSaidas: 0, saldo: 50 });
+  // What had been sold on credit came in with its sale: it is taken off beside what was received.
+  expect(general).toMatchObject({ recebimentos: 30, outrasEntradas: -30 });
+});
+
+it("still counts a sale whose payment was cancelled, and made again by other means", async () => {
+  const start = new Date().toISOString();
+  await open(ana, 0);
+  await sell(ana, "card", "wrong");
+  const sale = `/pedidos/${findMovement(ana, "PEDIDO", "wrong")!.sourceId}/payments`;
+  await shop.call(ana, "POST", `${sale}/wrong/cancel`, { reason: "Pagou em dinheiro" });
+  await shop.call(ana, "POST", sale, { payments: [{ id: "right", formaPagamentoId: "cash", valorPago: 50 }] });
+  await close(ana, 50);
+  const general = await shop.call<ResumoGeralResponseJson>(ana, "POST", "/fechamento-caixa/resumo-geral", {
+    dataHoraInicial: start,
+    dataHoraFinal: new Date(Date.now() + 1000).toISOString(),
+  });
+  expect(general).toMatchObject({ vendas: 50, quantidadeVendas: 1 });
 });
 
 it("counts what a letter pays of a merged debt like money, and its cancellation too", async () => {
