@@ -122,6 +122,6 @@ function realtimeUser(store: Store, token: string): RealtimeUser | undefined {
     id: user.id!,
     mayEnter: (orgId, permission) =>
       Boolean(unlessRefused(() => enterOrg(store, user, orgId, session.deviceId))) &&
-      (!permission || new Context(store, { user, orgId }).can(permission)),
+      (!permission || permission.split(" ").some((key) => new Context(store, { user, orgId }).can(key))),
   };
 }

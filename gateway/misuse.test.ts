@@ -27,7 +27,10 @@ import type { Json, JsonObject } from "./core/protoJson.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { knownPerson } from "./modules/ai/shared/documents.ts";
 import { valuesFor } from "./modules/signatures/texts.ts";
+import { keyFor } from "./modules/transport/testing.ts";
 
+/** Of the company that others take for their own. */
+const CNPJ = "12345678000195";
 let companies: TestCompanies;
 let boss: Context;
 const call: TestCompanies["call"] = (...given) => companies.call(...given);
@@ -56,7 +59,7 @@ function someone(name: string, ...permissions: string[]): Context {
 beforeAll(async () => {
   companies = await makeWholeCompanies([
     { id: "loja", name: "Loja" },
-    { id: "alvo", name: "Alvo" },
+    { id: "alvo", name: "Alvo", cpfCnpj: CNPJ },
   ]);
   boss = companies.as("loja.admin");
 });
@@ -518,6 +521,15 @@ describe("a user without a single right", () => {
     expect([boss, lawyer].map((context) => values(context)["pessoa.nome"])).toEqual([clara.name, undefined]);
   });
 
+  it("writes to nobody in its name, and takes no tickets from its kitchen", async () => {
+    const mail = { email: "cliente@x.example", subject: "Boleto", message: "Pague aqui", data: "{}", fileName: "x" };
+    const waiter = someone("garcom", "vendas.pedido.consulta");
+    expect([
+      await outcome(call(nobody, "POST", "/reports/send-by-email", mail)),
+      await outcome(call(waiter, "POST", "/producao/impressoes/x/assume")),
+    ]).toEqual([expect.stringContaining("PERMISSION_DENIED"), expect.stringContaining("PERMISSION_DENIED")]);
+  });
+
   it("opens no drive of the company", async () => {
     for (const path of ["list", "import"])
       expect(await outcome(call(nobody, "POST", `/integrations/drives/${path}`, { integrationId: "x" }))).toContain(
@@ -563,5 +575,27 @@ describe("a user without a single right", () => {
     expect(notify(boss, notice, [nobody.user.id!, seller.user.id!])).toBe(1);
     notify(boss, notice);
     expect([nobody, seller].map((context) => inboxOf(context, context.user.id!).length)).toEqual([0, 2]);
+  });
+});
+
+describe("whoever types the CNPJ of another company", () => {
+  it.each([
+    ["fetches none of its purchases", "/nfe-entrada/consultar", {}],
+    ["voids none of its numbers", "/inutilizacoes/envia", { inutilizacao: {} }],
+    ["learns no protocol of its manifests", "/mdfe/recupera-protocolo", { chave: keyFor("58", 7, CNPJ) }],
+    ["closes none of them", "/mdfe/encerrar", { chave: keyFor("58", 7, CNPJ), protocolo: "1".repeat(15) }],
+  ])("%s without its certificate", async (_, path, body) => {
+    boss.orgs.update("loja", { ...boss.orgs.get("loja"), cpfCnpj: CNPJ });
+    expect(await outcome(call(boss, "POST", path, body))).toMatch(/não tem um certificado/);
+  });
+
+  it("waits until the maker has looked at it", async () => {
+    const before = boss.orgs.get("loja");
+    const change = (cpfCnpj: string) => call(boss, "PUT", "/orgs", { org: { ...before, cpfCnpj } });
+    await change("11444777000161");
+    expect(await outcome(call(boss, "POST", "/tags/list"))).toBe("done");
+    await change(CNPJ);
+    expect(await outcome(call(boss, "POST", "/tags/list"))).toMatch(/em análise/);
+    boss.orgs.update("loja", before);
   });
 });

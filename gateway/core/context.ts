@@ -223,8 +223,16 @@ function enterAsSupport(store: Store, user: UserJson, org: OrgJson): OrgJson {
   throw new Refusal(403, "SUPPORT_ACCESS_ENDED", `O acesso de suporte a ${org.orgCodinome || org.name} terminou.`);
 }
 
-/** The company, when the user may work in it now, from this device. */
-export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId = ""): OrgJson {
+export function demandUnblocked({ blockedReason }: UserJson): void {
+  if (blockedReason) throw new Refusal(403, "ACCOUNT_BLOCKED", `Sua conta está bloqueada. ${blockedReason}`);
+}
+
+/**
+ * The company, when the user may act in it at all. The one place that says so: calls and live channels ask it, and so must
+ * whatever works for him while he is away, such as the key of an application or a report that he has sent to himself.
+ */
+export function demandMember(store: Store, user: UserJson, orgId: string): OrgJson {
+  demandUnblocked(user);
   const membership = user.orgs?.[orgId];
   const org = store.get(OrgSchema.typeName, "", orgId);
   if (!org || org.deletedAt) throw noAccess();
@@ -235,6 +243,13 @@ export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId =
   if (membership.status !== "USER_STATUS_ACTIVE") throw blocked("Seu acesso a esta empresa está bloqueado.");
   const closed = closedBecause(org.data as OrgJson);
   if (closed) throw blocked(closed);
+  return org.data as OrgJson;
+}
+
+/** The same for who works there himself: it also has to be his hour, and one of his devices. */
+export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId = ""): OrgJson {
+  const org = demandMember(store, user, orgId);
+  if (!user.orgs?.[orgId]) return org;
   const { administrator, accessSchedule } = groupOf(store, user, orgId) ?? {};
   // Administrators may enter at any hour: nobody else could correct a schedule that shuts everybody out.
   if (!administrator && !isWithinSchedule(accessSchedule))
@@ -249,7 +264,7 @@ export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId =
       "Este dispositivo aguarda a autorização do administrador.",
     );
   }
-  return org.data as OrgJson;
+  return org;
 }
 
 /** The companies that the user may enter now. */

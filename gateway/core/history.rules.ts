@@ -4,7 +4,7 @@ import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
 import type { Context } from "./context.ts";
 import { forbidden, invalid, notFound } from "./errors.ts";
 import { isGuarded, openTo, reachable } from "./guards.ts";
-import { withoutSecrets, type JsonObject } from "./protoJson.ts";
+import { mapSealed, withoutSecrets, type JsonObject } from "./protoJson.ts";
 import { accessOf } from "./registers.ts";
 import { rule } from "./rules.ts";
 import { actionOf, findRegister, registers, type Action, type Register } from "./schema.ts";
@@ -50,7 +50,11 @@ function changesBetween(before: JsonObject, after: JsonObject): ChangeJson[] {
 
 /** A stored state as the user may read it. */
 const shown = (context: Context, { record }: Register, data: JsonObject) =>
-  openTo(context, record, withoutSecrets(record, data));
+  openTo(
+    context,
+    record,
+    mapSealed(record, withoutSecrets(record, data), () => undefined),
+  );
 
 rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
   const register = open(module, "get", context);

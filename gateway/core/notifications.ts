@@ -76,14 +76,14 @@ export function choose(context: Context, changes: Choices, userId = COMPANY): vo
   context.store.put(SETTINGS, context.orgId, { id: userId, data });
 }
 
-/** The company's active users. */
+/** The company's active users. Who is blocked hears of nothing. */
 export const members = (context: Context): UserJson[] =>
   context
     .records(UserSchema, "")
     .list()
-    .filter(({ orgs }) => {
+    .filter(({ orgs, blockedReason }) => {
       const membership = orgs?.[context.orgId];
-      return membership && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
+      return membership && !blockedReason && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
     });
 
 function mayHear({ store, orgId }: Context, { permission }: EventDefinition, user: UserJson): boolean {

@@ -1,6 +1,6 @@
 /** JSON against the schema: checks what arrives, completes it with its defaults, and takes out what must not leave. */
 import { getOption, ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
-import { lean, secret } from "#schema/api/options_pb.js";
+import { lean, sealed, secret } from "#schema/api/options_pb.js";
 import { captionOf } from "./captions.ts";
 import { invalid } from "./errors.ts";
 import { optionOf } from "./options.ts";
@@ -177,21 +177,26 @@ function readTimestamp(field: DescField, json: unknown, path: string): string {
 }
 
 export const isSecret = (field: DescField) => optionOf(field, secret);
+const isSealed = (field: DescField) => optionOf(field, sealed);
+type Mark = typeof isSecret;
 
-/** True when the message, or one that it can hold at any depth, has a secret. */
-function holdsSecret(desc: DescMessage, seen = new Set<DescMessage>()): boolean {
+/** True when the message, or one that it can hold at any depth, has a marked member. */
+function holdsMarked(desc: DescMessage, isMarked: Mark, seen = new Set<DescMessage>()): boolean {
   if (seen.has(desc)) return false;
   seen.add(desc);
-  return desc.fields.some((field) => isSecret(field) || (field.message && holdsSecret(field.message, seen)));
+  return desc.fields.some((field) => isMarked(field) || (field.message && holdsMarked(field.message, isMarked, seen)));
 }
 
-const memory = new WeakMap<DescMessage, DescField[]>();
+const memories = new Map<Mark, WeakMap<DescMessage, DescField[]>>(
+  [isSecret, isSealed].map((mark) => [mark, new WeakMap()]),
+);
 
-/** The fields that are secret themselves or lead to a secret. */
-function secretFields(desc: DescMessage): DescField[] {
+/** The fields that are marked themselves or lead to one. */
+function markedFields(desc: DescMessage, isMarked: Mark): DescField[] {
+  const memory = memories.get(isMarked)!;
   let fields = memory.get(desc);
   if (!fields) {
-    fields = desc.fields.filter((field) => isSecret(field) || (field.message && holdsSecret(field.message)));
+    fields = desc.fields.filter((field) => isMarked(field) || (field.message && holdsMarked(field.message, isMarked)));
     memory.set(desc, fields);
   }
   return fields;
@@ -209,24 +214,29 @@ function mapMessages(
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, change(item as JsonObject, key)]));
 }
 
-/** The message with each of its secrets changed. */
-export function mapSecrets(
-  desc: DescMessage,
-  message: JsonObject,
-  change: (secret: Json | undefined) => Json | undefined,
-): JsonObject {
-  const fields = secretFields(desc);
+type Change = (value: Json | undefined) => Json | undefined;
+
+function mapMarked(isMarked: Mark, desc: DescMessage, message: JsonObject, change: Change): JsonObject {
+  const fields = markedFields(desc, isMarked);
   if (fields.length === 0) return message;
   const copy = { ...message };
   for (const field of fields) {
     const value = copy[field.jsonName];
-    copy[field.jsonName] = isSecret(field)
+    copy[field.jsonName] = isMarked(field)
       ? change(value)
-      : mapMessages(field, value, (item) => mapSecrets(field.message!, item, change));
+      : mapMessages(field, value, (item) => mapMarked(isMarked, field.message!, item, change));
     if (copy[field.jsonName] === undefined) delete copy[field.jsonName];
   }
   return copy;
 }
+
+/** The message with each of its secrets changed. */
+export const mapSecrets = (desc: DescMessage, message: JsonObject, change: Change): JsonObject =>
+  mapMarked(isSecret, desc, message, change);
+
+/** The same for what is kept sealed, and told to whoever may read the rest. */
+export const mapSealed = (desc: DescMessage, message: JsonObject, change: Change): JsonObject =>
+  mapMarked(isSealed, desc, message, change);
 
 /** The message as it may leave the gateway. */
 export const withoutSecrets = (desc: DescMessage, message: JsonObject): JsonObject =>
@@ -234,7 +244,7 @@ export const withoutSecrets = (desc: DescMessage, message: JsonObject): JsonObje
 
 /** The new message with the stored secrets that it does not bring itself. */
 export function keepSecrets(desc: DescMessage, message: JsonObject, stored: JsonObject | undefined): JsonObject {
-  const fields = secretFields(desc);
+  const fields = markedFields(desc, isSecret);
   if (fields.length === 0 || !stored) return message;
   const copy = { ...message };
   for (const field of fields) {

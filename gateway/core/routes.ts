@@ -5,13 +5,14 @@ import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
 import { answerOpenTo, checkGlimpse, glimpseFor, shortened } from "./guards.ts";
 import { checkLimits, checkLists, checkNamed, checkPlainLists } from "./limits.ts";
-import { isObject, readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
+import { isObject, mapSealed, readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
 import type { Reading } from "./readers.ts";
 import { readsAll } from "./query.ts";
 import { accessOf, genericOperation, pageByPage } from "./registers.ts";
 import { pathAliases, pathRules, rules } from "./rules.ts";
 import type { Store } from "./store.ts";
+import { seal, unsealKept } from "./vault.ts";
 import { actionOf, answersOthers, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
 
 export interface Route extends Access {
@@ -89,6 +90,18 @@ function namedOnce({ fields }: DescMessage, request: JsonObject): JsonObject {
   return request;
 }
 
+/** The purpose of members that are kept sealed. */
+const MEMBER = "member";
+
+/** Empty where the data came here without the key that opens it. */
+function textOf(store: Store, sealed: string): string {
+  try {
+    return unsealKept(store, MEMBER, sealed);
+  } catch {
+    return "";
+  }
+}
+
 function methodRoute(method: DescMethod): Route {
   const register = registers.get(method.parent);
   const action = register && actionOf(method, register.record);
@@ -121,9 +134,11 @@ function methodRoute(method: DescMethod): Route {
         if (!generic) throw unavailable(`A operação ${method.parent.typeName}.${method.name}`);
         return generic(changed, context);
       };
+      const { store } = context;
+      const kept = mapSealed(method.input, request, (text) => text && seal(store, MEMBER, String(text)));
       const answerTo = (asked: JsonObject) =>
         (run ? run(asked, context, proceed) : proceed(asked)) as JsonObject | Promise<JsonObject>;
-      const page = action === "list" ? pageByPage(method, register!.record, request) : undefined;
+      const page = action === "list" ? pageByPage(method, register!.record, kept) : undefined;
       const pageOf = ({ request: asked, cut }: NonNullable<typeof page>) => {
         const answer = answerTo(asked);
         return answer instanceof Promise ? answer.then(cut) : cut(answer);
@@ -131,13 +146,17 @@ function methodRoute(method: DescMethod): Route {
       const work = {
         content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
         // Bytes come for calls without a `requestId` alone.
-        run: () => (page ? pageOf(page) : answerTo(request)),
+        run: () => (page ? pageOf(page) : answerTo(kept)),
         mayWait: run?.constructor.name === "AsyncFunction",
         finish(answer: JsonObject) {
           const open = answerOpenTo(
             context,
             method.output,
-            withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer),
+            mapSealed(
+              method.output,
+              withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer),
+              (text) => text && textOf(store, String(text)),
+            ),
           );
           return glimpse ? shortened(glimpse, register!.record, open, method.output) : open;
         },

@@ -27,21 +27,39 @@ function keyOf({ folder, readOnly }: Store): Buffer {
   return readFileSync(file);
 }
 
-export function seal(store: Store, text: string): string {
+/**
+ * `purpose` says what the text is for, and it opens for nothing else. The key is one for the whole installation: without
+ * purposes, whoever gets to see a text of his own sealed, such as a password that he typed, could hand it in as the address
+ * of somebody's file.
+ */
+export function seal(store: Store, purpose: string, text: string): string {
   const nonce = randomBytes(NONCE_BYTES);
-  const cipher = createCipheriv("aes-256-gcm", keyOf(store), nonce);
+  const cipher = createCipheriv("aes-256-gcm", keyOf(store), nonce).setAAD(Buffer.from(purpose));
   const sealed = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
   return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString("base64");
 }
 
-/** Throws when the text was changed, or when the key is another. */
-export function unseal(store: Store, sealed: string): string {
+/** Throws when the text was changed, sealed for something else, or when the key is another. */
+export function unseal(store: Store, purpose: string, sealed: string): string {
   const bytes = Buffer.from(sealed, "base64");
   const decipher = createDecipheriv("aes-256-gcm", keyOf(store), bytes.subarray(0, NONCE_BYTES), {
     authTagLength: TAG_BYTES,
   });
+  decipher.setAAD(Buffer.from(purpose));
   decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
   return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString("utf8");
+}
+
+/** Before texts had purposes. What comes from outside may say so only where nothing else could be meant. */
+export const NO_PURPOSE = "";
+
+/** For what stands in the installation's own records, and may be older than purposes. */
+export function unsealKept(store: Store, purpose: string, sealed: string): string {
+  try {
+    return unseal(store, purpose, sealed);
+  } catch {
+    return unseal(store, NO_PURPOSE, sealed);
+  }
 }
 
 /** A text that nobody else can work out, and that is always the same for the same words. */

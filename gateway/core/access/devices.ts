@@ -1,4 +1,5 @@
 /** The browsers and terminals from which users sign in, and what each company decided about them. */
+import { createHash } from "node:crypto";
 import type { AccessJson } from "#schema/user/security_pb.js";
 import type { DeviceJson, DeviceOrgDecisionJson, UserJson } from "#schema/user/user_pb.js";
 import type { JsonObject } from "../protoJson.ts";
@@ -7,8 +8,15 @@ import type { Store } from "../store.ts";
 
 // One collection for each user.
 export const DEVICE = "gateway.Device";
-const ACCESS = "gateway.Access";
+export const ACCESS = "gateway.Access";
 const KEPT_ACCESSES = 100;
+
+/**
+ * By which a browser is known here. What it calls itself is its secret, and spares it the second factor: whoever knew it
+ * would pass for that browser. So it ends where a call comes in, and what is kept, and shown in lists, only checks it.
+ */
+export const deviceIdOf = (secret = ""): string =>
+  secret && createHash("sha256").update(`device ${secret}`).digest("hex").slice(0, 32);
 
 export const devicesOf = (store: Store, userId: string): DeviceJson[] =>
   store.list(DEVICE, userId).map((entry) => entry.data as DeviceJson);

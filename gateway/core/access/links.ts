@@ -22,6 +22,25 @@ interface Terms {
    * that one on paper goes on working, and its days begin anew.
    */
   same?: string;
+  /**
+   * The address to which it is sent, for links that speak for one person, such as a signature. What is sent to another
+   * address under the same name is another link, and the one before ends: whoever got it by mistake is out.
+   */
+  to?: string;
+}
+
+/** Which link is the one of a name that goes to a person. */
+const SENT = "gateway.SentLink";
+
+/** Until a name had addresses, its link was the same for all of them. */
+function endOthers(store: Store, orgId: string, name: string[], id: string): void {
+  const key = digest(name.join(" "));
+  const before = store.get(SENT, orgId, key)?.data.link ?? digest(secretFor(store, name));
+  if (before === id) return;
+  store.transaction(() => {
+    if (store.get(LinkSchema.typeName, "", String(before))) store.remove(LinkSchema.typeName, "", String(before));
+    store.put(SENT, orgId, { id: key, data: { link: id } });
+  });
 }
 
 const tidied = new WeakMap<Store, number>();
@@ -44,10 +63,19 @@ const keep = (store: Store, id: string, link: LinkJson) =>
 const readLink = (store: Store, id: string) => store.get(LinkSchema.typeName, "", id)?.data as LinkJson | undefined;
 
 /** The token for the address of a public page, such as `/cotacao/${token}`. `data` is what `openLink` will answer. */
-export function makeLink({ store, orgId }: Context, purpose: string, data: JsonObject, { days, same }: Terms): string {
+export function makeLink(
+  { store, orgId }: Context,
+  purpose: string,
+  data: JsonObject,
+  { days, same, to }: Terms,
+): string {
   if (!(days > 0)) throw new Error(`A link is good for some days, not for ${days}.`);
+  const name = ["link", purpose, orgId, same ?? ""];
   const token =
-    same === undefined ? randomBytes(24).toString("base64url") : secretFor(store, ["link", purpose, orgId, same]);
+    same === undefined
+      ? randomBytes(24).toString("base64url")
+      : secretFor(store, to === undefined ? name : [...name, to]);
+  if (same !== undefined && to !== undefined) endOthers(store, orgId, name, digest(token));
   const until = days === Infinity ? undefined : new Date(Date.now() + days * DAY).toISOString();
   const link: LinkJson = { purpose, orgId, data: JSON.stringify(data), until };
   const known = readLink(store, digest(token));
@@ -81,6 +109,10 @@ export function openLink<Data extends object>(store: Store, purpose: string, tok
 
 /** The company behind a link, whatever it opens: the page wears its brand also where the link has ended. */
 export const linkOwner = (store: Store, token: string): string => readLink(store, digest(token))?.orgId ?? "";
+
+/** For addresses that were read by somebody who is no longer to have them. */
+export const endLink = (store: Store, token: string): void =>
+  void (readLink(store, digest(token)) && store.remove(LinkSchema.typeName, "", digest(token)));
 
 /** All of a company that leaves. */
 export function dropLinks(store: Store, orgId: string): void {

@@ -4,6 +4,7 @@ import { promisify } from "node:util";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { passwordFault } from "../../../src/core/session/passwordRules.ts";
 import { demandPatience, failuresOf, forgetAttempts, isHeldUp, noteFailure } from "./attempts.ts";
+import { devicesOf, isTrusted } from "./devices.ts";
 import { Context } from "../context.ts";
 import { invalid, Refusal } from "../errors.ts";
 import { fold } from "../filter.ts";
@@ -100,11 +101,15 @@ export function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
 }
 
 interface Guessing {
+  /** The browser that asks. One that its owner has used before is not held up by misses from elsewhere. */
+  deviceId?: string;
   /** Who asks for another person: his misses hold up himself, not the one whose name he types. */
   by?: string;
   /** Whose password may be asked for; all others are answered like a wrong one. */
   mayBe?: (user: UserJson) => boolean;
 }
+
+const atDevice = ({ id }: UserJson, deviceId = "") => `${id} at ${deviceId}`;
 
 /** The user behind name and password. What was wrong is not told. `isHuman` is asked once guessing is likely. */
 export function authenticate(
@@ -112,9 +117,11 @@ export function authenticate(
   username: string,
   password: string,
   isHuman: () => boolean,
-  { by = "", mayBe = () => true }: Guessing = {},
+  { deviceId = "", by = "", mayBe = () => true }: Guessing = {},
 ): Promise<UserJson> {
-  const name = `${by}${fold(username.trim())}`;
+  const owner = deviceId ? findUser(store, username) : undefined;
+  const isOwn = owner && isTrusted(store, owner.id!, deviceId);
+  const name = isOwn ? atDevice(owner, deviceId) : `${by}${fold(username.trim())}`;
   return inTurn(name, async () => {
     demandPatience(name);
     if (failuresOf(name) >= FREE_ATTEMPTS && !isHuman()) {
@@ -134,15 +141,19 @@ export function authenticate(
 /** Asks a signed-in user for his password again, before something that a passer-by must not change. */
 export async function confirmPassword(store: Store, user: UserJson, password: string): Promise<void> {
   try {
-    await authenticate(store, user.username || user.email!, password, () => true);
+    // He is signed in: strangers who try his name hold up nobody here.
+    await authenticate(store, user.username || user.email!, password, () => true, { by: `${user.id} himself ` });
   } catch (error) {
     throw error instanceof Refusal && error.status === 401 ? invalid("Senha incorreta.", "currentPassword") : error;
   }
 }
 
 /** Lets a user try again at once; true when he was being held up. */
-export function forgetFailures(user: UserJson): boolean {
-  const names = [user.email, user.username].map((name) => fold(name ?? ""));
+export function forgetFailures(store: Store, user: UserJson): boolean {
+  const names = [
+    ...[user.email, user.username].map((name) => fold(name ?? "")),
+    ...devicesOf(store, user.id!).map(({ id }) => atDevice(user, id)),
+  ];
   const wasLocked = names.some(isHeldUp);
   names.forEach(forgetAttempts);
   return wasLocked;

@@ -45,6 +45,10 @@ it("lets an application see what it was allowed, until that is taken back", asyn
   await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: ["busca_produto"] } });
   expect(await use("busca_produto", "café")).toContain("desligada");
   await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: [] } });
+  const system = shop.system.users;
+  system.update(ana.user.id!, { ...ana.user, blockedReason: "Fraude" });
+  expect(await use("busca_produto", "café")).toContain("Fraude");
+  system.update(ana.user.id!, { ...ana.user, blockedReason: "" });
   // Taken back while a call is on its way: what it has found is told no more.
   const search = outsideTools.find(({ name }) => name === "busca_produto") as ReadingTool;
   const run = vi.spyOn(search, "run").mockImplementation(async () => {

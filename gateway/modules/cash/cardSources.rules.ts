@@ -17,7 +17,7 @@ import { inTurns } from "../../core/pieces.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { isObject, readMessage, type JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
-import { seal, unseal } from "../../core/vault.ts";
+import { seal, unsealKept } from "../../core/vault.ts";
 import { knownAcquirers, matchDay, sellersByMachine, takeSale, type Acquirer, type Taken } from "./cardSales.ts";
 
 const { method } = VendaCartaoService;
@@ -91,13 +91,13 @@ interface Hook extends JsonObject {
   secret: string;
 }
 
-rule(method.webhooks, (_request, context) => {
+function webhooksOf(context: Context) {
   const { store, orgId } = context;
   const hooks = store.list(HOOKS, orgId).map(({ data }) => data as Hook);
   const known = knownAcquirers(context);
   const webhooks = (known.length ? known : [{ nome: "Adquirente", cnpj: "" }]).map((acquirer) => {
     const hook = hooks.find(({ nome, cnpj }) => (acquirer.cnpj ? cnpj === acquirer.cnpj : nome === acquirer.nome));
-    const secret = hook ? unseal(store, hook.secret) : newHook(context, acquirer);
+    const secret = hook ? unsealKept(store, "card hook", hook.secret) : newHook(context, acquirer);
     return {
       adquirenteNome: acquirer.nome,
       url: publicAddress(`/api/public/vendas-cartao/${orgId}/${secret}`),
@@ -106,11 +106,27 @@ rule(method.webhooks, (_request, context) => {
     };
   });
   return { webhooks };
-});
+}
+
+rule(method.webhooks, (_request, context) => webhooksOf(context));
+
+/** Whoever has read the address reports sales as the acquirer does, also when he works here no more. */
+rule(method.renovaWebhook, ({ url = "" }, context) =>
+  context.transaction(() => {
+    const { store, orgId } = context;
+    const id = digest(url.split("/").at(-1)!);
+    const hook = store.get(HOOKS, orgId, id)?.data as Hook | undefined;
+    if (hook) {
+      store.remove(HOOKS, orgId, id);
+      newHook(context, hook);
+    }
+    return webhooksOf(context);
+  }),
+);
 
 function newHook({ store, orgId }: Context, { nome, cnpj }: Acquirer): string {
   const secret = randomBytes(24).toString("base64url");
-  store.put(HOOKS, orgId, { id: digest(secret), data: { nome, cnpj, secret: seal(store, secret) } });
+  store.put(HOOKS, orgId, { id: digest(secret), data: { nome, cnpj, secret: seal(store, "card hook", secret) } });
   return secret;
 }
 

@@ -80,6 +80,16 @@ it("takes a lead once, however often it is posted", async () => {
   });
 });
 
+it("takes nothing at an address that was renewed", async () => {
+  const { made, post } = await webhook();
+  const { id, endpoint } = made;
+  const renew = () => call<{ webhook: LeadWebhookJson }>("POST", `/crm/lead-webhooks/${id}/address`, { endpoint });
+  const { webhook: renewed } = await renew();
+  expect(renewed.endpoint).not.toBe(endpoint);
+  expect((await renew()).webhook.endpoint).toBe(renewed.endpoint);
+  await expect(post({ name: "Bia", email: "bia@x.example" })).rejects.toThrow("não vale mais");
+});
+
 it("takes the same form again once nobody repeats it any more, whatever id the form has", async () => {
   const { post, made } = await webhook();
   const lead = { id: "contato", name: "Bia", email: "bia@x.example" };

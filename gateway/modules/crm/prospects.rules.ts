@@ -161,7 +161,7 @@ rule(method.connectSource, ({ account = "", key = "" }, context) => {
   }
   store.put(SOURCE, orgId, {
     id: "source",
-    data: { account: account.trim() || "Conta principal", key: seal(store, key.trim()) },
+    data: { account: account.trim() || "Conta principal", key: seal(store, "prospects", key.trim()) },
   });
   return { connected: true, account: account.trim() || "Conta principal" };
 });

@@ -5,14 +5,13 @@ import {
   LeadWebhookService,
   type LeadWebhookJson,
 } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
-import { makeLink, openLink } from "../../core/access/links.ts";
+import { endLink, makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml, publicAddress } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { path, rule } from "../../core/rules.ts";
 import { newId } from "../../core/records.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { Context as Company } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -41,11 +40,25 @@ function prepared(context: Context, webhook: LeadWebhookJson): LeadWebhookJson {
   return { ...webhook, name: webhook.name?.trim(), pipelineName: pipeline.name };
 }
 
+const newEndpoint = (context: Context, id: string): string =>
+  publicAddress(`/api/public/leads/${makeLink(context, PURPOSE, { id }, { days: Infinity })}`);
+
+/** Whoever has read the address sends leads in anybody's name, also when he works here no more. */
+rule(method.renewAddress, ({ id = "", endpoint = "" }, context) =>
+  context.transaction(() => {
+    const stored = webhooks(context).get(id);
+    // Asked again after a lost answer, it is the new one.
+    if (stored.endpoint !== endpoint) return { webhook: stored };
+    endLink(context.store, endpoint.split("/").at(-1)!);
+    return { webhook: webhooks(context).update(id, { ...stored, endpoint: newEndpoint(context, id) }) };
+  }),
+);
+
 /** The address is random, and stands in the record so that it can be copied again. */
 rule(method.create, ({ webhook = {} }, context) =>
   context.transaction(() => {
     const id = newId();
-    const endpoint = publicAddress(`/api/public/leads/${makeLink(context, PURPOSE, { id }, { days: Infinity })}`);
+    const endpoint = newEndpoint(context, id);
     return {
       webhook: webhooks(context).create(
         {
@@ -222,8 +235,5 @@ definePage("/leads", (store) => {
 /** For samples: what a webhook has received. */
 export const madeWebhook = (context: Context, webhook: LeadWebhookJson): LeadWebhookJson => {
   const id = newId();
-  const endpoint = publicAddress(
-    `/api/public/leads/${makeLink(context, PURPOSE, { id } satisfies JsonObject, { days: Infinity })}`,
-  );
-  return webhooks(context).create({ ...webhook, endpoint }, id);
+  return webhooks(context).create({ ...webhook, endpoint: newEndpoint(context, id) }, id);
 };

@@ -502,6 +502,9 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
     dataHora: new Date().toISOString(),
   });
   expect(await stateOf(told)).toBe("SITUACAO_VENDIDO");
+  // Whoever has read the address reports nothing once it was renewed.
+  await post(ana, "/vendas-cartao/webhooks/renova", { url: webhooks![0]!.url });
+  await expect(post(ana, address, { nsu: "98" })).rejects.toThrow("não existe");
   choose("ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE");
 });
 

@@ -1,10 +1,11 @@
 /** Sign-in, sign-out and change of company. */
 import { AuthService } from "#schema/user/auth_pb.js";
 import { Context, enterOrg } from "../../core/context.ts";
-import { enter, loginModel, stateOfDevice } from "./entry.ts";
+import { enter, loginModel, stateOfDevice, type Arrival } from "./entry.ts";
 import { Refusal } from "../../core/errors.ts";
 import { isHuman } from "./shared/humanCheck.ts";
 import { checkPasskey, makeChallenge, readAssertion } from "./passkeys.ts";
+import { deviceIdOf } from "../../core/access/devices.ts";
 import { authenticate } from "../../core/access/passwords.ts";
 import { SIGN_IN, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
@@ -13,15 +14,18 @@ import { noteSupportEntry } from "../../core/access/support.ts";
 import { confirmDevice, demandOwnPassword, demandSecondFactor, resendDeviceCode } from "./shared/secondFactor.ts";
 import { remindOfConfirmation } from "./signup.rules.ts";
 
-rule(AuthService.method.login, async ({ username = "", password = "", captchaToken, ...arrival }, context) => {
+const arrivalOf = <Sent extends Arrival>(sent: Sent) => ({ ...sent, deviceId: deviceIdOf(sent.deviceId) });
+
+rule(AuthService.method.login, async ({ username = "", password = "", captchaToken, ...sent }, context) => {
   const { store } = context;
-  const { deviceId = "" } = arrival;
+  const arrival = arrivalOf(sent);
+  const { deviceId } = arrival;
   const assertion = readAssertion(password);
   // The device has checked the person already, so a passkey needs no further proof.
   if (assertion) {
     return enter(context, context.users.get(checkPasskey(store, username, assertion)), arrival);
   }
-  const user = await authenticate(store, username, password, () => isHuman(store, captchaToken));
+  const user = await authenticate(store, username, password, () => isHuman(store, captchaToken), { deviceId });
   if (user.pendingSignup) {
     remindOfConfirmation(context, user);
     throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");
@@ -31,14 +35,15 @@ rule(AuthService.method.login, async ({ username = "", password = "", captchaTok
   return enter(context, user, arrival);
 });
 
-rule(AuthService.method.confirmDevice, ({ username = "", code = "", ...arrival }, context) => {
-  const user = confirmDevice(context, username, code, arrival.deviceId ?? "");
+rule(AuthService.method.confirmDevice, ({ username = "", code = "", ...sent }, context) => {
+  const arrival = arrivalOf(sent);
+  const user = confirmDevice(context, username, code, arrival.deviceId);
   demandOwnPassword(context, user);
   return enter(context, user, arrival);
 });
 
 rule(AuthService.method.resendDeviceCode, ({ username = "", deviceId = "" }, context) => {
-  resendDeviceCode(context, username, deviceId);
+  resendDeviceCode(context, username, deviceIdOf(deviceId));
   return { msg: "Enviamos um novo código para o seu e-mail." };
 });
 
@@ -46,9 +51,9 @@ rule(AuthService.method.passkeyChallenge, ({ email = "" }, { store }) => makeCha
 
 rule(AuthService.method.deviceState, ({ token = "" }, context) => ({ state: stateOfDevice(context, token) }));
 
-rule(AuthService.method.tokenLogin, ({ token = "", ...arrival }, context) => {
+rule(AuthService.method.tokenLogin, ({ token = "", ...sent }, context) => {
   const { subject } = spendToken(context.store, SIGN_IN, token);
-  return enter(context, context.users.get(subject), arrival);
+  return enter(context, context.users.get(subject), arrivalOf(sent));
 });
 
 rule(AuthService.method.logout, (_request, context) => {

@@ -11,7 +11,7 @@ import type {
 import type { UserJson } from "#schema/user/user_pb.js";
 import { collect } from "../../core/collect.ts";
 import { Context } from "../../core/context.ts";
-import { decide } from "../../core/access/devices.ts";
+import { decide, deviceIdOf } from "../../core/access/devices.ts";
 import type { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -68,7 +68,8 @@ it("gives the password of a restart to the one who made the installation, whatev
 });
 
 describe("guessing a password", () => {
-  it("asks for a person after three mistakes, and then for patience", async () => {
+  it("asks for a person after three mistakes, and then for patience, but not at her own device", async () => {
+    await signIn(camila, { deviceId: "hers" });
     for (let i = 0; i < 3; i++)
       expect(await signIn(camila, { password: "x" })).toMatchObject({ code: "INVALID_CREDENTIALS" });
     expect(await signIn(camila)).toMatchObject({ code: "CAPTCHA_REQUIRED" });
@@ -77,6 +78,7 @@ describe("guessing a password", () => {
     expect(await signIn(camila, { captchaToken })).toMatchObject({ code: "CAPTCHA_REQUIRED" });
     await signIn(camila, { password: "x", captchaToken: await humanToken() });
     expect(await signIn(camila, { captchaToken: await humanToken() })).toMatchObject({ code: "TOO_MANY_ATTEMPTS" });
+    expect(await signIn(camila, { deviceId: "hers" })).toHaveProperty("ok");
   });
 });
 
@@ -93,6 +95,11 @@ describe("second factor", () => {
     expect(await confirm(code)).toMatchObject({ ok: { token: expect.any(String) } });
     expect(await signIn(bruno)).toMatchObject({ ok: { token: expect.any(String) } });
     expect(await signIn(bruno, { deviceId: "d2" })).toMatchObject({ code: "TWOFA_REQUIRED" });
+    // Whoever sees the list of devices has none of them.
+    const { route } = findRoute("POST", "/users/devices/list")!;
+    const asked = new Context(store, { user: userOf(bruno), orgId: "serra-azul" });
+    const { devices } = (await route.run({}, {}, asked)) as { devices: { id: string }[] };
+    expect(await signIn(bruno, { deviceId: devices[0]!.id })).toMatchObject({ code: "TWOFA_REQUIRED" });
   });
 
   it("comes from the authenticator app when there is one, and each code serves once", async () => {
@@ -189,7 +196,7 @@ describe("passkey", () => {
 it("asking for a colleague's password tells nothing of strangers, and holds up only who asks", async () => {
   const caller = new Context(store, { user: userOf(bruno), orgId: "serra-azul" });
   const { route } = findRoute("POST", "/users/verify-credential")!;
-  forgetFailures(userOf(camila));
+  forgetFailures(store, userOf(camila));
   const verify = (email: string, typed: string) =>
     route.run({ email, password: typed }, {}, caller).then(
       () => "ok",
@@ -225,7 +232,7 @@ it("a device that needs authorisation asks one company's administrator, and hear
   expect(waiting).toMatchObject({ code: "TERMINAL_AWAITING_AUTHORIZATION" });
   const state = () => call("/auth/device-state", { token: waiting.details![0].metadata!.token });
   expect(await state()).toEqual({ state: "STATE_WAITING" });
-  decide(store, userOf(ana).id!, "d1", "serra-azul", { authorizedByAdmin: true });
+  decide(store, userOf(ana).id!, deviceIdOf("d1"), "serra-azul", { authorizedByAdmin: true });
   expect(await state()).toEqual({ state: "STATE_AUTHORIZED" });
   expect(await signIn(ana, arrival)).toMatchObject({
     ok: { defaultOrgId: "serra-azul", orgs: [{ id: "serra-azul" }] },

@@ -9,8 +9,8 @@ import { isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { findUser } from "../../core/access/passwords.ts";
-import { makeCode, spendCode } from "../../core/access/proofs.ts";
+import { findUser, NEW_PASSWORD } from "../../core/access/passwords.ts";
+import { dropTokens, makeCode, spendCode } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
 import { endFollowing } from "../partner/shared/followed.ts";
 
@@ -83,6 +83,8 @@ function finish(context: Context, { newEmail = "" }: EmailChangeRequestJson): vo
   const username = user.username === user.email ? newEmail : user.username;
   context.transaction(() => {
     context.users.update(user.id!, { ...user, email: newEmail, username });
+    // A link for a new password may lie in the mailbox that is his no longer.
+    dropTokens(context.store, NEW_PASSWORD, user.id!);
     // Companies let the old address follow them as their accountant.
     endFollowing(context, user);
   });

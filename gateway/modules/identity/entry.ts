@@ -4,7 +4,7 @@ import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
 import type { AuthDeviceStateResponse_StateJson, AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { brandOf } from "./shared/brand.ts";
-import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
+import { demandUnblocked, Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
 import { describeBrowser, deviceState, noteDevice, noteSignIn } from "../../core/access/devices.ts";
 import { forbidden, Refusal } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
@@ -50,10 +50,6 @@ function chosen(
   const open = isClients ? orgs.filter((org) => looksAfter(orgId, org)) : orgs;
   const wanted = isClients ? defaultOrgId : orgId || defaultOrgId;
   return open.find(({ id }) => id === wanted) ?? (orgId && !isClients ? undefined : open[0]);
-}
-
-export function demandUnblocked({ blockedReason }: UserJson): void {
-  if (blockedReason) throw new Refusal(403, "ACCOUNT_BLOCKED", `Sua conta está bloqueada. ${blockedReason}`);
 }
 
 /** Opens a session for somebody who has shown who he is. */

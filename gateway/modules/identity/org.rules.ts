@@ -3,14 +3,13 @@ import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import { companyDocument, createCompany, memberOf } from "../../core/access/companies.ts";
 import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
-import { registeredFacts } from "../../core/federalRegister.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { openBooks } from "../cash/shared/standardChart.ts";
-import { doubtsAbout, noteAttempt } from "./signupTraces.ts";
+import { doubtsAbout, noteAttempt, withNewDocument } from "./shared/signupTraces.ts";
 import { looksAfter } from "../../core/access/support.ts";
 
 /** What a user sees of a company of his that is closed to him now, so that he can tell why. */
@@ -85,7 +84,7 @@ rule(OrgService.method.createOrg, ({ org = {} }, context) => {
   const { revendaId, revendaNome } = context.orgs.get(context.orgId);
   const { identification: _code, ...given } = settle(keepReadOnly(OrgSchema, org as JsonObject, undefined) as OrgJson);
   return context.transaction(() => {
-    const reasons = doubtsAbout(given, context, Object.keys(user.orgs ?? {}));
+    const reasons = doubtsAbout(given, context);
     const created = createCompany(context, {
       ...given,
       id: undefined,
@@ -136,8 +135,10 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
     next.identification = freeAddress(context, next.identification ?? "", target, "identification");
   }
   const status = next.status === "STATUS_UNSPECIFIED" || target === MAKER ? before.status : next.status;
-  const settled = next.cpfCnpj === before.cpfCnpj ? next : { ...settle(next), ...registeredFacts(next.cpfCnpj) };
-  return { org: context.orgs.update(target, withStatus(context, { ...settled, status: before.status }, status)) };
+  return context.transaction(() => {
+    const settled = next.cpfCnpj === before.cpfCnpj ? next : withNewDocument(context, { ...settle(next), id: target });
+    return { org: context.orgs.update(target, withStatus(context, { ...settled, status: before.status }, status)) };
+  });
 });
 
 /** A company in another state. Only a blocked one says why, and who did it. */

@@ -5,7 +5,7 @@ import { cnpjDigit } from "../../../src/core/format/text.ts";
 import { createCompany, memberOf } from "../../core/access/companies.ts";
 import { MAKER, type Context } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
-import { noteAttempt } from "./signupTraces.ts";
+import { noteAttempt } from "./shared/signupTraces.ts";
 
 const HOUR = 60 * 60 * 1000;
 

@@ -9,6 +9,7 @@ import { dropPasskey, savePasskey } from "./passkeys.ts";
 import { confirmPassword, newCredential, replacePassword } from "../../core/access/passwords.ts";
 import { rule } from "../../core/rules.ts";
 import { confirmTotp, dropTotp, startTotp } from "./shared/totp.ts";
+import { deviceIdOf } from "../../core/access/devices.ts";
 
 function setEmailedCode(context: Context, user: UserJson, twoFactorAuthEnabled: boolean): void {
   context.users.update(user.id!, { ...user, securitySettings: { ...user.securitySettings, twoFactorAuthEnabled } });
@@ -49,7 +50,8 @@ rule(SecurityService.method.disableTotp, async ({ password = "" }, { store, user
   return { msg: "Aplicativo autenticador desativado." };
 });
 
-rule(SecurityService.method.setDevicePasskey, ({ deviceId = "", credentialId = "", ...given }, { store, user }) => {
+rule(SecurityService.method.setDevicePasskey, ({ deviceId: secret, credentialId = "", ...given }, { store, user }) => {
+  const deviceId = deviceIdOf(secret);
   const { publicKey = "", clientDataJson = "", token = "", rpId = "" } = given;
   if (credentialId) savePasskey(store, user, { deviceId, credentialId, publicKey, clientDataJson, token, rpId });
   else dropPasskey(store, user.id!, deviceId);

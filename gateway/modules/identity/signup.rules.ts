@@ -22,7 +22,7 @@ import {
 import { hasCode, makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
 import { loadExamples } from "../../core/samples/samples.ts";
-import { doubtsAbout, noteAttempt } from "./signupTraces.ts";
+import { doubtsAbout, noteAttempt } from "./shared/signupTraces.ts";
 import { openBooks } from "../cash/shared/standardChart.ts";
 import { acceptRequiredTerms } from "../privacy/shared/terms.ts";
 import { hasSecondFactor } from "./shared/totp.ts";
@@ -208,7 +208,7 @@ rule(AuthService.method.newPassword, async (request, context) => {
   const credential = await newCredential(newPassword, repeatedNewPassword);
   const user = known ?? context.users.get(spendToken(store, NEW_PASSWORD, token).subject);
   replacePassword(context, user.id!, credential);
-  forgetFailures(user);
+  forgetFailures(store, user);
   sendMail(context, {
     to: user.email!,
     subject: "Sua senha foi alterada",

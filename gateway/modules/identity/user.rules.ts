@@ -5,9 +5,9 @@ import { AuthService } from "#schema/user/auth_pb.js";
 import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
 import { identify, saveAccessCode } from "./accessCodes.ts";
 import { demandAccount, demandOver } from "./authority.ts";
-import { demandUnblocked, enter } from "./entry.ts";
-import { Context, enterOrg } from "../../core/context.ts";
-import { accessesOf } from "../../core/access/devices.ts";
+import { enter } from "./entry.ts";
+import { Context, demandUnblocked, enterOrg } from "../../core/context.ts";
+import { accessesOf, deviceIdOf } from "../../core/access/devices.ts";
 import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import { invite, leaveCompany } from "./invitations.ts";
@@ -181,14 +181,14 @@ rule(UserService.method.unlockLogin, ({ id = "", orgId }, context) => {
   if (!orgId || orgId === context.orgId) demandOver(context, colleague(context, id));
   else if (!clientUsers(context, orgId).some((user) => user.id === id && user.org?.status !== "USER_STATUS_PENDING"))
     throw notFound();
-  return { wasLocked: forgetFailures(context.users.get(id)) };
+  return { wasLocked: forgetFailures(context.store, context.users.get(id)) };
 });
 
 rule(UserService.method.confereSessoesDoTerminal, ({ sessoes = [], deviceId = "" }, { store }) => ({
   sessoes: sessoes.map(({ userId = "", sessionId = "" }) => ({
     userId,
     sessionId,
-    vigente: isOpenAt(store, userId, sessionId, deviceId),
+    vigente: isOpenAt(store, userId, sessionId, deviceIdOf(deviceId)),
   })),
 }));
 

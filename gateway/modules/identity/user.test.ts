@@ -8,7 +8,7 @@ import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import { type ListUserResponseJson, type UserJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
-import { deviceState, isTrusted, noteDevice, noteSignIn } from "../../core/access/devices.ts";
+import { deviceIdOf, deviceState, isTrusted, noteDevice, noteSignIn } from "../../core/access/devices.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -308,7 +308,7 @@ describe("devices", () => {
   });
 
   it("a terminal learns which of its sessions still count", async () => {
-    const token = enter("caixa", "terminal");
+    const token = enter("caixa", deviceIdOf("terminal"));
     const { id } = readSession(store, token).session;
     const ask = (sessionId: string, deviceId = "terminal", userId = "caixa") =>
       call("gerente", "POST", "/users/terminal-sessions", { deviceId, sessoes: [{ userId, sessionId }] });

@@ -14,7 +14,7 @@ import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
-import { seal, unseal } from "../../core/vault.ts";
+import { seal, unsealKept } from "../../core/vault.ts";
 import type { Credentials } from "./shared/credentials.ts";
 import { grantAccess } from "./shared/playedProviders.ts";
 import { accountsOf, choicesOf } from "./providerAccounts.ts";
@@ -108,7 +108,7 @@ rule(IntegrationsService.method.finishOAuth, ({ state = "", code = "" }, context
       org: orgId,
       service,
       account: profile.id!,
-      token: seal(store, token),
+      token: seal(store, "sign-in", token),
       scope,
       until: Date.now() + 60 * MINUTE,
     };
@@ -148,7 +148,7 @@ export function spendReceipt(
         receipt.until > Date.now();
       if (!isOwn) throw invalid("A autorização na conta do provedor terminou. Conecte de novo.");
       known = receipt;
-      return [name, unseal(store, receipt.token)];
+      return [name, unsealKept(store, "sign-in", receipt.token)];
     }),
   );
   const expiresAt = new Date(Date.now() + 60 * 24 * 60 * MINUTE).toISOString();

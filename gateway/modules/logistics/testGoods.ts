@@ -59,7 +59,7 @@ export async function openShop(): Promise<void> {
   ana.records(PersonSchema).create({ name: "João" }, "joao");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   const config = newConfig();
-  const nfceConfig = { csc: seal(shop.store, "SEGREDO"), cscId: "1" };
+  const nfceConfig = { csc: seal(shop.store, "settings", "SEGREDO"), cscId: "1" };
   const dfe = { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", nfceConfig };
   ana.records(ConfigSchema).create({ ...config, nome: "Loja", dfe }, "loja");
 }

@@ -7,7 +7,7 @@ import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/ca
 import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
-import { Context } from "../../core/context.ts";
+import { Context, demandMember } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -264,8 +264,8 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
   const user = new Context(store).users.find(campaign.sentBy ?? "");
   const context = new Context(store, { user, orgId });
   try {
-    if (!user || user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE")
-      throw invalid("Quem programou esta campanha não trabalha mais na empresa.");
+    if (!user) throw invalid("Quem programou esta campanha não trabalha mais na empresa.");
+    demandMember(store, user, orgId);
     context.demand("marketing.campanha.cria");
     await startDispatch(context, campaign.id!, campaign.automationId ? "automation" : "scheduled");
   } catch (error) {

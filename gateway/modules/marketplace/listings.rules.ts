@@ -237,7 +237,8 @@ function takeIn(context: Context, sale: MarketSale): void {
   });
   const base = {
     tipo: "ped",
-    pessoa: customerOf(buyerOf(context, sale)),
+    // He bought there, and signed in nowhere here.
+    pessoa: { ...customerOf(buyerOf(context, sale)), digitado: true },
     externalReference: sale.id,
     origem: SOURCE,
     createdAt: sale.at,

@@ -85,7 +85,7 @@ beforeAll(() => {
       dfe: {
         ...config.dfe,
         regimeTributario: "SIMPLES",
-        nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" },
+        nfceConfig: { csc: seal(companies.store, "settings", "SEGREDO"), cscId: "1" },
       },
     },
     "shop",

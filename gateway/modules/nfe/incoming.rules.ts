@@ -21,7 +21,7 @@ import { bringBackXml, fetchByKey, receiveNote } from "./shared/incoming.ts";
 import { demandGenuine } from "./shared/genuine.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { keepNote, noteEvent, noteOf, notes } from "./shared/notes.ts";
-import { proofSigner } from "../settings/shared/installedCertificate.ts";
+import { isCalledBy, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { withRegisters } from "./imported.ts";
 import { readNote } from "./reading.ts";
 import { keepXml } from "./shared/xmlFiles.ts";
@@ -42,9 +42,10 @@ async function asking<Answer>(step: () => Promise<Answer>): Promise<Answer> {
 // --- Coming in
 
 rule(method.consultaNotas, async (_request, context) => {
+  signerOf(context);
   await asking(() => sefaz.find(context, "status"));
   let novas = 0;
-  for (const chave of waitingNotes(context.store, issuerOf(context).cnpj)) {
+  for (const chave of waitingNotes(context, issuerOf(context).cnpj)) {
     const xml = fetchByKey(context, chave);
     if (xml && receiveNote(context, xml).isNew) novas++;
   }
@@ -56,6 +57,7 @@ rule(method.importaPelaChave, async ({ chave = "" }, context) => {
   if (!isValidAccessKey(key)) throw invalid("A chave de acesso não confere. Verifique os 44 caracteres.", "chave");
   const known = notes(context).first({ match: { tipo: "nfeentrada", chave: key } });
   if (known) return { nfe: known };
+  signerOf(context);
   await asking(() => sefaz.find(context, "status"));
   const xml = fetchByKey(context, key);
   return xml ? { nfe: receiveNote(context, xml).note } : {};
@@ -159,13 +161,10 @@ const eventTexts: Record<EventName, string> = {
 async function tell(context: Context, id: string | undefined, name: EventName, reason = ""): Promise<NfeJson> {
   const { chave = "" } = noteOf(context, id, "nfeentrada");
   const type = EVENT[name];
-  const { answer, refused } = await sefaz.askOnce(context, `${type} ${chave}`, () => ({
-    kind: "event",
-    type,
-    key: chave,
-    reason,
-    author: issuerOf(context).cnpj,
-  }));
+  const { answer, refused } = await sefaz.askOnce(context, `${type} ${chave}`, () => {
+    signerOf(context);
+    return { kind: "event", type, key: chave, reason, author: issuerOf(context).cnpj };
+  });
   if (refused) throw rejected(refused.code, refused.text);
   const { protocol, at } = answer;
   return context.transaction(() => {
@@ -242,6 +241,8 @@ rule(method.rejeitar, async ({ id, motivo, desconhecimento, naoRealizada }, cont
 const WAITING = "gateway.NfeConfirmation";
 
 async function confirmLater(context: Context, id: string): Promise<void> {
+  // It goes out once the company has installed its certificate.
+  if (!isCalledBy(context, issuerOf(context).cnpj)) return;
   try {
     await tell(context, id, "confirm");
   } catch (error) {

@@ -83,7 +83,7 @@ beforeAll(() => {
       dfe: {
         ...config.dfe,
         regimeTributario: "NORMAL",
-        nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" },
+        nfceConfig: { csc: seal(companies.store, "settings", "SEGREDO"), cscId: "1" },
       },
     },
     "shop",

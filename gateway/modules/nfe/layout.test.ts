@@ -126,7 +126,7 @@ beforeAll(async () => {
       ...config.dfe,
       regimeTributario: id.toUpperCase(),
       destacaIbsCbs: true,
-      nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" },
+      nfceConfig: { csc: seal(companies.store, "settings", "SEGREDO"), cscId: "1" },
     };
     context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe }, id);
     context

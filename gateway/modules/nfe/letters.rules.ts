@@ -89,7 +89,7 @@ rule(CceService.method.list, ({ situacao, createdAtGte, createdAtLte, ...request
 function start(context: Context, id: string): CceJson {
   const letter = letters(context).get(id);
   if (letter.situacao !== "DIGITADA") return letter;
-  // An expired certificate refuses before the authority is asked.
+  // Without a good certificate it refuses before the authority is asked.
   signerOf(context);
   const note = noteOfKey(context, letter.chave);
   demandNoCancellation(context, note);

@@ -198,7 +198,7 @@ const typed = (context: Context, sent: InutilizacaoJson): InutilizacaoJson =>
   context.transaction(() => {
     const stored = sent.id ? voidings(context).get(sent.id) : undefined;
     if (stored && isSent(stored)) return stored;
-    // An expired certificate refuses before the authority is asked.
+    // Without a good certificate it refuses before the authority is asked.
     signerOf(context);
     const { modelo, serie = 0, numeroInicial, numeroFinal, justificativa } = { ...stored, ...sent };
     const reason = demandReason(justificativa, "inutilizacao.justificativa");

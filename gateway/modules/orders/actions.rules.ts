@@ -10,7 +10,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { cancelOrder, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
-import { copyOf, newDocument, opened } from "./shared/documents.ts";
+import { copyOf, newDocument } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { listPrice } from "./shared/lines.ts";
@@ -36,8 +36,8 @@ rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context
   const [clone] = stepsOf("clone", order);
   const made =
     clone?.(context, order, useCurrentPrices) ??
-    newDocument(context, copyOf(context, opened(context, order), useCurrentPrices), undefined, { typed: false });
-  return { pedido: opened(context, made) };
+    newDocument(context, copyOf(context, order, useCurrentPrices), undefined, { typed: false });
+  return { pedido: made };
 });
 
 /** The pictures that the customer has approved are what the workshop needs. */
@@ -106,7 +106,7 @@ rule(
       );
       return created;
     });
-    return { pedido: opened(context, pedido) };
+    return { pedido };
   },
 );
 

@@ -14,7 +14,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
-import { headerChanges, newDocument, opened, PRESCRIBE, sealed, withWholeDay } from "./shared/documents.ts";
+import { headerChanges, newDocument, PRESCRIBE, withWholeDay } from "./shared/documents.ts";
 import { joinSales } from "./shared/joining.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
@@ -220,7 +220,7 @@ guardRecords(PedidoSchema, (context, right) => {
 // --- One document
 
 rule(PedidoService.method.get, ({ id = "" }, context) => ({
-  pedido: withCharges(context, opened(context, readOrder(context, id))),
+  pedido: withCharges(context, readOrder(context, id)),
 }));
 
 /** Who does not see the prescription cannot mean to change it, when he sends the whole document. */
@@ -248,55 +248,50 @@ function demandCustomer(context: Context, { pessoa }: PedidoJson, stored: Pedido
 const discountMembers = ["pessoa", "tabelaPreco", "cupomCodigo"] as const;
 
 rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context) => ({
-  pedido: opened(
+  pedido: changeOrder(
     context,
-    changeOrder(
-      context,
-      id || pedido.id || "",
-      (stored) => {
-        let next = withWholeDay(
-          sealed(context, headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])), stored),
+    id || pedido.id || "",
+    (stored) => {
+      let next = withWholeDay(headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])));
+      if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
+      if (!isSameSeller(stored, next) || differs(stored, next, closedMembers)) demandOpen(stored);
+      demandCustomer(context, next, stored);
+      const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
+      if (stored.situacao === "PENDENTE" && hasOtherCustomer && !stored.pagamentos?.some(isEffective))
+        next = withCustomersPrices(context, next, stored);
+      if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers))
+        next = withDiscounts(context, next, stored);
+      const whole = settled(context, next);
+      // A coupon, a price table or another customer may change them as well.
+      if (differs(stored, next, amountMembers) || differs(settled(context, stored), whole, ["valorTotal"]))
+        demandUnlocked(context, stored);
+      if (differs(stored, next, amountMembers)) {
+        demandOpen(stored);
+        demandNoPendingRelease(context, stored);
+        const { valorSubtotal = 0 } = whole;
+        if (Number(next.descontoValor ?? 0) > Number(valorSubtotal))
+          throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
+        demandUsualSurcharge(context, whole, stored);
+      }
+      if (!isSameSeller(stored, next)) demandNoPendingRelease(context, stored);
+      if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next)))
+        demandRelease(context, whole, stored);
+      const [note] = differs(stored, next, ["pessoa"]) ? sentNotes(stored) : [];
+      if (note)
+        throw new Refusal(
+          409,
+          "NOTA_VALIDA",
+          `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida.`,
         );
-        if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
-        if (!isSameSeller(stored, next) || differs(stored, next, closedMembers)) demandOpen(stored);
-        demandCustomer(context, next, stored);
-        const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
-        if (stored.situacao === "PENDENTE" && hasOtherCustomer && !stored.pagamentos?.some(isEffective))
-          next = withCustomersPrices(context, next, stored);
-        if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers))
-          next = withDiscounts(context, next, stored);
-        const whole = settled(context, next);
-        // A coupon, a price table or another customer may change them as well.
-        if (differs(stored, next, amountMembers) || differs(settled(context, stored), whole, ["valorTotal"]))
-          demandUnlocked(context, stored);
-        if (differs(stored, next, amountMembers)) {
-          demandOpen(stored);
-          demandNoPendingRelease(context, stored);
-          const { valorSubtotal = 0 } = whole;
-          if (Number(next.descontoValor ?? 0) > Number(valorSubtotal))
-            throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
-          demandUsualSurcharge(context, whole, stored);
-        }
-        if (!isSameSeller(stored, next)) demandNoPendingRelease(context, stored);
-        if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next)))
-          demandRelease(context, whole, stored);
-        const [note] = differs(stored, next, ["pessoa"]) ? sentNotes(stored) : [];
-        if (note)
-          throw new Refusal(
-            409,
-            "NOTA_VALIDA",
-            `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida.`,
-          );
-        return next;
-      },
-      { action: "UPDATE" },
-    ),
+      return next;
+    },
+    { action: "UPDATE" },
   ),
 }));
 
 rule(PedidoService.method.create, ({ pedido = {} }, context) => {
   const vendedor = pedido.vendedor?.id ? pedido.vendedor : ownSeller(context);
-  return { pedido: opened(context, newDocument(context, { ...pedido, vendedor })) };
+  return { pedido: newDocument(context, { ...pedido, vendedor }) };
 });
 
 rule(PedidoService.method.delete, ({ id = "", hard }, context) => {

@@ -8,7 +8,7 @@ import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ListPedidoRequestSchema, type AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -20,6 +20,7 @@ import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { unseal } from "../../core/vault.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { readContent, removeFile } from "../files/shared/contents.ts";
@@ -481,6 +482,14 @@ it("shows each user only the documents that he may see, and finds a typed number
   expect((await read(service.id!)).os!.garantidorSenha).toBe("segredo");
   expect(JSON.stringify(await list({ types: ["os"] }, ana))).not.toMatch("segredo");
   expect(JSON.stringify(shop.store.list("pedido.Pedido", "loja"))).not.toMatch("segredo");
+
+  // Every answer brings the text; what it is kept as leaves by none, and would open nothing else.
+  const copied = await post(`/${service.id}/reorder`, {});
+  expect([copied, await read(copied.id!)].map(({ os }) => os!.garantidorSenha)).toEqual(["segredo", "segredo"]);
+  expect(JSON.stringify(await history(service.id!, ana))).not.toMatch("garantidorSenha");
+  const kept = ana.records(PedidoSchema).get(service.id!).os!.garantidorSenha!;
+  expect(unseal(shop.store, "member", kept)).toBe("segredo");
+  expect(() => unseal(shop.store, "file", kept)).toThrow();
 });
 
 it("moves money and makes titles with a payment, and takes both back with it", async () => {

@@ -140,6 +140,7 @@ function owe(
     pessoaId: pessoa.id,
     pessoaNome: pessoa.nome,
     pessoaCpfCnpj: pessoa.cpfCnpj,
+    pessoaDigitada: pessoa.digitado,
     vendedorId: order.vendedor?.id,
   };
   const debtor = byAcquirer

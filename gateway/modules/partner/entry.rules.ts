@@ -1,7 +1,7 @@
 /** How accountants come in: by the accounts that all users have, into a portal of their own. */
 import { ParceiroService, type LoginResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { noteDevice, trustDevice } from "../../core/access/devices.ts";
+import { deviceIdOf, noteDevice, trustDevice } from "../../core/access/devices.ts";
 import {
   authenticate,
   findUser,
@@ -21,21 +21,25 @@ import { isHuman } from "../identity/shared/humanCheck.ts";
 import { confirmDevice, demandOwnPassword, demandSecondFactor } from "../identity/shared/secondFactor.ts";
 import { acceptInvitation, companyName, openInvitation } from "./invitations.ts";
 import { profileOf, saveProfile, sessionView } from "./profiles.ts";
+import { demandUnblocked } from "../../core/context.ts";
 
 const { method } = ParceiroService;
 const PASSWORD_MINUTES = 60;
 
 /** A session of the partners' portal alone: the staff's system stays closed. */
 function enter(context: Context, user: UserJson, deviceId = ""): LoginResponseJson {
-  if (user.blockedReason) throw new Refusal(403, "ACCOUNT_BLOCKED", `Sua conta está bloqueada. ${user.blockedReason}`);
+  demandUnblocked(user);
   const visit = { ...context.caller, deviceId };
   noteDevice(context.store, user, visit);
   trustDevice(context.store, user, visit, new Date().toISOString());
   return { token: openSession(context.store, user.id!, deviceId, "partner"), sessao: sessionView(context, user) };
 }
 
-rule(method.login, async ({ email = "", senha = "", captchaToken, deviceId = "" }, context) => {
-  const user = await authenticate(context.store, email, senha, () => isHuman(context.store, captchaToken));
+rule(method.login, async ({ email = "", senha = "", captchaToken, deviceId: secret }, context) => {
+  const deviceId = deviceIdOf(secret);
+  const user = await authenticate(context.store, email, senha, () => isHuman(context.store, captchaToken), {
+    deviceId,
+  });
   if (user.pendingSignup)
     throw new Refusal(
       403,
@@ -47,7 +51,8 @@ rule(method.login, async ({ email = "", senha = "", captchaToken, deviceId = "" 
   return enter(context, user, deviceId);
 });
 
-rule(method.confirmaDispositivo, ({ email = "", codigo = "", deviceId = "" }, context) => {
+rule(method.confirmaDispositivo, ({ email = "", codigo = "", deviceId: secret }, context) => {
+  const deviceId = deviceIdOf(secret);
   const user = confirmDevice(context, email, codigo, deviceId);
   demandOwnPassword(context, user);
   return enter(context, user, deviceId);

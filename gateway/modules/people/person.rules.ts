@@ -19,6 +19,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
+import { proofsOf } from "./shared/contacts.ts";
 
 rule(PersonService.method.list, ({ type = "", ...request }, _context, generic) => {
   if (!type) return generic(request);
@@ -42,18 +43,15 @@ function dated<Row extends AddressJson | ContactJson>(row: Row, stored: Row | un
     : { ...next, updatedAt: new Date().toISOString() };
 }
 
-/** A contact with the proofs that still hold: those of an e-mail or a phone that is no longer there are gone. */
+/** A contact with the proofs, and the doubts, that still hold: those of an e-mail or a phone that is no longer there are gone. */
 function proven(contact: ContactJson, stored: ContactJson | undefined): ContactJson {
-  const { emailVerifiedAt: _1, emailVouch: _2, phoneVerifiedAt: _3, phoneVouch: _4, ...own } = contact;
-  const isSame = (member: "email" | "phone") => Boolean(own[member]) && own[member] === stored?.[member];
-  return dated(
-    {
-      ...own,
-      ...(isSame("email") && { emailVerifiedAt: stored?.emailVerifiedAt, emailVouch: stored?.emailVouch }),
-      ...(isSame("phone") && { phoneVerifiedAt: stored?.phoneVerifiedAt, phoneVouch: stored?.phoneVouch }),
-    },
-    stored,
+  const isSame = (member: "email" | "phone") => Boolean(contact[member]) && contact[member] === stored?.[member];
+  const proofs = Object.fromEntries(
+    (["email", "phone"] as const).flatMap((member) =>
+      proofsOf[member].map((proof) => [proof, isSame(member) ? stored?.[proof] : undefined]),
+    ),
   );
+  return dated({ ...contact, ...proofs }, stored);
 }
 
 /** An address with the codes of its state and city, whatever program has written them: notes are refused without. */

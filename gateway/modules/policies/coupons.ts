@@ -1,4 +1,5 @@
 /** Coupons: found by their code, used once by each order, never more often than they allow. */
+import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import {
   CouponUsageSchema,
   DescontoSchema,
@@ -11,6 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { isActive, isCoupon } from "./discountRules.ts";
 
 const uses = (context: Context): Records<typeof CouponUsageSchema> => context.records(CouponUsageSchema);
@@ -54,6 +56,24 @@ const isSameClient = (use: CouponUsageJson, { clientId, clientCpfCnpj }: Buyer) 
     (clientId && use.clientId === clientId) || (onlyCpfCnpj(clientCpfCnpj) && isSameDocument(use, clientCpfCnpj)),
   );
 
+/**
+ * Uses that are taken and not counted yet: whoever holds a code or a boleto for his cart was promised its price. With the
+ * charge they end by themselves.
+ */
+function heldUses(context: Context, rule: DescontoJson): CouponUsageJson[] {
+  const now = new Date().toISOString();
+  const open = context
+    .records(TransactionSchema)
+    .list({ match: { status: "TRANSACTION_STATUS_PENDING" } })
+    .filter(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
+  return [...new Set(open.map(({ originId }) => originId ?? ""))].flatMap((orderId) => {
+    const { tipo, cupomAplicado, pessoa } = orders(context).find(orderId) ?? {};
+    return tipo === "cart" && cupomAplicado?.cupomId === rule.id
+      ? { orderId, clientId: pessoa?.id, clientCpfCnpj: pessoa?.cpfCnpj }
+      : [];
+  });
+}
+
 /** Why the buyer may not use the coupon any more; empty when he may. */
 export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): string {
   const { code, usageLimit = 0, usageLimitPerCustomer = 0 } = rule.coupon ?? {};
@@ -63,9 +83,9 @@ export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): stri
   if (counted && (counted.clientId ?? "") === (buyer.clientId ?? "") && isSameDocument(counted, buyer.clientCpfCnpj))
     return "";
   const own = new Set([buyer.orderId, ...(buyer.earlier ?? [])]);
-  const others = uses(context)
-    .list({ match: { descontoId: rule.id } })
-    .filter(({ orderId }) => !own.has(orderId!));
+  const others = [...uses(context).list({ match: { descontoId: rule.id } }), ...heldUses(context, rule)].filter(
+    ({ orderId }) => !own.has(orderId!),
+  );
   if (usageLimit && others.length >= usageLimit) return `O cupom ${code} já foi usado todas as vezes que podia.`;
   if (!usageLimitPerCustomer) return "";
   if (!buyer.clientId && !onlyCpfCnpj(buyer.clientCpfCnpj)) return `Informe o cliente para usar o cupom ${code}.`;

@@ -9,6 +9,7 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { demandPatience, failuresOf, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { closeCustomerSession, openCustomerSession } from "../../core/access/customers.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
+import { deviceIdOf } from "../../core/access/devices.ts";
 import { inTurn } from "../../core/access/passwords.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -114,12 +115,22 @@ function signIn(context: Context, account: PortalUserJson) {
   });
 }
 
+const DEVICES = "gateway.PortalDevice";
+const deviceKey = ({ id }: PortalUserJson, secret: string) => `${id} ${deviceIdOf(secret)}`;
+
+/** Nothing where he has not signed in from there before: misses from elsewhere do not hold up a browser that is his. */
+function ownDevice({ store, orgId }: Context, account: PortalUserJson | undefined, secret = ""): string | undefined {
+  const key = account && secret ? deviceKey(account, secret) : "";
+  return key && store.get(DEVICES, orgId, key) ? `portal ${orgId} at ${key}` : undefined;
+}
+
 rule(
   PortalService.method.login,
-  async ({ orgId, email = "", cpfCnpj = "", password = "", captchaToken }, { store, caller }) => {
+  async ({ orgId, email = "", cpfCnpj = "", password = "", captchaToken, deviceId }, { store, caller }) => {
     const { context } = enter(store, orgId);
     const login = email.trim() ? plainEmail(email) : onlyCpfCnpj(cpfCnpj);
-    const names = [`portal ${orgId} ${login}`, `portal ${orgId} from ${caller.ip}`];
+    const own = ownDevice(context, findAccount(context, login), deviceId);
+    const names = own ? [own] : [`portal ${orgId} ${login}`, `portal ${orgId} from ${caller.ip}`];
     return inTurn(names[0], async () => {
       names.forEach(demandPatience);
       if (names.some((name) => failuresOf(name) >= FREE_ATTEMPTS) && !isHuman(store, captchaToken)) {
@@ -151,6 +162,7 @@ rule(
           },
         ]);
       }
+      if (deviceId) store.put(DEVICES, orgId!, { id: deviceKey(now, deviceId), data: {} });
       return signIn(context, now);
     });
   },
@@ -240,10 +252,23 @@ rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, 
 // --- An account of one's own
 
 /** Somebody who is a customer already proves it by the address that the company knows, whatever he typed. */
-function answerKnown(context: Context, person: PersonJson, { requireManualApproval }: PortalSettingsJson): void {
+function answerKnown(
+  context: Context,
+  person: PersonJson,
+  { email }: Applicant,
+  { requireManualApproval }: PortalSettingsJson,
+): void {
   const account = accounts(context).first({ match: { personId: person.id } });
   if (account) {
     if (account.status !== "blocked" && account.status !== "inactive") sendRecovery(context, account);
+    // Whoever opened it may have typed the CPF of somebody who now wants her own.
+    if (account.email !== email)
+      notify(context, {
+        event: waits,
+        title: `${person.name} pediu acesso ao portal com outro e-mail`,
+        body: `O CPF ou CNPJ já tem um acesso, com ${account.email}, e o pedido veio de ${email}. Confira de quem ele é.`,
+        actionUrl: "/portal-usuarios",
+      });
     return;
   }
   if (emailOf(person) && !accounts(context).exists({ match: { email: emailOf(person) } })) {
@@ -270,7 +295,7 @@ rule(PortalService.method.register, ({ orgId, captchaToken, ...typed }, { store 
   const applicant = readApplicant(typed);
   demandHuman(store, captchaToken);
   const known = context.records(PersonSchema).first({ match: { cpfCnpj: applicant.cpfCnpj } });
-  if (known) context.transaction(() => answerKnown(context, known, settings));
+  if (known) context.transaction(() => answerKnown(context, known, applicant, settings));
   else if (!accounts(context).exists({ match: { email: applicant.email } })) {
     const company = companyView(context, settings);
     sendMail(context, {

@@ -22,7 +22,7 @@ import { readPicture } from "./shared/pictures.ts";
 import { sellerOf } from "./sellers.ts";
 import { ownDocument, personId } from "./shared/own.ts";
 import { contractView, publicView } from "./shared/views.ts";
-import { demandHuman, enter, personFor, readApplicant } from "./visitors.ts";
+import { demandHuman, enter, isStranger, personFor, readApplicant, type Applicant } from "./visitors.ts";
 
 const areaOf = ({ carteirinha }: { carteirinha?: boolean }) => (carteirinha ? "carteirinha" : "contracts");
 
@@ -48,7 +48,7 @@ function takeOut(
   settings: PortalSettingsJson,
   person: PersonJson,
   { serviceId = "", sellerId, termsAccepted }: CreateContractRequestJson,
-  isPublic = false,
+  visitor?: Applicant,
 ): PedidoJson {
   const isOffered =
     settings.contractServiceIds?.includes(serviceId) ||
@@ -66,7 +66,7 @@ function takeOut(
     if (waiting) return waiting;
     const card = offer.carteirinha ? known.find((order) => order.tipo === CARD && isValid(order)) : undefined;
     // Whoever typed the number need not be its owner: he neither reads of the card nor renews it.
-    if (card && isPublic)
+    if (card && visitor)
       throw new Refusal(
         409,
         "CARD_EXISTS",
@@ -84,7 +84,7 @@ function takeOut(
     return ownRequest(context, {
       tipo: offer.carteirinha ? CARD : "TIPO_CONTRACT",
       origem: "portal",
-      pessoa: customerOf(person),
+      pessoa: { ...customerOf(person), digitado: Boolean(visitor) && isStranger(person, visitor!) },
       vendedor: sellerOf(context, sellerId),
       servicos: [{ servicoId: serviceId, quantidade: 1 }],
       contract: offer.carteirinha
@@ -113,7 +113,7 @@ rule(PortalService.method.createPublicContract, ({ orgId, contract = {}, custome
   return {
     contract: publicView(
       context,
-      context.transaction(() => takeOut(context, settings, personFor(context, applicant), contract, true)),
+      context.transaction(() => takeOut(context, settings, personFor(context, applicant), contract, applicant)),
     ),
   };
 });

@@ -106,8 +106,9 @@ rule(PortalService.method.confirmReceipt, ({ id }, context) => {
 
 // --- Titles
 
+const ownTitles = (context: Context) => ({ tipo: "rec", pessoaId: personId(context), pessoaDigitada: false });
 const openTitles = (context: Context) => ({
-  match: { tipo: "rec", situacao: "PENDENTE", pessoaId: personId(context) },
+  match: { ...ownTitles(context), situacao: "PENDENTE" },
   conditions: [ownDebt],
 });
 const overdue = () =>
@@ -144,6 +145,7 @@ rule(PortalService.method.payReceivable, ({ id }, context) => {
     !title ||
     title.tipo !== "rec" ||
     title.pessoaId !== personId(context) ||
+    title.pessoaDigitada ||
     (cardTypes as readonly string[]).includes(title.tipoPagamento ?? "")
   )
     throw notFound("Conta não encontrada.");
@@ -161,7 +163,7 @@ function sellerLink(context: Context): string {
 rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
   const [limit, at] = [sizeOf(pageSize), Math.max(1, page)];
   const paid = {
-    match: { tipo: "rec", pessoaId: personId(context) },
+    match: ownTitles(context),
     conditions: [ownDebt, { fieldName: "totalPago", operator: "GT", fieldType: "FLOAT", value: "0" } as const],
   };
   const list = titles(context).list({
@@ -197,7 +199,7 @@ function dueOf(context: Context): PortalDueJson[] {
   const tipo = payable.flatMap(([area, type]) => (hasArea(context, area) ? type : []));
   const pending = tipo.length
     ? orders(context).list({
-        match: { tipo, "pessoa.id": personId(context), situacao: "PENDENTE" },
+        ...ownDocuments(context, tipo, ["PENDENTE"]),
         orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
         limit: 4 * MOST_DUE,
       })

@@ -25,6 +25,8 @@ import { readCustomerSession } from "../../core/access/customers.ts";
 import { makeToken } from "../../core/access/proofs.ts";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { mailsTo } from "../../core/outbox.ts";
+import { cancelOrder } from "../orders/shared/cancel.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { createAccount, credentialOf, setPassword } from "./accounts.ts";
 import { endHolds } from "./authorizations.rules.ts";
@@ -288,13 +290,28 @@ describe("an authorization", () => {
   });
 
   it("asked for without an account tells nothing of a person, and gives its time back when nobody pays", async () => {
-    const send = (clock: string, more: object = {}) =>
-      call<{ authorization: PublicRequestViewJson }>(visitor, "POST", "/portal/public/authorizations", {
+    type Answer = { authorization: PublicRequestViewJson };
+    const ask = (clock: string, more: object = {}, cpf_cnpj = cpfs.bia) =>
+      call<Answer>(visitor, "POST", "/portal/public/authorizations", {
         org_id: "loja",
         authorization: { ...wish(clock), ...more },
-        customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.bia, email: "outra@x.example" },
+        customer: { name: "Outra Pessoa", cpf_cnpj, email: "outra@x.example" },
         captcha_token: makeToken(world.store, "human", String(Math.random()), 5),
       });
+    const tokenFor = (email: string) => mailsTo(world.store, email)[0]?.action?.path.split("confirma=")[1];
+    const confirm = (token = tokenFor("bia@x.example")) =>
+      call<Answer>(visitor, "POST", "/portal/public/authorizations/confirm", { token });
+    const send = async (clock: string, more: object = {}) => {
+      await ask(clock, more);
+      return confirm();
+    };
+    // Whoever typed the CPF reads the same for each, and nothing is made of it before its owner has said yes.
+    const before = orders(system).count({});
+    expect(await ask("16:00")).toEqual(await ask("16:00", {}, "15350946056"));
+    expect([orders(system).count({}), tokenFor("outra@x.example")]).toEqual([before, expect.any(String)]);
+    const again = await confirm();
+    expect(await confirm()).toEqual(again);
+    cancelOrder(system, again.authorization.id!, "Teste", null);
     const { authorization } = await send("16:00");
     expect(JSON.stringify(authorization)).not.toMatch(/bia|11144477735/i);
     expect(await outcome(send("16:30"))).toContain("REQUEST_OPEN");

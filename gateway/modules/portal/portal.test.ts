@@ -17,6 +17,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { routeOf } from "../../core/schema.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { createOrder } from "../orders/shared/orders.ts";
+import { visitorFor } from "../supportcenter/contacts.ts";
 import { makeTitles } from "../titles/shared/titles.ts";
 import { accounts, createAccount, credentialOf, setPassword } from "./accounts.ts";
 
@@ -276,6 +277,18 @@ describe("a customer", () => {
     ).toContain("INVALID_ARGUMENT");
     await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", email: "rita@x.example" });
   });
+
+  it("is not taken for whoever writes from a telephone that she typed", async () => {
+    const writer = (address: string) => visitorFor(staff, { channel: "CHANNEL_WHATSAPP", address }).personId;
+    await call(rita, "PUT", "/portal/profile", { name: "Rita Alves", phone: "(31) 98888-1111" });
+    expect(writer("5531988881111")).toBeUndefined();
+    const records = staff.records(PersonSchema);
+    const { contacts = [], ...person } = records.get(ids.rita.person);
+    const entered = { id: "loja", name: "Rita", phone: "31988882222" };
+    await call(staff, "PUT", "/pessoas", { person: { ...person, contacts: [...contacts, entered] } });
+    expect(records.get(ids.rita.person).contacts).toMatchObject([{ phoneClaimed: true }, { id: "loja" }]);
+    expect(writer("5531988882222")).toBe(person.id);
+  });
 });
 
 describe("access", () => {
@@ -396,10 +409,13 @@ describe("access", () => {
     config.update("loja", { ...config.get("loja"), portalSettings: { enabled: true, allowSelfRegistration: true } });
   });
 
-  it("asks for a person after a few wrong passwords", async () => {
+  it("asks for a person after a few wrong passwords, but not where he has signed in before", async () => {
+    const device_id = "do-davi";
+    await login("davi@x.example", password, { device_id });
     for (let attempt = 0; attempt < 3; attempt++)
       expect(await outcome(login("davi@x.example", "errada-123"))).toContain("INVALID_CREDENTIALS");
     expect(await outcome(login("davi@x.example"))).toContain("CAPTCHA_REQUIRED");
+    expect(await outcome(login("davi@x.example", password, { device_id }))).toBe("done");
     const captcha_token = makeToken(world.store, "human", "davi", 5);
     expect((await login("davi@x.example", password, { captcha_token })).user).toMatchObject({ name: "Davi Reis" });
   });

@@ -17,6 +17,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { vehiclesOf } from "../forecourt/shared/fleet.ts";
 import { cardsOf } from "../membershipcards/shared/cards.ts";
+import { withClaimed } from "../people/shared/contacts.ts";
 import { customerChatCode } from "../supportcenter/shared/widgets.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
@@ -104,16 +105,8 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
     const person = ownPerson(context);
     const account = accounts(context).get(context.customer.id!);
     const [main, ...others] = person.contacts ?? [];
-    const contact = {
-      ...(main ?? { id: newId(), name: fullName }),
-      phone: clean(phone, 30),
-      ...(newEmail && { email: newEmail }),
-    };
-    // What was proven of an address does not hold for another one.
-    if (newEmail && newEmail !== plainEmail(main?.email))
-      Object.assign(contact, { emailVerifiedAt: undefined, emailVouch: undefined });
-    if (contact.phone !== (main?.phone ?? ""))
-      Object.assign(contact, { phoneVerifiedAt: undefined, phoneVouch: undefined });
+    const called = withClaimed(main ?? { id: newId(), name: fullName }, "phone", clean(phone, 30));
+    const contact = newEmail ? withClaimed(called, "email", newEmail) : called;
     const saved = context.records(PersonSchema).update(person.id!, {
       ...person,
       name: fullName,

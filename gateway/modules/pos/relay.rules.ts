@@ -16,7 +16,8 @@ const PRINT_MS = 65_000;
 interface Waiting {
   org: string;
   request: ImprimirProducaoRequestJson;
-  isTaken?: true;
+  /** Who says how it went. */
+  takenBy?: string;
   take: () => void;
   /** With what went wrong, or nothing. */
   end: (erro: string) => void;
@@ -70,14 +71,14 @@ rule(ProducaoService.method.imprimir, async ({ job, reimprimir }, context) => {
 
 rule(ProducaoService.method.assumir, ({ id = "" }, context) => {
   const entry = waiting.get(id);
-  if (!entry || entry.isTaken || entry.org !== context.orgId) return {};
-  entry.isTaken = true;
+  if (!entry || entry.takenBy || entry.org !== context.orgId) return {};
+  entry.takenBy = context.user.id!;
   entry.take();
   return { job: entry.request.job, reimprimir: entry.request.reimprimir };
 });
 
 rule(ProducaoService.method.concluir, ({ id = "", erro = "" }, context) => {
   const entry = waiting.get(id);
-  if (entry?.org === context.orgId) entry.end(erro);
+  if (entry?.org === context.orgId && entry.takenBy === context.user.id) entry.end(erro);
   return {};
 });

@@ -15,7 +15,7 @@ import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
 import { refusesMailings, unsubscribePath } from "./shared/subscriptions.ts";
 import { publishTerm } from "./shared/terms.ts";
-import { seal } from "../../core/vault.ts";
+import { NO_PURPOSE, seal } from "../../core/vault.ts";
 import "./privacy.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-privacy-"));
@@ -125,7 +125,7 @@ it("lets the reader of a mailing leave and come back with the link alone", async
   expect(refusesMailings(ana, "joana@correio.example")).toBe(true);
   await change(true);
   expect(refusesMailings(ana, "joana@correio.example")).toBe(false);
-  const seals = (text: string) => Buffer.from(seal(store, text), "base64").toString("base64url");
+  const seals = (text: string) => Buffer.from(seal(store, NO_PURPOSE, text), "base64").toString("base64url");
   expect(
     await call(
       "GET",

@@ -13,8 +13,9 @@ const PURPOSE = "quotation";
 /** The quotation itself says how long prices are taken. */
 const VALID_DAYS = 730;
 
-export const portalPath = (context: Context, quotationId: string, proposalId: string): string =>
-  `/cotacao/${makeLink(context, PURPOSE, { quotationId, proposalId }, { days: VALID_DAYS })}`;
+/** `to`: the supplier's address. Who was invited by mistake sees and sends no prices once it was corrected. */
+export const portalPath = (context: Context, quotationId: string, proposalId: string, to: string): string =>
+  `/cotacao/${makeLink(context, PURPOSE, { quotationId, proposalId }, { days: VALID_DAYS, same: `${quotationId}/${proposalId}`, to })}`;
 
 atStart((store) => {
   const until = Date.now() + VALID_DAYS * 86_400_000;

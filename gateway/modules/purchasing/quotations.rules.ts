@@ -156,7 +156,7 @@ function invite(context: Context, quotation: QuotationJson, proposalId: string, 
     to,
     subject: [quotationLabel(quotation), quotation.title].filter(Boolean).join(": "),
     text: `Olá, ${person!.name}!\n\n${name2 || name} pede seus preços para:\n${items.join("\n")}\n\nPreencha a proposta pelo botão abaixo, sem precisar de cadastro.${until}`,
-    action: { text: "Responder a cotação", path: portalPath(context, quotation.id!, proposalId) },
+    action: { text: "Responder a cotação", path: portalPath(context, quotation.id!, proposalId, to) },
   });
   return to;
 }
@@ -200,7 +200,8 @@ rule(method.resendInvitation, ({ id, proposalId, linkOnly }, context) =>
     const closed = closedText(quotation);
     if (closed) throw invalid(closed);
     if (!quotation.items?.length) throw invalid("Inclua ao menos um item antes de pedir preços.", "items");
-    const portalLink = publicAddress(portalPath(context, quotation.id!, proposal.id!));
+    const vendor = context.records(PersonSchema).find(proposal.vendorId ?? "") ?? {};
+    const portalLink = publicAddress(portalPath(context, quotation.id!, proposal.id!, emailOf(vendor)));
     const vendorEmail = linkOnly ? "" : invite(context, quotation, proposal.id!, proposal.vendorId);
     const lastInvitationSentAt = vendorEmail ? new Date().toISOString() : proposal.lastInvitationSentAt;
     const status = quotation.status === "QUOTATION_STATUS_DRAFT" ? "QUOTATION_STATUS_REQUESTED" : quotation.status;

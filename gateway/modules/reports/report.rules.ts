@@ -171,6 +171,8 @@ rule(
   async ({ email = "", subject = "", message = "", format, fileName = "", data = "", reportName = "" }, context) => {
     // Known before the file is made, which takes its time.
     if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+    // Words and file are the caller's: to others they go in the company's name.
+    if (email.trim().toLowerCase() !== context.user.email) context.demand("comunicacao.mensagem.cria");
     const report = reportName ? findReport(context, { nome: reportName }) : undefined;
     const file = await makeReportFile(context, { report, data, format: formatOf(format), name: fileName });
     mailReport(context, { to: email, subject: subject || fileName, text: message, file });

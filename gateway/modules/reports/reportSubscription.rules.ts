@@ -10,7 +10,7 @@ import {
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/shared/schedule.ts";
 import { beside } from "../../core/beside.ts";
-import { Context } from "../../core/context.ts";
+import { Context, demandMember } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -139,8 +139,7 @@ everyMinute(async (store) => {
       });
       try {
         const user = system.users.get(subscription.userId!);
-        if (user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE")
-          throw forbidden("Quem agendou não trabalha mais nesta empresa.");
+        demandMember(store, user, orgId);
         await sendSubscription(new Context(store, { orgId, user }), subscription);
       } catch (error) {
         if (!(error instanceof Refusal)) console.error(error);

@@ -10,6 +10,7 @@ import { withRates } from "../../../src/core/money/currencies.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { demandPostable, settingsAccounts } from "../cash/shared/chart.ts";
 import { tellRates } from "../cash/shared/rates.ts";
+import { withNewDocument } from "../identity/shared/signupTraces.ts";
 import { forOtherSeries, withNextNumbers } from "../nfe/shared/numbers.ts";
 import { withNextRps } from "../nfse/shared/numbers.ts";
 import { forAddress } from "../partner/shared/followed.ts";
@@ -24,7 +25,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { makeCode, spendCode } from "../../core/access/proofs.ts";
 import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
-import { seal, unseal } from "../../core/vault.ts";
+import { seal, unsealKept } from "../../core/vault.ts";
 
 /** Members that the configuration and the company's record have in common. */
 const shared = [
@@ -125,12 +126,13 @@ const CODE_MINUTES = 10;
 function takeCertificate(
   context: Context,
   { arquivoNome, conteudoUpload = "", senha = "" }: CertificadoModelJson,
+  cpfCnpj: string | undefined,
 ): CertificadoModelJson {
   // The new one would outlast the access, and the company's own would be gone.
   if (context.support) throw forbidden("O suporte não pode trocar o certificado da empresa.");
   if (!senha.trim()) throw invalid("Informe a senha do certificado.", "config.dfe.certificado.senha");
   const file = Buffer.from(conteudoUpload.replace(/^data:[^,]*,/, ""), "base64");
-  const { owner, ownerDocument, validUntil } = installCertificate(context, file, senha);
+  const { owner, ownerDocument, validUntil } = installCertificate(context, file, senha, cpfCnpj);
   return { arquivoNome, validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument };
 }
 
@@ -154,11 +156,16 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const sealed = mapSecrets(
       ConfigSchema,
       config as JsonObject,
-      (secret?: Json) => secret && seal(store, String(secret)),
+      (secret?: Json) => secret && seal(store, "settings", String(secret)),
     );
     const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
+    const org = context.orgs.get(orgId);
+    const isOtherDocument = onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj);
+    if (isOtherDocument) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
     const upload = config.dfe?.certificado;
-    const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
+    const certificado = upload?.conteudoUpload
+      ? takeCertificate(context, upload, next.cpfCnpj)
+      : stored.dfe?.certificado;
     for (const member of settingsAccounts)
       if (next.vendas?.[member] !== stored.vendas?.[member])
         demandPostable(context, next.vendas?.[member], `config.vendas.${member}`);
@@ -169,14 +176,12 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const isNewRate = JSON.stringify(cotacoes) !== JSON.stringify(stored.geral?.cotacoes ?? []);
     if (next.geral) next.geral = { ...next.geral, cotacoes };
     next.dfe = { ...forOtherSeries(next.dfe ?? {}, withComingNumbers(context, stored.dfe ?? {})), certificado };
-    const org = context.orgs.get(orgId);
-    if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj))
-      next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
     // A name with which the company signed up may be longer than those given here; its own record keeps it whole.
     const kept = next.nome === org.name ? { ...next, nome: next.nome?.slice(0, MAX_NAME) } : next;
     if (records.find(orgId)) records.update(orgId, kept);
     else records.create(kept, orgId);
-    context.orgs.update(orgId, orgWith(org, next));
+    const changed = orgWith(org, next);
+    context.orgs.update(orgId, isOtherDocument ? withNewDocument(context, changed) : changed);
     if (isNewRate) tellRates(context);
     context.afterwards(() => publish(channelAddress("settings", { org: orgId }), "changed", {}));
     return { config: configOf(context) };
@@ -210,5 +215,8 @@ rule(ConfigService.method.requestCertificateDownload, (_request, context) => {
 rule(ConfigService.method.downloadCertificate, ({ code = "" }, context) => {
   const sealed = installedFile(context);
   spendCode(context.store, "certificate", codeSubject(context), code);
-  return { fileName: configOf(context).dfe?.certificado?.arquivoNome, content: unseal(context.store, sealed) };
+  return {
+    fileName: configOf(context).dfe?.certificado?.arquivoNome,
+    content: unsealKept(context.store, "certificate", sealed),
+  };
 });

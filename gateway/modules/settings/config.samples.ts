@@ -42,7 +42,7 @@ function fiscalAccess(context: Context): ConfigJson["dfe"] {
     },
     nfceConfig: {
       ...newConfig().dfe!.nfceConfig,
-      csc: seal(context.store, randomBytes(18).toString("hex").toUpperCase()),
+      csc: seal(context.store, "settings", randomBytes(18).toString("hex").toUpperCase()),
       cscId: "000001",
     },
   };

@@ -133,9 +133,11 @@ it("goes on with the long name and the old document with which the company signe
 });
 
 it("installs a certificate and hands it back against a code sent by e-mail", async () => {
+  // Branches sign with the certificate of their head office.
+  owner.orgs.update(owner.orgId, { ...owner.orgs.get(owner.orgId), cpfCnpj: "12345678000276" });
   const file = pack([issue()]);
-  const conteudoUpload = `data:application/x-pkcs12;base64,${file.toString("base64")}`;
-  const withUpload = async (senha: string) => {
+  const withUpload = async (senha: string, content = file) => {
+    const conteudoUpload = `data:application/x-pkcs12;base64,${content.toString("base64")}`;
     const config = await load();
     return {
       ...config,
@@ -145,6 +147,8 @@ it("installs a certificate and hands it back against a code sent by e-mail", asy
   };
 
   await expect(save(await withUpload("errada"))).rejects.toThrow("incorreta");
+  const other = pack([issue({ name: "OUTRA LOJA:11444777000161" })]);
+  await expect(save(await withUpload("senha-a1", other))).rejects.toThrow("é de 11.444.777/0001-61");
   expect(await load()).not.toMatchObject({ nome2: "Nova fachada" });
   await expect(call("POST", "/config/certificado/download/codigo")).rejects.toThrow("não tem um certificado");
 

@@ -44,7 +44,9 @@ const termOf = (context: Context): string =>
 
 const linkOf = (context: Context, envelope: EnvelopeJson, signer: SignerJson): string => {
   const days = Math.max(1, Math.ceil((Date.parse(envelope.expiresAt!) - Date.now()) / DAY));
-  return `/assinar/${makeLink(context, PURPOSE, { id: envelope.id!, signer: signer.id! }, { days, same: `${envelope.id}/${signer.id}` })}`;
+  // Whoever opens it signs as this person: corrected, an address leaves nothing to the wrong one.
+  const terms = { days, same: `${envelope.id}/${signer.id}`, to: [signer.email, signer.phone].join(" ") };
+  return `/assinar/${makeLink(context, PURPOSE, { id: envelope.id!, signer: signer.id! }, terms)}`;
 };
 
 interface Way {

@@ -123,6 +123,23 @@ it("sends each document apart, and freezes it as it was sent until all have sign
   ]);
 });
 
+it("leaves nothing to whoever got the link by mistake, once the address was corrected", async () => {
+  const [{ envelopeId = "" } = {}] = await send([
+    { module: "ORIGIN_MODULE_ORDER", recordId: (await order()).id, signers: [signer("engano@x.example")] },
+  ]);
+  const open = (email: string) => outcome(get(`/public/esign/${tokenOf(email)}`, visitor));
+  const { envelope } = await get<{ envelope: EnvelopeJson }>(`/esign/${envelopeId}`);
+  const resend = (email: string) =>
+    post(`/esign/${envelopeId}/resend`, { signerId: envelope.signers![0]!.id, email, channel: "CHANNEL_EMAIL" });
+  await resend("engano@x.example");
+  expect(await open("engano@x.example")).toBe("done");
+  await resend("certa@x.example");
+  expect([await open("engano@x.example"), await open("certa@x.example")]).toEqual([
+    expect.stringContaining("NOT_FOUND"),
+    "done",
+  ]);
+});
+
 it("hands the user's own WhatsApp a message for each signer, with a link of his own", async () => {
   const item = {
     module: "ORIGIN_MODULE_ORDER" as const,

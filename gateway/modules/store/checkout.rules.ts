@@ -52,6 +52,7 @@ import { cardOfToken } from "./cardTokens.ts";
 import {
   checkoutData,
   CONFIRMED,
+  demandOffered,
   demandReady,
   findCheckout,
   hasDeliveryChoice,
@@ -143,8 +144,9 @@ function demandPerson({ nome = "", cpfCnpj = "", email = "" }: CheckoutPersonJso
 }
 
 /**
- * The customer as he typed himself. Somebody with his CPF may be in the register already: he is linked, and neither shown
- * nor changed. Only who has signed in is sure to be that person.
+ * The customer as he typed himself. Somebody with his CPF may be in the register already: for the staff he is linked, and
+ * neither shown nor changed. Only who has signed in is sure to be that person: whoever has an account with a CPF need not be
+ * its owner either, and does not get to see what others buy with it.
  */
 function typedPerson(
   context: Context,
@@ -160,10 +162,18 @@ function typedPerson(
   const person: PedidoPessoaJson = { ...known, ...clean };
   // A store that sells to its customers alone sells to the account.
   if (sellsToAccounts && buyer?.personId)
-    return { ...person, cpfCnpj: buyer.cpfCnpj, id: buyer.personId, avulso: false, identificado: true };
+    return {
+      ...person,
+      cpfCnpj: buyer.cpfCnpj,
+      id: buyer.personId,
+      avulso: false,
+      identificado: true,
+      digitado: false,
+    };
   const cpfCnpj = onlyCpfCnpj(person.cpfCnpj);
   const id = cpfCnpj ? context.records(PersonSchema).first({ match: { cpfCnpj } })?.id : undefined;
-  return { ...person, cpfCnpj, id: id ?? "", avulso: !id, identificado: Boolean(id) && id === buyer?.personId };
+  const identificado = Boolean(id) && id === buyer?.personId;
+  return { ...person, cpfCnpj, id: id ?? "", avulso: !id, identificado, digitado: Boolean(id) && !identificado };
 }
 
 function chosenDelivery(
@@ -337,10 +347,21 @@ function demandWhole({ context, order }: Checkout, { value }: CheckoutPaymentReq
   if (Number(value) && !mayPayPart(context, order)) throw invalid("Este documento é pago de uma vez.", "value");
 }
 
+function offeredMethod(
+  { context, store }: Checkout,
+  order: PedidoJson,
+  { formaPagamentoId = "" }: CheckoutPaymentRequestJson,
+  type: Parameters<typeof methodFor>[3],
+): PaymentMethodJson {
+  const method = methodFor(context, order, formaPagamentoId, type);
+  demandOffered(order, store, method);
+  return method;
+}
+
 checkoutRule(StoreCheckoutService.method.pix, (request, checkout) => {
   demandWhole(checkout, request);
   const order = demandPayable(checkout, request);
-  const method = methodFor(checkout.context, order, request.formaPagamentoId ?? "", "PIX");
+  const method = offeredMethod(checkout, order, request, "PIX");
   const part = demandExpected(checkout.context, order, method, request);
   const { charge } = chargePix(checkout.context, order, method, { part, isOnly: true });
   return { status: "pix", transactionId: charge.id };
@@ -349,7 +370,7 @@ checkoutRule(StoreCheckoutService.method.pix, (request, checkout) => {
 checkoutRule(StoreCheckoutService.method.boleto, (request, checkout) => {
   demandWhole(checkout, request);
   const order = demandPayable(checkout, request);
-  const method = methodFor(checkout.context, order, request.formaPagamentoId ?? "", "BOLETO");
+  const method = offeredMethod(checkout, order, request, "BOLETO");
   const part = demandExpected(checkout.context, order, method, request);
   const { charge } = chargeBoleto(checkout.context, order, method, "", { part, isOnly: true });
   return { status: "success", url: charge.url, transactionId: charge.id };
@@ -385,7 +406,7 @@ rule(StoreCheckoutService.method.card, async (request, { store: db, caller }) =>
       throw invalid("Este cartão é de outra conta. Digite o seu.", "card.token");
     const made = context.transaction(() => {
       const order = demandPayable(checkout, request);
-      const method = methodFor(context, order, request.formaPagamentoId ?? "", "CARTAO CREDITO");
+      const method = offeredMethod(checkout, order, request, "CARTAO CREDITO");
       const part = demandExpected(context, order, method, request);
       return chargeCard(context, order, method, Number(card.installments), { part, isOnly: true });
     });

@@ -14,7 +14,7 @@ import { fromCents, split, toCents, type Cents } from "../../../src/core/money/m
 import { documentType, isDocumentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
-import { notFound, Refusal } from "../../core/errors.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
@@ -206,6 +206,17 @@ export const isHosted = ({ integration }: PaymentMethodJson): boolean =>
   !integration?.publicKey ||
   (integration.modalidadeCartao ?? "MODALIDADE_CARTAO_TRANSPARENTE") !== "MODALIDADE_CARTAO_TRANSPARENTE";
 
+/** What the page offers. A payment from it may name nothing else: the till's own methods have other discounts. */
+const isOffered = (
+  { valorTotal }: PedidoJson,
+  { disponivelCheckout, valorVendaMaiorQue }: PaymentMethodJson,
+): boolean => Boolean(disponivelCheckout) && Number(valorVendaMaiorQue ?? 0) <= Number(valorTotal ?? 0);
+
+export function demandOffered(order: PedidoJson, store: EcommerceJson | undefined, method: PaymentMethodJson): void {
+  if (!isOffered(order, method) || store?.paymentMode === "PAYMENT_MODE_OFFLINE")
+    throw invalid("Esta forma de pagamento não está disponível aqui. Escolha outra.", "formaPagamentoId");
+}
+
 export function methodsFor(
   context: Context,
   order: PedidoJson,
@@ -218,7 +229,7 @@ export function methodsFor(
     .records(PaymentMethodSchema)
     .list({ match: { disponivelCheckout: true } })
     .filter(({ id }) => !allowed.length || allowed.some(({ paymentMethodId }) => paymentMethodId === id))
-    .filter(({ valorVendaMaiorQue }) => Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal ?? 0))
+    .filter((method) => isOffered(order, method))
     .flatMap((method) => withConnection(context, method) ?? []);
   let obstacle = "";
   const methods =

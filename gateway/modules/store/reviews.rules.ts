@@ -298,7 +298,7 @@ rule(PedidoService.method.sendReviewEmail, ({ id = "" }, context) => {
   const distinct = items
     .filter((item, index) => item.id && items.findIndex((other) => other.id === item.id) === index)
     .slice(0, MOST_MAILS);
-  const token = makeLink(context, PURPOSE, { orderId: id, email } satisfies Bought, { days: 60, same: id });
+  const token = makeLink(context, PURPOSE, { orderId: id, email } satisfies Bought, { days: 60, same: id, to: email });
   for (const item of distinct) {
     const text = `${shortGreeting(nome)}! Você comprou ${item.nome}. Conte para outras pessoas o que achou: leva um minuto.`;
     sendMail(context, {

@@ -28,7 +28,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { makeLink } from "../../core/access/links.ts";
-import { openCustomerSession } from "../../core/access/customers.ts";
+import { openCustomerSession, readCustomerSession } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -191,6 +191,15 @@ it("sells two honeys on offer and a wine with coupon, freight and Pix, to the ce
   ]).toEqual([12, 109.02, 103.57]);
   const request = { formaPagamentoId: "pix", expectedValue: 103.57 };
   expect(await outcome(pay(cart.id!, "/pix", { ...request, expectedValue: 100 }))).toMatch("VALOR_MUDOU");
+  // The till has a method of its own, which the page does not show.
+  ana
+    .records(PaymentMethodSchema)
+    .create(
+      { ...ana.records(PaymentMethodSchema).get("pix"), descontoPercentual: 40, disponivelCheckout: false },
+      "balcao",
+    );
+  const atTill = { ...request, formaPagamentoId: "balcao", expectedValue: undefined };
+  expect(await outcome(pay(cart.id!, "/pix", atTill))).toMatch("não está disponível aqui");
   const first = await pay(cart.id!, "/pix", request);
   expect((await pay(cart.id!, "/pix", request)).transactionId).toBe(first.transactionId);
   await shop.call(visitor, "POST", "/public/banco-pix", { id: first.transactionId, action: "pay" });
@@ -374,7 +383,7 @@ it("lets the buyer pay the code that he holds for the order that the staff made 
   ]);
 });
 
-it("takes what a code has promised when the last coupon was used meanwhile, and splits carts whatever their coupon asks for", async () => {
+it("promises the last use of a coupon to the first who gets a code for it, and splits carts whatever their coupon asks for", async () => {
   const coupon = (code: string, more: object) =>
     staff("POST", "/descontos", {
       desconto: {
@@ -401,7 +410,7 @@ it("takes what a code has promised when the last coupon was used meanwhile, and 
   const paid = await Promise.all(promised.map(({ id }) => look(id)));
   expect(paid.map(({ pedido }) => [pedido!.situacao, pedido!.valorSubtotal])).toEqual([
     ["FECHADO", 29],
-    ["FECHADO", 29],
+    ["FECHADO", 58],
   ]);
   await coupon("CEM", { valorVendaMaiorQue: 100 });
   const cart = await add("cachaca", {}, (await add("vinho")).id);
@@ -548,6 +557,23 @@ it("gives the price of a group to whoever has signed in as one of it, not to his
   const order = { deviceId: DEVICE, ...pickup, pessoa: { ...rita, cpfCnpj }, formaPagamentoId: "offline" };
   await shop.call(signedIn, "POST", `/public/checkout/loja/${id}/offline`, order);
   expect((await look(id!)).pedido).toMatchObject({ tipo: "ped", valorTotal: 34.8 });
+
+  // Nor does she see in her portal what a guest buys with it, unless the staff say that it is hers.
+  const cart = await add("vinho");
+  const payment = {
+    ...order,
+    formaPagamentoId: "card",
+    card: { token: await token("4111111111111111"), installments: 1 },
+  };
+  expect((await pay(cart.id!, "/card", payment)).status).toBe("success");
+  const bought = (await look(cart.id!)).pedido!.id!;
+  const customer = new Context(shop.store, readCustomerSession(shop.store, signedIn.caller.token!));
+  const seen = async () =>
+    (await shop.call<{ orders: PedidoJson[] }>(customer, "POST", "/portal/orders/list")).orders.map((one) => one.id);
+  expect(await seen()).toHaveLength(1);
+  expect(await outcome(shop.call(customer, "GET", `/portal/orders/${bought}`))).toMatch("NOT_FOUND");
+  await staff("POST", `/pedidos/${bought}/sincroniza-pessoa`);
+  expect(await seen()).toContain(bought);
   ana.records(DescontoSchema).remove(rule.id!);
   settings.update("loja", before);
 });

@@ -109,7 +109,10 @@ function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson)
     storeInfo: { ...record.storeInfo, storeName: name },
     embedSites: siteOrigins(record.embedSites ?? []),
     ...(isNewSecret && {
-      delivery: { ...record.delivery, correios: { ...record.delivery!.correios, senha: seal(context.store, senha) } },
+      delivery: {
+        ...record.delivery,
+        correios: { ...record.delivery!.correios, senha: seal(context.store, "carrier", senha) },
+      },
     }),
   };
 }

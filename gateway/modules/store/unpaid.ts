@@ -75,7 +75,7 @@ export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJs
   // A second tap, or a second try after a lost answer.
   if (visitOf(context, id).waitsFor === address) return message;
   keepVisit(context, id, { offline: message, waitsFor: address });
-  const token = makeLink(context, PURPOSE, { id }, { days: HOURS / 24 });
+  const token = makeLink(context, PURPOSE, { id }, { days: HOURS / 24, same: id, to: address });
   const name = storeInfo?.storeName ?? "Loja";
   sendMail(context, {
     to: address,

@@ -7,6 +7,7 @@ import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules
 import type { Context } from "../../core/context.ts";
 import type { Records } from "../../core/records.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
+import { isBehind } from "../people/shared/contacts.ts";
 import { casesOf, changeCase, now, OPEN, openCaseOf } from "./cases.ts";
 
 const IDENTITY = "supportcenter.Identity";
@@ -33,9 +34,12 @@ function findPerson(context: Context, address: string): PersonJson | undefined {
   const isMail = isEmailAddress(address);
   const wanted = isMail ? address.toLowerCase() : phoneDigits(address);
   if (!isMail && !isPhoneNumber(wanted)) return undefined;
-  const isHis = ({ contacts = [] }: PersonJson) =>
-    contacts.some(({ email = "", phone = "" }) => (isMail ? email.toLowerCase() : phoneDigits(phone)) === wanted);
-  return context.records(PersonSchema).list({ main: wanted, limit: 20 }).find(isHis);
+  // Whoever is tied to a conversation reads it in his portal.
+  const isHis = (person: PersonJson) =>
+    isMail
+      ? isBehind(person, "email", (email) => email.toLowerCase() === wanted)
+      : isBehind(person, "phone", (phone) => phoneDigits(phone) === wanted);
+  return context.records(PersonSchema).list({ main: wanted, limit: 200 }).find(isHis);
 }
 
 const identity = (channel: ChannelJson, address: string, name: string): ChannelIdentityJson => ({

@@ -506,7 +506,7 @@ it("leaves a case resolved when the customer's mailbox answers the goodbye by it
 
 it("tells the company's channel of Slack of each customer who waits, once for each wait", async () => {
   const { store } = companies;
-  const slackToken = seal(store, playedKey(store, "slack"));
+  const slackToken = seal(store, "settings", playedKey(store, "slack"));
   system.records(ConfigSchema).create({ nome: "Loja", suporte: { canalSlack: "#suporte" }, slackToken }, "loja");
   const posts = () => store.list("gateway.SlackMessage", "").map(({ data }) => String(data.text));
   switchCounterpart(store, "slack", { mode: "silent", seconds: 0 });

@@ -72,7 +72,7 @@ const sample: Sample = (context) => {
     rtCpf: "12345678909",
     rtCrf: "MG-21044",
     sngpcEmail: "livia@serraazul.example",
-    sngpcSenha: seal(context.store, "exemplo"),
+    sngpcSenha: seal(context.store, "settings", "exemplo"),
     sngpcDiasEntreEnvios: 7,
   };
   configs.update(context.orgId, { ...config, dfe: { ...config.dfe, farmacia } });

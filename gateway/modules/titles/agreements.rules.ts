@@ -144,11 +144,8 @@ export async function closeAgreements(context: Context): Promise<void> {
 everyDay(closeAgreements);
 
 function demandOnly(context: Context, { id, pessoaId }: ConvenioJson): void {
-  const other = context
-    .records(ConvenioSchema)
-    .list({ match: { pessoaId } })
-    .find((one) => one.id !== id);
-  if (other) throw invalid(`${other.pessoaNome} já tem um convênio.`, "convenio.pessoaId");
+  const other = context.records(ConvenioSchema).first({ match: { pessoaId } });
+  if (other && other.id !== id) throw invalid(`${other.pessoaNome} já tem um convênio.`, "convenio.pessoaId");
 }
 
 // The till asks for the agreement of the sale's customer, and for what it demands and allows at the pump.
@@ -176,14 +173,6 @@ rule(ConvenioService.method.create, ({ convenio = {} }, context, generic) => {
   demandOnly(context, { pessoaId: convenio.pessoaId });
   return generic({ convenio });
 });
-
-rule(ConvenioService.method.update, (request, context, generic) =>
-  context.transaction(() => {
-    const answer = generic(request);
-    demandOnly(context, answer.convenio ?? {});
-    return answer;
-  }),
-);
 
 rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", dataInicial, dataFinal }, context) => {
   const found = faturaId ? titles(context).get(faturaId) : undefined;

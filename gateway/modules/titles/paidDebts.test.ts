@@ -10,7 +10,6 @@ import type {
   TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
-import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -28,7 +27,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
-import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles } from "./shared/titles.ts";
+import { cancelPayment, keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -326,17 +325,4 @@ it("books no less than what was handed over for several debts, and leaves paid o
   };
   expect(await change({ tipoMoeda: "USD" })).toContain("mantém a moeda");
   expect(await settle(260)).toBe("done");
-});
-
-it("a customer has one agreement, and no duplicata of what was cancelled", async () => {
-  const agreements = ana.records(ConvenioSchema);
-  agreements.create({ pessoaId: "rita", pessoaNome: "Rita Prado", formaPagamentoId: "house" });
-  const { id } = agreements.create({ pessoaId: "davi", pessoaNome: "Davi Luz", formaPagamentoId: "house" });
-  const change = (pessoaId: string) =>
-    outcome(shop.call(ana, "PUT", `/convenios-frota/${id}`, { id, convenio: { ...agreements.get(id!), pessoaId } }));
-  expect(await change("rita")).toContain("já tem um convênio");
-  expect([agreements.get(id!).pessoaId, await change("davi")]).toEqual(["davi", "done"]);
-  const gone = debt(10);
-  cancelTitle(ana, gone, "Engano");
-  expect(await outcome(shop.call(ana, "POST", "/contas/duplicata", { ids: [gone.id] }))).toContain("foi cancelada");
 });

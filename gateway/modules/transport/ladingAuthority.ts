@@ -1,6 +1,6 @@
 /** Plays the authority that takes bills of lading. What it says is official, but for accents. */
 import { accessKeyDigit } from "../../../src/core/brazil/accessKey.ts";
-import { isValidCnpj } from "../../../src/core/format/text.ts";
+import { isSameOwner, isValidCnpj } from "../../../src/core/format/text.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, type Decision, type Refused } from "../../core/counterparts.ts";
@@ -8,6 +8,7 @@ import type { Store } from "../../core/store.ts";
 import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../core/xml.ts";
 import { signerOfXml } from "../nfe/shared/signature.ts";
 import { factsOf } from "../settings/shared/certificate.ts";
+import { isCalledBy } from "../settings/shared/installedCertificate.ts";
 import { CTE } from "./ladingDocument.ts";
 import { signedElement, type Verdict } from "./layout.ts";
 
@@ -41,6 +42,9 @@ interface Known {
 export const newProtocol = (key: string): string =>
   `1${key.slice(0, 2)}${key.slice(2, 4)}${String(Date.now()).slice(-7)}${String(Math.floor(Math.random() * 1000)).padStart(3, "0")}`;
 
+/** Whose document it is: the access key says so. */
+export const issuerIn = (key: string): string => key.slice(6, 20);
+
 /** Issuer, series and number: what may stand there once. */
 const numberOf = (key: string) => key.slice(6, 34);
 
@@ -63,7 +67,7 @@ export function signatureFault(
   if (!certificate) return "297";
   const issuer = textAt(content, "emit.CNPJ");
   if (!isValidCnpj(issuer)) return "207";
-  return factsOf(certificate).ownerDocument.slice(0, 8) === issuer.slice(0, 8) ? undefined : "213";
+  return isSameOwner(factsOf(certificate).ownerDocument, issuer) ? undefined : "213";
 }
 
 /** What the layout asks for. */
@@ -94,6 +98,7 @@ function judge(xml: string, { store }: Context, receivedAt = new Date().toISOStr
 function decide(request: LadingRequest, context: Context): Verdict | Refused<Code> {
   if (request.kind === "lading") return judge(request.xml, context, request.at);
   const { kind, key } = request;
+  if (!isCalledBy(context, issuerIn(key))) return { refused: "213" };
   const known = context.store.get(KNOWN, "", key)?.data as unknown as Known | undefined;
   if (!known) return { refused: "217" };
   if (known.isCancelled) return { refused: "218" };

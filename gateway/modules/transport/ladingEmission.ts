@@ -10,7 +10,7 @@ import { newId } from "../../core/records.ts";
 import type { XmlObject } from "../../core/xml.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
-import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
+import { findSigner, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { ladingAuthority, judgeLading, type LadingRequest } from "./ladingAuthority.ts";
 import { ladingFaults } from "./ladingChecks.ts";
 import { CTE, signedLading } from "./ladingDocument.ts";
@@ -35,7 +35,7 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
   if (stored.situacao === STATE.pending || stored.situacao === STATE.authorised || stored.situacao === STATE.cancelled)
     return stored;
   const issuer = issuerOf(context);
-  const signer = signerOf(context);
+  const signer = findSigner(context);
   const cte = computed(stored, issuer, stored);
   const outsider = outsiderOf(context, cte);
   demandNone(ladingFaults(cte, issuer, Boolean(signer), outsider));
@@ -174,7 +174,7 @@ const steps = defineSteps<CteJson, Step, LadingRequest, Verdict>({
     step.type === CANCEL ? `${CANCEL} ${chave}` : `${CORRECT} ${chave} ${step.sequencia} ${step.correcao}`,
   start(context, cte, step) {
     demandAuthorised(cte, step.type === CANCEL ? "cancelado" : "corrigido");
-    // An expired certificate refuses before the authority is asked.
+    // Without a good certificate it refuses before the authority is asked.
     signerOf(context);
     const key = cte.chave!;
     if (step.type === CORRECT) return { kind: "correct", key, text: step.correcao, sequence: step.sequencia };

@@ -3,7 +3,8 @@ import type { Context } from "../../core/context.ts";
 import { defineCounterpart, type Decision, type Refused } from "../../core/counterparts.ts";
 import type { Store } from "../../core/store.ts";
 import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../core/xml.ts";
-import { newProtocol, signatureFault } from "./ladingAuthority.ts";
+import { isCalledBy } from "../settings/shared/installedCertificate.ts";
+import { issuerIn, newProtocol, signatureFault } from "./ladingAuthority.ts";
 import type { Verdict } from "./layout.ts";
 import { MDFE } from "./manifestDocument.ts";
 
@@ -100,6 +101,7 @@ function judge(xml: string, { store }: Context, receivedAt = new Date().toISOStr
 
 function decide(request: ManifestRequest, context: Context): Verdict | Refused<Code> {
   if (request.kind === "manifest") return judge(request.xml, context, request.at);
+  if (!isCalledBy(context, issuerIn(request.key))) return { refused: "213" };
   const known = knownManifest(context.store, request.key);
   if (!known) return { refused: "217" };
   if (request.kind === "query") {

@@ -17,7 +17,7 @@ import { invalid, rejected } from "../../core/errors.ts";
 import { demandReason, isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
-import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
+import { findSigner, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { companyFaults } from "./ladingChecks.ts";
 import { demandNone, isLadingBeingCancelled } from "./ladingEmission.ts";
 import { tellLate } from "./late.ts";
@@ -77,7 +77,7 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
   const stored = manifests(context).get(id);
   if (!openManifest(stored.situacao)) return stored;
   const issuer = issuerOf(context);
-  const signer = signerOf(context);
+  const signer = findSigner(context);
   const mdfe = completed(context, stored);
   demandNone([...faultsOf(mdfe, issuer, Boolean(signer)), ...cancelledOf(context, mdfe)]);
   const paper = printed(stored);
@@ -241,7 +241,7 @@ const steps = defineSteps<MdfeJson, Step, ManifestRequest, Verdict>({
   matterOf: ({ chave }, { type }) => `${type} ${chave}`,
   start(context, mdfe, { type, motivo }) {
     demandOnTheRoad(mdfe, type);
-    // An expired certificate refuses before the authority is asked.
+    // Without a good certificate it refuses before the authority is asked.
     signerOf(context);
     const key = mdfe.chave!;
     return type === CANCEL ? { kind: "cancel", key, text: motivo } : { kind: "close", key, ...endOf(context, mdfe) };
@@ -334,6 +334,7 @@ export async function recoverProtocol(context: Context, chave = ""): Promise<Mdf
     const own = mdfe && (await followUp(context, mdfe.id!));
     if (own?.protocolo) return own;
     if (own) throw invalid(`O ${labelOf(own)} está ${own.situacao} e não tem protocolo.`, "chave");
+    signerOf(context);
     const { answer, refused } = await manifestAuthority.ask(context, `consulta ${key}`, { kind: "query", key });
     if (!answer) throw rejected(refused.code, refused.text);
     const situacao = { "100": "AUTORIZADO", "132": "ENCERRADO", "101": "CANCELADO" }[answer.cstat];

@@ -22,6 +22,18 @@ export const onlyCpfCnpj = (text?: string | number | null): string =>
     .replace(/[^0-9a-z]/gi, "")
     .toUpperCase();
 
+/**
+ * Whether two documents are of one owner. Head office and branches have the first eight digits in common; access keys fill a
+ * CPF with zeros.
+ */
+export function isSameOwner(one?: string, other?: string): boolean {
+  const [first, second] = [onlyCpfCnpj(one), onlyCpfCnpj(other)];
+  if (!first || !second) return false;
+  return first.length === 14 && second.length === 14
+    ? first.slice(0, 8) === second.slice(0, 8)
+    : first.padStart(14, "0") === second.padStart(14, "0");
+}
+
 /** "123.456.789-09" or "12.345.678/0001-95"; a text of another length stays as it is. */
 export function formatDocument(text: string): string {
   const document = onlyCpfCnpj(text);

@@ -9,7 +9,7 @@ export interface ChannelRule {
   presence?: true;
   /** Who joins and leaves is told on this channel, to staff of the same company. */
   announcedOn?: string;
-  /** What staff must be allowed to read in the company; without it, every user of the company may listen. */
+  /** What staff must be allowed to read in the company, one of several; without it, every user of the company may listen. */
   permission?: string;
 }
 
@@ -26,10 +26,14 @@ const rules = {
   /** A sales document was changed by somebody: `org`. */
   orders: {},
   /** A ticket waits for a machine that reaches the printers: `org`. */
-  printing: {},
+  printing: { permission: "vendas.pdv.consulta" },
   "job-export": {},
   "campaign-dispatch": {},
-  forecourt: {},
+  /** Fill-ups as they happen, with plate, attendant and amount: for those who may open the pages that show them. */
+  forecourt: {
+    permission:
+      "posto.abastecimento.consulta posto.pista.consulta posto.comando.consulta posto.comando.preco vendas.pedido.consulta",
+  },
   /** News of the internal chat for one of its participants: `org`, `user`. */
   "team-chat": {},
   supportcenter: { permission: conversations },

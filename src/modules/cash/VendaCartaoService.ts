@@ -72,6 +72,10 @@ export class VendaCartaoService extends BaseCrudService<VendaCartaoJson> {
     return (await this.call(calls.webhooks, {})).webhooks ?? [];
   }
 
+  async renovaWebhook(url: string): Promise<WebhookJson[]> {
+    return (await this.call(calls.renovaWebhook, { url })).webhooks ?? [];
+  }
+
   async vincula(request: VinculaRequestJson): Promise<VendaCartaoJson> {
     return (await this.call(calls.vincula, request)).vendaCartao ?? {};
   }

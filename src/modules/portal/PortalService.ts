@@ -16,6 +16,7 @@ import { onlyCpfCnpj } from "@/core/format/text";
 import { PortalBaseService } from "@/core/services/PortalBaseService";
 import { OnceKeys } from "@/core/services/once";
 import { hasErrorCode, type ErrorRecord } from "@/core/services/errors";
+import { getDeviceId } from "@/core/session/device";
 import {
   normalizeAbastecimento,
   normalizeAddress,
@@ -73,6 +74,7 @@ class Portal extends PortalBaseService {
       email,
       cpf_cnpj: cpfCnpj,
       password,
+      device_id: getDeviceId(),
       ...(captchaToken && { captcha_token: captchaToken }),
     });
     if (data?.token) startPortalSession(data.token, data.user, orgId);
@@ -255,6 +257,10 @@ class Portal extends PortalBaseService {
     );
     return normalizePedido(answer.authorization!);
   }
+
+  /** Asked again after a lost answer, it is the same request. */
+  confirmPublicAuthorization = async (token: string) =>
+    normalizePedido((await this.call(calls.confirmPublicAuthorization, { token })).authorization!);
 
   // --- Appointments
 

@@ -1,7 +1,7 @@
 /** Rules of the A1 certificate, as far as the page checks them; the server reads the file itself. */
 import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import { DiffInDays, formatDatetime, toDate } from "@/core/format/dates";
-import { onlyCpfCnpj } from "@/core/format/text";
+import { isSameOwner } from "@/core/format/text";
 
 const MAX_BYTES = 5 * 1024 * 1024;
 const WARN_DAYS = 30;
@@ -29,9 +29,9 @@ export function certificateState(
   const day = formatDatetime(end, "DD/MM/YYYY");
   if (end < now)
     return { type: "error", text: `O certificado venceu em ${day}. Instale o novo para voltar a emitir notas.` };
-  const owner = onlyCpfCnpj(certificate?.titularCnpj ?? "");
-  // Branches sign with the certificate of their head office: the first eight digits are the company's.
-  if (owner && cnpj && owner.slice(0, 8) !== onlyCpfCnpj(cnpj).slice(0, 8)) {
+  const owner = certificate?.titularCnpj;
+  // It was the right one until the company changed its CNPJ.
+  if (owner && cnpj && !isSameOwner(owner, cnpj)) {
     return { type: "warning", text: "O certificado é de outro CNPJ. A SEFAZ recusa as notas assinadas com ele." };
   }
   const days = DiffInDays(end, now);

@@ -9,7 +9,7 @@ import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
-import { continuedDocument, copyOf, opened } from "../../orders/shared/documents.ts";
+import { continuedDocument, copyOf } from "../../orders/shared/documents.ts";
 import { changeOrder, orders, withEvent } from "../../orders/shared/orders.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
 import { withLinesOf } from "../cycleDocument.ts";
@@ -153,7 +153,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
     const { source, terms } = nextOf(context, order);
-    const copy = copyOf(context, opened(context, source), byCatalogue);
+    const copy = copyOf(context, source, byCatalogue);
     let next: PedidoJson = {
       ...copy,
       ...(contract.adjustmentsThisCycleOnly && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),

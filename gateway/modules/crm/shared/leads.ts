@@ -6,6 +6,7 @@ import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { withClaimed } from "../../people/shared/contacts.ts";
 import { createDeal, openDealsOf } from "./deals.ts";
 
 export interface Lead {
@@ -100,13 +101,15 @@ export function takeLead(context: Context, lead: Lead, { mayAdd = false } = {}):
     const person = people.update(known.id!, { ...known, contacts: more });
     return { person, isNew: false, untold: "" };
   }
+  const contact = contactOf(lead);
+  const claimed = withClaimed({ ...contact, phone: "" }, "phone", phone);
   const person = people.create({
     name: name || email || phone,
     cpfCnpj: document.length === 11 || document.length === 14 ? document : "",
     status: "PERSON_STATUS_ACTIVE",
     tags: joinTags(["lead"], []),
     obs: lead.notes?.slice(0, 1000),
-    contacts: withPeople(email || phone ? [contactOf(lead)] : [], mayAdd ? lead.people : []),
+    contacts: withPeople(email || phone ? [mayAdd ? contact : claimed] : [], mayAdd ? lead.people : []),
   });
   return { person, isNew: true, untold: "" };
 }

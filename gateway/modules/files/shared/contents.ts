@@ -209,13 +209,13 @@ const MINUTES = 5;
 
 /** An address that leads to the content for five minutes. */
 export function signedAddress({ store }: Context, id: string): string {
-  const token = seal(store, JSON.stringify({ id, until: Date.now() + MINUTES * 60_000 }));
+  const token = seal(store, "file", JSON.stringify({ id, until: Date.now() + MINUTES * 60_000 }));
   return `/api/filemanager/${id}?token=${encodeURIComponent(token)}`;
 }
 
 function isOpen(store: Store, id: string, token: string): boolean {
   try {
-    const pass = JSON.parse(unseal(store, token)) as { id: string; until: number };
+    const pass = JSON.parse(unseal(store, "file", token)) as { id: string; until: number };
     return pass.id === id && pass.until > Date.now();
   } catch {
     return false;

@@ -2,12 +2,12 @@
  * Links of campaigns lead through the gateway, which counts who follows them. Where they go is sealed in the address:
  * nobody can make one that leads somewhere else in the company's name.
  */
-import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
 import { makeLink, openLink } from "../../../core/access/links.ts";
-import type { Context } from "../../../core/context.ts";
+import { Context } from "../../../core/context.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import type { Store } from "../../../core/store.ts";
-import { seal, unseal } from "../../../core/vault.ts";
+import { NO_PURPOSE, seal, unseal } from "../../../core/vault.ts";
 import { withLinks } from "./links.ts";
 
 export const CLICK_PATH = "/ir";
@@ -30,10 +30,28 @@ export function withCountedLinks(
   return withLinks(content, isMail, (url) => {
     // Short messages are paid by their length, so the target of theirs stays here.
     const token = isMail
-      ? `m${Buffer.from(seal(store, JSON.stringify([PURPOSE, orgId, messageId, url])), "base64").toString("base64url")}`
+      ? `m${Buffer.from(seal(store, PURPOSE, JSON.stringify([PURPOSE, orgId, messageId, url])), "base64").toString("base64url")}`
       : `t${makeLink(context, PURPOSE, { messageId, url }, { days: Infinity, same: `${messageId} ${url}` })}`;
     return publicAddress(`${CLICK_PATH}?l=${token}`);
   });
+}
+
+/** Mails from before texts had purposes still lead where they led: to what stands in them. */
+function olderTarget(store: Store, token: string): string {
+  const text = unseal(store, NO_PURPOSE, token);
+  const [, orgId, messageId, url] = JSON.parse(text) as string[];
+  const { content = "" } = new Context(store, { orgId }).records(MessageSchema).get(messageId);
+  let isThere = false;
+  withLinks(content, true, (address) => ((isThere ||= address === url), address));
+  return isThere ? text : "";
+}
+
+function sealedTarget(store: Store, token: string): string {
+  try {
+    return unseal(store, PURPOSE, token);
+  } catch {
+    return olderTarget(store, token);
+  }
 }
 
 const isOfWeb = (url: string) => URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
@@ -46,7 +64,7 @@ export function targetOf(store: Store, link: string): Target | undefined {
       const { context, data } = openLink<Omit<Target, "orgId">>(store, PURPOSE, token);
       return isOfWeb(data.url) ? { ...data, orgId: context.orgId } : undefined;
     }
-    const [purpose, orgId, messageId, url] = JSON.parse(unseal(store, token)) as [string, string, string, string];
+    const [purpose, orgId, messageId, url] = JSON.parse(sealedTarget(store, token)) as [string, string, string, string];
     return purpose === PURPOSE && isOfWeb(url) ? { orgId, messageId, url } : undefined;
   } catch {
     return undefined;

@@ -3,7 +3,7 @@
  * companies get wrong most often, and remembers every note of this installation. What it says is official, but for accents.
  */
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
-import { onlyCpfCnpj, isValidCnpj, isValidCpf } from "../../../../src/core/format/text.ts";
+import { isSameOwner, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { accessKeyDigit } from "../../../../src/core/brazil/accessKey.ts";
 import { isKnownNcm } from "../../../../src/core/brazil/data/ncm.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
@@ -12,6 +12,7 @@ import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
 import type { Store } from "../../../core/store.ts";
 import { allAt, at, localTime, numberAt, readXml, textAt, type XmlRead } from "../../../core/xml.ts";
 import { factsOf } from "../../settings/shared/certificate.ts";
+import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
 import { signedPart } from "../document.ts";
 import { signerOfXml } from "./signature.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
@@ -122,14 +123,16 @@ export function remember(store: Store, note: KnownNote, xml?: string): void {
 }
 
 /** The authority hands its copy to whoever has issued the note. */
-export const issuersCopy = ({ store, orgId }: Context, key: string): string => {
+export const issuersCopy = (context: Context, key: string): string => {
+  const { store, orgId } = context;
   const { cpfCnpj = "" } = (store.get(OrgSchema.typeName, "", orgId)?.data ?? {}) as OrgJson;
-  return knownNote(store, key)?.issuer === onlyCpfCnpj(cpfCnpj) ? readXmlFile(store, "", "authority", key) : "";
+  const isIssuer = knownNote(store, key)?.issuer === onlyCpfCnpj(cpfCnpj) && isCalledBy(context, cpfCnpj);
+  return isIssuer ? readXmlFile(store, "", "authority", key) : "";
 };
 
 /** The notes addressed to a company that it has not fetched yet. */
-export const waitingNotes = (store: Store, document: string): string[] =>
-  store.list(WAITING, waitingFor(document)).map(({ id }) => id);
+export const waitingNotes = (context: Context, document: string): string[] =>
+  isCalledBy(context, document) ? context.store.list(WAITING, waitingFor(document)).map(({ id }) => id) : [];
 export const fetched = (store: Store, document: string, key: string): void => {
   if (store.get(WAITING, waitingFor(document), key)) store.remove(WAITING, waitingFor(document), key);
 };
@@ -206,7 +209,7 @@ function faultOf(store: Store, xml: string, note: XmlRead, key: string): Refusal
   const issuer = textAt(note, "emit.CNPJ");
   const certificate = signerOfXml(signedPart(xml, "infNFe"), `NFe${key}`, at(readXml(xml), "NFe.Signature"));
   if (!certificate) return refuse("297");
-  if (factsOf(certificate).ownerDocument.slice(0, 8) !== issuer.slice(0, 8)) return refuse("213");
+  if (!isSameOwner(factsOf(certificate).ownerDocument, issuer)) return refuse("213");
   const two = (text: string, length: number) => text.padStart(length, "0");
   const parts = [
     textAt(note, "ide.cUF"),
@@ -276,8 +279,10 @@ export function judgeNote(xml: string, { store }: Context, receivedAt = new Date
   return verdict;
 }
 
-function judgeEvent(request: AuthorityRequest & { kind: "event" }, { store }: Context): Verdict | Refusal {
+function judgeEvent(request: AuthorityRequest & { kind: "event" }, context: Context): Verdict | Refusal {
+  const { store } = context;
   const { key, type, author } = request;
+  if (!isCalledBy(context, author)) return refuse("213");
   const known = knownNote(store, key);
   if (!known) return refuse("217");
   const age = Date.now() - Date.parse(known.at);
@@ -301,8 +306,10 @@ function judgeEvent(request: AuthorityRequest & { kind: "event" }, { store }: Co
   };
 }
 
-function judgeVoiding({ state, ...range }: NumberRange & { state: string }, { store }: Context): Verdict | Refusal {
+function judgeVoiding({ state, ...range }: NumberRange & { state: string }, context: Context): Verdict | Refusal {
+  const { store } = context;
   const { issuer, model, series, from, to } = range;
+  if (!isCalledBy(context, issuer)) return refuse("213");
   const place = issuer.padStart(14, "0") + model + String(series).padStart(3, "0");
   for (let number = from; number <= to; number++)
     if (store.get(NUMBERS, "", place + String(number).padStart(9, "0"))) return refuse("241");

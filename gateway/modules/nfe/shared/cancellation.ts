@@ -87,10 +87,10 @@ const steps = defineSteps<NfeJson, { reason: string }, AuthorityRequest, Verdict
   matterOf: ({ chave }) => `${EVENT.cancel} ${chave}`,
   start(context, note, { reason }) {
     demandAuthorised(note);
-    // An expired certificate refuses before the authority is asked.
-    signerOf(context);
     demandNoReturn(context, note);
     check(context, note);
+    // Without a good certificate it refuses before the authority is asked.
+    signerOf(context);
     return { kind: "event", type: EVENT.cancel, key: note.chave!, reason, author: issuerOf(context).cnpj };
   },
   settle: (context, note, { reason }, verdict) => cancelled(context, note, reason, verdict),

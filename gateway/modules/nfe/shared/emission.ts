@@ -18,7 +18,7 @@ import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { localTime } from "../../../core/xml.ts";
 import type { Signer } from "../../settings/shared/certificate.ts";
-import { signerOf } from "../../settings/shared/installedCertificate.ts";
+import { findSigner, signerOf } from "../../settings/shared/installedCertificate.ts";
 import {
   contingency,
   EVENT,
@@ -143,7 +143,7 @@ function start(context: Context, id: string): NfeJson | Refusal {
   if (!mayChange(stored)) return stored;
   demandNotVoided(context, stored);
   const issuer = issuerOf(context);
-  const signer = signerOf(context);
+  const signer = findSigner(context);
   // What was wrong or missing at the first try may have been put right in the registers or in the settings.
   const produtos = stored.produtos?.map((item) => corrected(context, item));
   // One that was rejected last year goes out by the rules of today.
@@ -253,7 +253,7 @@ function switchTo(
     contingenciaMotivo: reason,
     ...(!keepsNumber && { numero: 0, contingenciaNfeNumeroVinculada: numero, contingenciaNfeSerieVinculada: serie }),
   };
-  const kept = prepare(context, changed, issuerOf(context), signerOf(context)!);
+  const kept = prepare(context, changed, issuerOf(context), signerOf(context));
   tellOrders(context, kept);
   return kept;
 }
@@ -302,7 +302,7 @@ export const { followUp } = dispatch;
 /** The whole way in one step, as of a day in the past: for sample data alone. */
 export const issueSample = (context: Context, note: NfeJson, at: string): NfeJson =>
   context.transaction(() => {
-    const { id } = prepare(context, note, issuerOf(context), signerOf(context)!, at);
+    const { id } = prepare(context, note, issuerOf(context), signerOf(context), at);
     return dispatch.issueAtOnce(context, id!, (request) => {
       const verdict = judgeNote(request.kind === "note" ? request.xml : "", context, at);
       return "refused" in verdict

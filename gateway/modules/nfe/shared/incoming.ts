@@ -10,6 +10,7 @@ import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stoc
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
 import { saleRates } from "../../tax/shared/profiles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import { findByOwnCode } from "../../products/shared/find.ts";
@@ -296,7 +297,8 @@ export function expectNote(context: Context, arrived: ArrivedNote): NfeJson {
 /** The authority's copy of a note that is addressed to the company. */
 export function fetchByKey(context: Context, chave: string): string {
   const known = knownNote(context.store, chave);
-  if (!known || known.recipient !== issuerOf(context).cnpj) return "";
+  const { cnpj } = issuerOf(context);
+  if (!known || known.recipient !== cnpj || !isCalledBy(context, cnpj)) return "";
   return readXmlFile(context.store, "", "authority", chave);
 }
 

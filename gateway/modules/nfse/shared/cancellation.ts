@@ -40,7 +40,7 @@ const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
   matterOf: ({ chaveAcesso }) => `cancelamento ${chaveAcesso}`,
   start(context, note, { codigo, motivo }) {
     demandAuthorised(note, "cancelada");
-    // An expired certificate refuses before the city hall is asked.
+    // Without a good certificate it refuses before the city hall is asked.
     signerOf(context);
     if (replacementOf(context, note.id!)?.situacao === "SITUACAO_PROCESSANDO")
       throw invalid(`A ${labelOf(note)} está sendo substituída. Espere a resposta da prefeitura.`);

@@ -5,13 +5,14 @@
 import { randomInt } from "node:crypto";
 import { CidadeSchema, type CidadeJson } from "#schema/endereco/cidade/cidade_pb.js";
 import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
-import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { isSameOwner, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, percentOf, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { allAt, at, localTime, numberAt, readXml, textAt, writeXml, type XmlRead } from "../../../core/xml.ts";
 import { factsOf } from "../../settings/shared/certificate.ts";
+import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
 import { signerOfXml } from "../../nfe/shared/signature.ts";
 import { serviceCodes } from "../data/serviceCodes.ts";
 import { NAMESPACE } from "../document.ts";
@@ -58,6 +59,8 @@ function keyOf(city: string, issuer: string, number: number, issuedAt: string): 
   return body + checkDigit(body.replace(/[A-Z]/g, (letter) => String(letter.charCodeAt(0) % 10)));
 }
 
+const issuerIn = (key: string): string => key.slice(9, 23);
+
 const between = (xml: string, element: string): string =>
   new RegExp(`<${element}[ >][\\s\\S]*</${element}>`).exec(xml)?.[0] ?? "";
 
@@ -66,7 +69,7 @@ function faultOf(context: Context, xml: string, declaration: XmlRead): Code | un
   const signed = between(xml, "infDPS").replace("<infDPS", `<infDPS xmlns="${NAMESPACE}"`);
   const certificate = signerOfXml(signed, id, at(readXml(xml), "DPS.Signature"));
   const issuer = textAt(declaration, "prest.CNPJ") || textAt(declaration, "prest.CPF");
-  if (!/^DPS\w{42}$/.test(id) || !certificate || factsOf(certificate).ownerDocument.slice(0, 8) !== issuer.slice(0, 8))
+  if (!/^DPS\w{42}$/.test(id) || !certificate || !isSameOwner(factsOf(certificate).ownerDocument, issuer))
     return "E1235";
   if (!textAt(declaration, "serv.cServ.xDescServ") || !(numberAt(declaration, "valores.vServPrest.vServ") > 0))
     return "E1235";
@@ -171,10 +174,12 @@ export const cityHall = defineCounterpart<CityHallRequest, CityHallVerdict, Code
   title: "Prefeitura: notas de serviço",
   refusals,
   timeoutSeconds,
-  decide: (request, context) =>
-    request.kind === "note"
-      ? judge(request, context)
-      : { numero: "", chave: request.chave, codigoVerificacao: "", at: new Date().toISOString(), url: "", xml: "" },
+  decide(request, context) {
+    if (request.kind === "note") return judge(request, context);
+    const { chave } = request;
+    if (!isCalledBy(context, issuerIn(chave))) return { refused: "E1235" };
+    return { numero: "", chave, codigoVerificacao: "", at: new Date().toISOString(), url: "", xml: "" };
+  },
 });
 
 // --- Cities

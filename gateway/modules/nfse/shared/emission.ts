@@ -13,7 +13,7 @@ import { defineEvent, members, notify } from "../../../core/notifications.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../../nfe/shared/xmlFiles.ts";
-import { signerOf } from "../../settings/shared/installedCertificate.ts";
+import { findSigner } from "../../settings/shared/installedCertificate.ts";
 import { faultsOf } from "../checks.ts";
 import { declarationId, signedXml } from "../document.ts";
 import { publicPath } from "../links.ts";
@@ -65,7 +65,7 @@ function start(
   if (!mayChange(stored)) return stored;
   for (const check of obstacles) check(context, stored);
   const issuer = issuerOf(context);
-  const signer = signerOf(context);
+  const signer = findSigner(context);
   // What was missing at the first try may have been put right in the registers since.
   const note = computed(context, {
     ...stored,

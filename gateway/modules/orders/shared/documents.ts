@@ -11,7 +11,6 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { changed } from "../../../core/registers.ts";
-import { seal, unseal } from "../../../core/vault.ts";
 import { localDay } from "../../../core/zone.ts";
 import { asksAtEntry, demandRelease, demandUsualSurcharge } from "../releases.ts";
 import { stepsOf } from "./joining.ts";
@@ -20,19 +19,6 @@ import { demandPriceRight, numbered, productLine, serviceLine, withTypedCommissi
 import { createOrder, demandRight, ENTERED, settled, tellPages, withAlteration } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { firstStage } from "./stages.ts";
-
-/** The password of a warranty provider is kept sealed, and read by whoever opens the document. */
-export function opened(context: Context, order: PedidoJson): PedidoJson {
-  const sealed = order.os?.garantidorSenha;
-  if (!sealed) return order;
-  return { ...order, os: { ...order.os, garantidorSenha: unseal(context.store, sealed) } };
-}
-
-export function sealed(context: Context, order: PedidoJson, stored?: PedidoJson): PedidoJson {
-  const typed = order.os?.garantidorSenha;
-  if (!typed || typed === stored?.os?.garantidorSenha) return order;
-  return { ...order, os: { ...order.os, garantidorSenha: seal(context.store, typed) } };
-}
 
 /** A quote holds until the end of its last day. */
 export function withWholeDay(order: PedidoJson): PedidoJson {
@@ -129,9 +115,7 @@ export function prepared(context: Context, asked: PedidoJson, source?: PedidoJso
   if (sent.tipo && !isDocumentType(sent.tipo))
     throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();
-  let order = withWholeDay(
-    sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" })),
-  );
+  let order = withWholeDay(withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" }));
   const produtos = (sent.produtos ?? []).map((line) =>
     productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }),
   );

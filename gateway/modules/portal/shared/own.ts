@@ -16,13 +16,15 @@ export function personId(context: Context): string {
 /** Merged ones live on in the document that they became. */
 const shown = ["PENDENTE", "FECHADO", "CANCELADO"];
 
-export const ownDocuments = (context: Context, tipo: string) => ({
-  match: { tipo, "pessoa.id": personId(context), situacao: shown },
+/** What strangers bought with his CPF is not his: they may be its owner, and he may not. */
+export const ownDocuments = (context: Context, tipo: string | string[], situacao: string[] = shown) => ({
+  match: { tipo, "pessoa.id": personId(context), "pessoa.digitado": false, situacao },
 });
 
 export function ownDocument(context: Context, id: string | undefined, tipo: string): PedidoJson {
   const order = id ? orders(context).find(id) : undefined;
-  if (!order || order.tipo !== tipo || order.pessoa?.id !== personId(context) || !shown.includes(order.situacao ?? ""))
+  const { id: owner, digitado } = order?.pessoa ?? {};
+  if (!order || order.tipo !== tipo || owner !== personId(context) || digitado || !shown.includes(order.situacao ?? ""))
     throw notFound("Documento não encontrado.");
   return order;
 }

@@ -4,7 +4,7 @@ import { makeLink, openLink } from "../../../core/access/links.ts";
 import { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Store } from "../../../core/store.ts";
-import { unseal } from "../../../core/vault.ts";
+import { NO_PURPOSE, unseal } from "../../../core/vault.ts";
 
 const REFUSALS = "gateway.MailingRefusal";
 const PURPOSE = "mailing";
@@ -52,7 +52,7 @@ export interface Reader {
 /** Earlier mailings carried company and address sealed in the link itself. */
 function sealedReader(store: Store, token: string): Reader | undefined {
   try {
-    const [purpose, orgId, email] = JSON.parse(unseal(store, token)) as string[];
+    const [purpose, orgId, email] = JSON.parse(unseal(store, NO_PURPOSE, token)) as string[];
     return purpose === PURPOSE ? { company: new Context(store, { orgId }), email } : undefined;
   } catch {
     return undefined;

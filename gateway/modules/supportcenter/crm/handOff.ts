@@ -15,7 +15,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { publicWeb } from "../../../core/publicWeb.ts";
 import { newId } from "../../../core/records.ts";
 import { everyMinute, whileRunning } from "../../../core/starting.ts";
-import { seal, unseal } from "../../../core/vault.ts";
+import { seal, unsealKept } from "../../../core/vault.ts";
 import { connectionsOf } from "../../integrations/shared/connections.ts";
 import { addLine, casesOf } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
@@ -38,7 +38,7 @@ export const storedConfig = ({ store, orgId }: Context): CrmConfigJson => {
 };
 const secretOf = ({ store, orgId }: Context): string => {
   const sealed = store.get(CONFIG, orgId, "config")?.data.sealed;
-  return sealed ? unseal(store, String(sealed)) : "";
+  return sealed ? unsealKept(store, "crm", String(sealed)) : "";
 };
 
 export function keepConfig(
@@ -49,7 +49,7 @@ export function keepConfig(
   const before = store.get(CONFIG, orgId, "config")?.data;
   // A secret belongs to its address: another one must not learn it.
   const isSameAddress = (before?.webhookUrl ?? "") === (config.webhookUrl ?? "");
-  const sealed = webhookSecret ? seal(store, webhookSecret) : isSameAddress ? before?.sealed : undefined;
+  const sealed = webhookSecret ? seal(store, "crm", webhookSecret) : isSameAddress ? before?.sealed : undefined;
   store.put(CONFIG, orgId, { id: "config", data: { ...config, ...(sealed && { sealed }) } as unknown as JsonObject });
   return storedConfig(context);
 }

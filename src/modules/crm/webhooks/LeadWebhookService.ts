@@ -59,6 +59,12 @@ export class LeadWebhookService extends BaseCrudService<LeadWebhookJson> {
     return { name: "", providerType: "PROVIDER_TYPE_SITE", pipelineId: "", active: true, secret: "" };
   }
 
+  async renewAddress(): Promise<void> {
+    const { id = "", endpoint = "" } = this.record;
+    const { webhook } = await this.call(calls.renewAddress, { id, endpoint });
+    if (this.record.id === id) this.record.endpoint = webhook?.endpoint;
+  }
+
   override setModel(webhook: LeadWebhookJson): void {
     webhook.secret ??= "";
   }

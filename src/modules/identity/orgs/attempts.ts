@@ -13,6 +13,7 @@ export const results: { value: SignupAttemptResultJson; text: string; kind: Badg
 export const operations = [
   { value: "signup", text: "Cadastro novo" },
   { value: "company", text: "Nova empresa" },
+  { value: "document", text: "Troca de CNPJ ou CPF" },
 ];
 
 const operationText = (operation?: string): string =>
