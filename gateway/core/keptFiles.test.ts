@@ -76,10 +76,10 @@ it("takes names within the data folder alone", () => {
 
 it("a key that a power cut has emptied gives way to a new one", () => {
   const store = start();
-  const sealed = seal(store, "senha");
-  expect(unseal(store, sealed)).toBe("senha");
+  const sealed = seal(store, "test", "senha");
+  expect(unseal(store, "test", sealed)).toBe("senha");
   truncateSync(join(store.folder, "secrets.key"), 0);
   vi.spyOn(console, "warn").mockReturnValue();
-  expect(unseal(store, seal(store, "nova"))).toBe("nova");
+  expect(unseal(store, "test", seal(store, "test", "nova"))).toBe("nova");
   vi.restoreAllMocks();
 });
