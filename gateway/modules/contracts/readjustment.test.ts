@@ -2,7 +2,8 @@ import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type {
   LoteJson,
@@ -31,6 +32,7 @@ beforeAll(async () => {
   ana = shop.as("loja.admin");
   clock = new (shop.system.constructor as typeof Context)(shop.store, { orgId: "loja" });
   ana.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 310 }, "manutencao");
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
   ana.records(PersonSchema).create({ name: "Rita", contacts: [{ email: "rita@x.example" }] }, "rita");
 });
 afterEach(() => vi.useRealTimers());
@@ -130,6 +132,26 @@ it("raises nothing any more once its plan is switched off, and keeps a plan that
   const simulated = await post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: off });
   expect(simulated).toMatchObject({ quantidade: 0, itens: [] });
   expect(await outcome(shop.call(ana, "DELETE", `/readjustment-plans/${plan.id}`))).toContain("2 contratos seguem");
+});
+
+it("approved late, raises the cycle that was made meanwhile, unless something was paid of it", async () => {
+  at("2027-02-20");
+  const plan = await makePlan({ name: "Tarde", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5, aprovacao: true });
+  const [open, paid] = [await contract(plan.id!, 100), await contract(plan.id!, 100)];
+  const { lote } = await post<{ lote: LoteJson }>(`/readjustment-plans/${plan.id}/batches`);
+  const [march, begun] = [await renew(open), await renew(paid)];
+  const valorPago = begun.valorTotal;
+  await post(`/pedidos/${begun.id}/payments`, { payments: [{ formaPagamentoId: "pix", valorPago }] });
+  at("2027-03-05");
+  const { lotes } = await post<{ lotes: LoteJson[] }>("/readjustment-plans/batches/list", { planId: plan.id });
+  expect(lotes[0]!.itens!.map(({ reajusteEm }) => dayOf(reajusteEm!)).sort()).toEqual(["2027-03-10", "2027-04-10"]);
+  await post(`/readjustment-plans/batches/${lote.id}/approve`);
+  const now = ({ id = "" }: PedidoJson) => ana.records(PedidoSchema).get(id);
+  expect([now(march).valorTotal, now(march).contract!.readjustmentApplied]).toMatchObject([
+    105,
+    { previousTotal: 100, newTotal: 105 },
+  ]);
+  expect([now(begun).valorTotal, (await renew(begun)).valorTotal]).toEqual([100, 105]);
 });
 
 it("goes by the published months of an index, and by none that is missing", async () => {
