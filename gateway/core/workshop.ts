@@ -31,7 +31,7 @@ export class Workshop {
   private readonly pool = new Pool<Task, Made>({
     start: () =>
       new Worker(new URL("./workshopThread.ts", import.meta.url), {
-        resourceLimits: { maxYoungGenerationSizeMb: 32, maxOldGenerationSizeMb: 768 },
+        resourceLimits: { maxYoungGenerationSizeMb: 32, maxOldGenerationSizeMb: 512 },
       }),
     most: MOST_THREADS,
     // Each user has one at a time.

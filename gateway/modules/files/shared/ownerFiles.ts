@@ -2,7 +2,7 @@
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { notFound } from "../../../core/errors.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
 import { mayReach, reachable } from "../../../core/guards.ts";
 import { followRecords, Records } from "../../../core/records.ts";
 import { findRegister } from "../../../core/schema.ts";
@@ -55,13 +55,19 @@ export const copyFiles = (context: Context, from: string, to: string): Map<strin
 const ownedBy = ({ resource, id, pathTable = "" }: Owner, files: readonly FileJson[]): FileJson[] =>
   files.map((file) => ({ ...file, pathTable: file.pathTable || pathTable, ownerId: id, ownerResource: resource }));
 
+/** Stored in one go: more would keep everybody waiting. */
+const MOST_AT_ONCE = 200;
+
 /** Stores files and gives the entries that the record keeps in its own list, if it has one. */
-export const addOwnerFiles = (
+export function addOwnerFiles(
   context: Context,
   owner: Owner,
   files: readonly FileJson[],
   skipUpload = false,
-): FileJson[] => context.transaction(() => ownedBy(owner, files).map((file) => storeFile(context, file, skipUpload)));
+): FileJson[] {
+  if (files.length > MOST_AT_ONCE) throw invalid(`Envie até ${MOST_AT_ONCE} arquivos por vez.`, "files");
+  return context.transaction(() => ownedBy(owner, files).map((file) => storeFile(context, file, skipUpload)));
+}
 
 /** The same for what somebody uploads to a record that keeps no list: others get their turn between. */
 export const uploadOwnerFiles = (
