@@ -136,8 +136,8 @@ function contractColumns(): GridColumn[] {
     contractStatus: {
       name: "contractStatus",
       caption: "Contrato",
-      width: 230,
-      minWidth: 230,
+      width: 246,
+      minWidth: 246,
       allowSorting: false,
       ...drawn(contractBadge),
     },
@@ -215,7 +215,7 @@ function contractColumns(): GridColumn[] {
   ];
   const [recurs] = gridColumns(documentFields, {
     "contract.recurrenceDueDate": {
-      width: 106,
+      width: 96,
       caption: "Cobertura até",
       ...drawn(({ contract }) =>
         contract?.recurrenceDueDate
@@ -228,10 +228,10 @@ function contractColumns(): GridColumn[] {
   return names.flatMap((name) => {
     const column = own[name] ?? known.get(name);
     if (!column) return [];
-    if (name === "contract.number") return [{ ...column, width: 118 }];
+    if (name === "contract.number") return [{ ...column, width: 90 }];
     if (name === "pessoa.nome") return [{ ...column, minWidth: 140, onCard: true }];
     return name === "servicos"
-      ? [{ ...column, width: 140, allowSorting: false }, recurs!]
+      ? [{ ...column, width: 106, allowSorting: false }, recurs!]
       : [hidden.has(name) ? { ...column, visible: false } : column];
   });
 }

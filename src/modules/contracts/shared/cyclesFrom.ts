@@ -13,7 +13,7 @@ import { dayOf } from "../../../core/money/days.ts";
 import { addDays, addMonths, daysBetween, type Day } from "../../../core/money/dueDates.ts";
 import { toCents, type Cents } from "../../../core/money/money.ts";
 import { sentNotesOn } from "../../orders/shared/notes.ts";
-import { paidCents, paidCharges, settleProduct, settleService } from "../../orders/shared/totals.ts";
+import { isEffective, paidCents, paidCharges, settleProduct, settleService } from "../../orders/shared/totals.ts";
 import { isProduct, partsOf, risen, type Line } from "./rising.ts";
 
 export type { Line } from "./rising.ts";
@@ -225,9 +225,12 @@ const onceCents = ({ servicos = [] }: PedidoJson): Cents =>
   servicos.reduce((cents, line) => cents + (line.thisCycleOnly ? toCents(settleService(line).total) : 0), 0);
 const typedCents = ({ acrescimoValor, valorFrete, descontoValor }: PedidoJson): Cents =>
   toCents(acrescimoValor) + toCents(valorFrete) - toCents(descontoValor);
+/** What a payment method gives off belongs to the payment. */
+const givenCents = ({ pagamentos = [] }: PedidoJson): Cents =>
+  pagamentos.filter(isEffective).reduce((cents, { descontoValor }) => cents + toCents(descontoValor), 0);
 /** The part of it that the next cycle has as well. */
 const lastingCents = (order: PedidoJson): Cents =>
-  order.contract?.adjustmentsThisCycleOnly ? toCents(order.valorFrete) : typedCents(order);
+  order.contract?.adjustmentsThisCycleOnly ? toCents(order.valorFrete) : typedCents(order) + givenCents(order);
 
 /** What was paid of the cycle itself, without fine and interest. */
 const paidOf = (order: PedidoJson): Cents => paidCents(order) - paidCharges(order);
