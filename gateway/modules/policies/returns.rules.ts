@@ -44,6 +44,7 @@ import {
   leftOf,
   offeredItems,
   pendingReturnOf,
+  purchaseOf,
   refundOf,
   returns,
   saleKey,
@@ -180,6 +181,30 @@ rule(DevolucaoService.method.itensPedido, ({ pedidoId = "" }, context) => {
     valorPago: fromCents(refund.whole),
   };
 });
+
+rule(DevolucaoService.method.vendaDoCliente, ({ pessoaId, produtos }, context) => {
+  const found = purchaseOf(context, pessoaId, produtos);
+  return found
+    ? {
+        vendaId: found.order.id,
+        vendaNumero: String(found.order.numero ?? ""),
+        produtoNome: found.line.nome,
+        valorUnitario: found.price,
+      }
+    : {};
+});
+
+/** Without their sale, goods would come back at today's price, and once more by the sale. */
+function demandSale(context: Context, { vendaId, pessoa, produtos }: DevolucaoJson): void {
+  const found = vendaId ? undefined : purchaseOf(context, pessoa?.id, produtos);
+  if (!found) return;
+  const { order, line, price } = found;
+  throw new Refusal(
+    409,
+    "DEVOLUCAO_COM_VENDA",
+    `${pessoa?.nome || "O cliente"} comprou "${line.nome}" por ${formataDinheiro(price)}: ${documentLabel(order)}. Escolha-o em "Pedido da venda", e volta o valor que foi pago.`,
+  );
+}
 
 rule(DevolucaoService.method.geraFromPedido, ({ pedidoId = "", itens = [] }, context) =>
   context.transaction(() => {
@@ -389,6 +414,7 @@ rule(
       if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");
       const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
       if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
+      demandSale(context, record);
       moveStock(context, documentOf(record), stockOf(context, record));
       if (record.vendaId) {
         const left = leftOf(context, saleOf(context, record.vendaId));

@@ -9,6 +9,7 @@ import type {
   DevolucaoJson,
   GeraFromPedidoResponseJson,
   ItensPedidoResponseJson,
+  VendaDoClienteResponseJson,
 } from "#schema/devolucao/devolucao_pb.js";
 import type { DreJson } from "#schema/financial/financial_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
@@ -232,6 +233,31 @@ it("puts goods back into their batch, and takes the pieces that are named", asyn
   expect([batch(), statusOf(0), statusOf(1)]).toEqual([9, "SERIAL_STATUS_SOLD", "SERIAL_STATUS_AVAILABLE"]);
   await back(`/${devolucaoId}/cancela`, { motivo: "Engano" });
   expect([batch(), statusOf(1)]).toEqual([6, "SERIAL_STATUS_SOLD"]);
+});
+
+it("goods of a known sale come back by that sale, at what was paid and once", async () => {
+  ana.records(PersonSchema).create({ name: "Bruno Reis" }, "bruno");
+  const pessoa = { id: "bruno", nome: "Bruno Reis" };
+  const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 2 }], 5, pessoa);
+  const produtos = [{ id: "1", produtoId: "caneca", quantidade: 1, valorUnitario: 10 }];
+  const offered = () =>
+    post<VendaDoClienteResponseJson>("/devolucao/venda-do-cliente", { pessoaId: "bruno", produtos });
+  expect(await offered()).toMatchObject({ vendaId: id, produtoNome: "Caneca", valorUnitario: 7.5 });
+
+  const loose = await back("", { devolucao: { pessoa, produtos } });
+  const finish = (devolucaoId = "") => outcome(back(`/${devolucaoId}/finaliza`, { devolverDinheiro: true }));
+  expect(await finish(loose.id)).toMatch(/DEVOLUCAO_COM_VENDA.*R\$\s7,50/s);
+  const linked = await shop.call<{ devolucao: DevolucaoJson }>(ana, "PUT", `/devolucao/${loose.id}`, {
+    devolucao: { ...loose, vendaId: id, produtos },
+  });
+  expect([linked.devolucao.total, await finish(loose.id)]).toEqual([7.5, "done"]);
+
+  const rest = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "c", quantidade: 1 }] });
+  expect(await finish(rest.id)).toBe("done");
+  // What he bought elsewhere, or before there was a system, has no sale.
+  expect(await offered()).toMatchObject({ vendaId: "" });
+  const other = await back("", { devolucao: { pessoa, produtos } });
+  expect(await finish(other.id)).toBe("done");
 });
 
 it("a bag that comes back without its receipt can be sold loose again", async () => {

@@ -6,6 +6,8 @@ import type {
   GeraFromPedidoResponseJson,
   ItemDevolverJson,
   ItensPedidoResponseJson,
+  VendaDoClienteRequestJson,
+  VendaDoClienteResponseJson,
 } from "#schema/devolucao/devolucao_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
@@ -247,6 +249,11 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
 
   itensPedido(pedidoId: string): Promise<ItensPedidoResponseJson> {
     return this.call(calls.itensPedido, { pedidoId });
+  }
+
+  /** The customer's sale from which one of the items may come. */
+  vendaDoCliente(items: VendaDoClienteRequestJson): Promise<VendaDoClienteResponseJson> {
+    return this.call(calls.vendaDoCliente, items);
   }
 
   geraFromPedido(pedidoId: string, itens: ItemDevolverJson[], once: OnceKey): Promise<GeraFromPedidoResponseJson> {

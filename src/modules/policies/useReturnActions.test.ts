@@ -39,6 +39,16 @@ it("fills the return from its sale, in place of what stood there", async () => {
   expect([lookup.value, service.record.produtos!.length]).toEqual([{ id: "", numero: "" }, 1]);
 });
 
+it("takes from the sale only what was entered, and names what is not of it", async () => {
+  const { service, importaPedido } = open("a");
+  await importaPedido({ id: "o", numero: 12 }, [
+    { produtoId: "p", produtoNome: "Café", un: "UN", quantidade: 1 },
+    { produtoId: "q", produtoNome: "Mel", un: "UN", quantidade: 2 },
+  ]);
+  expect(service.record.produtos).toMatchObject([{ vendaItemId: "l1", quantidade: 1, total: 16.5 }]);
+  expect(useAlertStore().message).toMatch("2 UN Mel");
+});
+
 it("leaves another return alone that was opened before the answer came", async () => {
   let arrive = (_answer: ItensPedidoResponseJson) => {};
   const { service, save, importaPedido } = open("a", new Promise((resolve) => (arrive = resolve)));

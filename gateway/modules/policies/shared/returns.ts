@@ -216,6 +216,42 @@ export function saleOf(context: Context, id: string): PedidoJson {
   return order;
 }
 
+const isSameItem = (line: PedidoProdutoJson, item: DevolucaoProdutoJson): boolean =>
+  Boolean(item.produtoId) &&
+  line.produtoId === item.produtoId &&
+  (line.variationProductId || "") === (item.variationProductId || "");
+
+export interface Purchase {
+  order: PedidoJson;
+  line: PedidoProdutoJson;
+  /** What was paid for one. */
+  price: number;
+}
+
+/** The customer's latest sale from which one of the items may come: it knows what he paid, and what has come back already. */
+export function purchaseOf(
+  context: Context,
+  customerId: string | undefined,
+  items: readonly DevolucaoProdutoJson[] = [],
+): Purchase | undefined {
+  if (!customerId) return undefined;
+  for (const item of items) {
+    if (!item.produtoId) continue;
+    const sales = orders(context).iterate({
+      match: { "pessoa.id": customerId, situacao: "FECHADO", tipo: ["ped", "os"] },
+      conditions: [{ fieldName: "produtos[*].produtoId", operator: "EQUALS", value: item.produtoId }],
+      orderBy: [{ fieldName: "dataHoraRegistro", direction: "DESC" }],
+    });
+    for (const order of sales) {
+      const found = [...leftOf(context, order).values()].find(
+        ({ line, quantity }) => quantity > 0 && isSameItem(line, item),
+      );
+      if (found) return { order, line: found.line, price: unitPrice(found.line) };
+    }
+  }
+  return undefined;
+}
+
 const amount = (value: number) => value.toLocaleString("pt-BR", { maximumFractionDigits: 6 });
 
 /** A line with serial numbers comes back piece by piece. */
@@ -228,12 +264,15 @@ function serialsBack({ line, quantity, serials }: Left, wanted: number, chosen: 
 }
 
 function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): DevolucaoProdutoJson {
-  const found =
-    left.get(item.vendaItemId ?? "") ??
-    [...left.values()].find(({ line }) => !item.vendaItemId && line.produtoId === item.produtoId && line.produtoId);
-  if (!found) throw invalid(`"${item.produtoNome}" não faz parte deste pedido.`, "devolucao.produtos");
-  const { line, quantity } = found;
   const wanted = round(item.quantidade, 6);
+  const same = item.vendaItemId ? [] : [...left.values()].filter(({ line }) => isSameItem(line, item));
+  const found = left.get(item.vendaItemId ?? "") ?? same.find(({ quantity }) => quantity >= wanted) ?? same[0];
+  if (!found)
+    throw invalid(
+      `"${item.produtoNome}" não faz parte deste pedido. Faça outra devolução para este item.`,
+      "devolucao.produtos",
+    );
+  const { line, quantity } = found;
   if (wanted > quantity) {
     const rest = quantity > 0 ? `restam ${amount(quantity)} ${line.un ?? ""}`.trim() : "tudo já foi devolvido";
     throw invalid(`De "${line.nome}" ${rest}. Não é possível devolver ${amount(wanted)}.`, "devolucao.produtos");

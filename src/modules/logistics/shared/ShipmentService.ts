@@ -101,6 +101,12 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
     );
   }
 
+  /** What drivers and colleagues have recorded since it was opened. */
+  async renew(): Promise<void> {
+    const { id } = this.record;
+    if (id) this.take(await this.crudGet(id));
+  }
+
   async synchronizeOrder(): Promise<void> {
     this.take((await this.call(calls.synchronizeOrder, { id: this.record.id }, { skipDedup: true })).shipment);
   }
