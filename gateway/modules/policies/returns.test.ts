@@ -258,6 +258,7 @@ it("goods of a known sale come back by that sale, at what was paid and once", as
   expect(await offered()).toMatchObject({ vendaId: "" });
   const other = await back("", { devolucao: { pessoa, produtos } });
   expect(await finish(other.id)).toBe("done");
+  await back(`/${other.id}/cancela`, { motivo: "Engano" });
 });
 
 it("a bag that comes back without its receipt can be sold loose again", async () => {

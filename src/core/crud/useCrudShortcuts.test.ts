@@ -106,6 +106,17 @@ describe("useCrudShortcuts", () => {
     expect(called()).toEqual([]);
   });
 
+  it("takes a key that is pressed while a window over the record still fades, but for Escape", () => {
+    tab.value = 1;
+    document.body.insertAdjacentHTML("beforeend", `<div class="el-overlay"></div>`);
+    press("F2");
+    document.querySelector(".el-overlay")!.classList.add("dialog-fade-leave-active");
+    press("Escape");
+    expect([called(), receive.mock.calls.length]).toEqual([[], 0]);
+    press("F2");
+    expect(receive).toHaveBeenCalledOnce();
+  });
+
   it("leaves the record only at the second Escape after typing into a list's cell", () => {
     tab.value = 1;
     const info = { data: {}, value: "30", text: "30", rowIndex: 0, column: { name: "dias" } };

@@ -34,6 +34,7 @@ const FIELDS = "input, textarea, select, [contenteditable]:not([contenteditable=
 const OVERLAY = "[data-overlay-role], .el-popper";
 /** What dims the page below it and waits for an answer. */
 const SHADED = ".el-overlay";
+const FADING = "[class*=-leave-active]";
 
 /** What Escape closes, or brings back in a list's cell, before it leaves the record. */
 const OWN_ESCAPE = "[data-enter-action=consulta], [role=combobox][aria-expanded=true], [popover], [data-typed]";
@@ -80,10 +81,16 @@ export function useCrudShortcuts({
   const containers = () => [toValue(containerRef)].flat().filter((element) => element != null);
   const isDetailShown = () => toValue(currentTab) === 1 || toValue(isDetailModalOpen);
 
-  /** A question or a window over this screen keeps the keys for itself, also where the cursor stands in neither. */
-  const isCovered = () =>
+  /**
+   * A question or a window over this screen keeps the keys for itself, also where the cursor stands in neither. Practised
+   * hands press the next one while it still fades; a second Escape, though, was meant for it.
+   */
+  const isCovered = (keys: string) =>
     [...document.querySelectorAll(SHADED)].some(
-      (overlay) => isShown(overlay) && !containers().some((container) => overlay.contains(container)),
+      (overlay) =>
+        isShown(overlay) &&
+        (keys === "Escape" || !overlay.matches(FADING)) &&
+        !containers().some((container) => overlay.contains(container)),
     );
 
   function run(action: ShortcutAction): boolean {
@@ -101,7 +108,7 @@ export function useCrudShortcuts({
     const keys = combination(event);
     const own = isDetailShown() ? toValue(detailKeys)?.[keys] : undefined;
     const isKnown = own || keys === "Ctrl+S" || keys === "Escape" || Object.hasOwn(CRUD_SHORTCUTS, keys);
-    if (!isKnown || isCovered()) return;
+    if (!isKnown || isCovered(keys)) return;
     if (own) {
       event.preventDefault();
       settleField();
