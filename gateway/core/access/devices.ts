@@ -8,7 +8,7 @@ import type { Store } from "../store.ts";
 
 // One collection for each user.
 export const DEVICE = "gateway.Device";
-export const ACCESS = "gateway.Access";
+const ACCESS = "gateway.Access";
 const KEPT_ACCESSES = 100;
 
 /**

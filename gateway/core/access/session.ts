@@ -5,7 +5,7 @@ import { sessionEnded } from "../errors.ts";
 import { checkConnections } from "../realtime.ts";
 import type { Store } from "../store.ts";
 
-export const SESSION = "gateway.Session";
+const SESSION = "gateway.Session";
 const DAY = 24 * 60 * 60 * 1000;
 const IDLE = 7 * DAY;
 /** However often it is used. */

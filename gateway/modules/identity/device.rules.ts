@@ -1,54 +1,16 @@
 /** Devices and sessions: a user sees and ends his own, the company's administrator decides from where his people enter. */
 import { AccessSchema, SecurityService, type AccessJson, type SessionJson } from "#schema/user/security_pb.js";
-import { DeviceSchema, UserSchema, type DeviceJson, type UserJson } from "#schema/user/user_pb.js";
+import { DeviceSchema, type DeviceJson, type UserJson } from "#schema/user/user_pb.js";
 import { demandAccount, demandOver } from "./authority.ts";
 import type { Context } from "../../core/context.ts";
-import {
-  ACCESS,
-  accessesOf,
-  decide,
-  DEVICE,
-  deviceIdOf,
-  devicesOf,
-  findDevice,
-  forgetDevice,
-  saveDevice,
-} from "../../core/access/devices.ts";
+import { accessesOf, decide, devicesOf, findDevice, forgetDevice, saveDevice } from "../../core/access/devices.ts";
 import { forbidden, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import { changeMembership, colleague, colleagues } from "./shared/members.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { dropPasskey, PASSKEY } from "./passkeys.ts";
+import { dropPasskey } from "./passkeys.ts";
 import { rule } from "../../core/rules.ts";
-import { endSessions, SESSION, sessionsOf } from "../../core/access/session.ts";
-import { atStart } from "../../core/starting.ts";
-
-/** Until now browsers were kept under what they call themselves. */
-const HIDDEN = "gateway.DeviceSecretsHidden";
-atStart((store) => {
-  if (store.get(HIDDEN, "", "done")) return;
-  const hide = (kind: string, org: string, isItsId = false) => {
-    for (const { id, data } of store.list(kind, org)) {
-      const secret = String((isItsId ? id : data.deviceId) ?? "");
-      if (!secret) continue;
-      const known = deviceIdOf(secret);
-      if (isItsId) store.remove(kind, org, id);
-      store.put(
-        kind,
-        org,
-        isItsId ? { id: known, data: { ...data, id: known } } : { id, data: { ...data, deviceId: known } },
-      );
-    }
-  };
-  store.transaction(() => {
-    for (const kind of [SESSION, PASSKEY]) hide(kind, "");
-    for (const { id: userId } of store.list(UserSchema.typeName, "")) {
-      hide(DEVICE, userId, true);
-      hide(ACCESS, userId);
-    }
-    store.put(HIDDEN, "", { id: "done", data: {} });
-  });
-});
+import { endSessions, sessionsOf } from "../../core/access/session.ts";
 
 /** The device as the current company sees it. */
 function shown({ caller, orgId }: Context, user: UserJson, device: DeviceJson): DeviceJson {

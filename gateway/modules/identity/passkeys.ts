@@ -5,7 +5,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { makeToken, spendToken } from "../../core/access/proofs.ts";
 import type { Store } from "../../core/store.ts";
 
-export const PASSKEY = "gateway.Passkey";
+const PASSKEY = "gateway.Passkey";
 const CHALLENGE = "passkey";
 const CHALLENGE_MINUTES = 5;
 /** Bits of the authenticator's report: somebody was there, and the device knew him. */
