@@ -4,11 +4,16 @@ import type { DescMessage } from "@bufbuild/protobuf";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import type { Context } from "./context.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -39,6 +44,11 @@ it.each<[DescMessage, DescMessage, (id: string) => JsonObject]>([
     ConvenioSchema,
     (formaPagamentoId) => ({ pessoaId: "rita", pessoaNome: "Frota Azul", formaPagamentoId }),
   ],
+  [PersonSchema, PersonSchema, (vendedorId) => ({ name: "Padaria", cliente: { vendedorId } })],
+  [PersonSchema, PaymentMethodSchema, (adquirenteId) => ({ nome: "Débito", adquirenteId })],
+  [FabricanteSchema, TabelaPrecoSchema, (fabricanteId) => ({ nome: "Atacado", itens: [{ fabricanteId }] })],
+  [TabelaPrecoSchema, DescontoSchema, (id) => ({ nome: "Atacado", tabelasPreco: [id] })],
+  [ServicoSchema, PedidoSchema, (servicoId) => ({ tipo: "os", situacao: "PENDENTE", servicos: [{ servicoId }] })],
   [TeamSchema, GoalSchema, (teamId) => ({ name: "Janeiro", teamId })],
 ])("a user can't delete what others live on: %o", async (record, follower, members) => {
   const { id = "" } = ana.records(record).create({ nome: "Usado", name: "Usado" } as never) as { id?: string };

@@ -1,6 +1,8 @@
 /** What products, prices and recipes live on. */
+import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -22,12 +24,20 @@ livesOn({
 });
 livesOn({ of: GrupoPessoaSchema, by: DescontoSchema, at: "grupoId", words: ["o desconto", "descontos"] });
 
+livesOn({
+  of: FabricanteSchema,
+  by: TabelaPrecoSchema,
+  at: "itens[*].fabricanteId",
+  words: ["a tabela", "tabelas de preço"],
+});
+
+const sales = ["a venda nº", "vendas em aberto"] as const;
 const open = [{ fieldName: "situacao", value: "PENDENTE" }];
 livesOn({
   of: TabelaPrecoSchema,
   by: PedidoSchema,
   at: "tabelaPreco",
-  words: ["a venda nº", "vendas em aberto"],
+  words: sales,
   only: open,
 });
 livesOn({
@@ -36,11 +46,18 @@ livesOn({
   at: "tabelaPreco",
   words: ["a forma", "formas de pagamento"],
 });
+livesOn({ of: TabelaPrecoSchema, by: DescontoSchema, at: "tabelasPreco", words: ["o desconto", "descontos"] });
 
-livesOn({
-  of: ProdutoSchema,
-  by: ProdutoSchema,
-  at: "composicao[*].itemId",
-  words: ["a composição de", "composições"],
-});
+for (const [of, by] of [
+  [ProdutoSchema, ProdutoSchema],
+  [ProdutoSchema, ServicoSchema],
+  [ServicoSchema, ServicoSchema],
+] as const)
+  livesOn({ of, by, at: "composicao[*].itemId", words: ["a composição de", "composições"] });
 livesOn({ of: ProdutoSchema, by: TanqueSchema, at: "produtoId", words: ["o tanque", "tanques"] });
+livesOn({ of: ProdutoSchema, by: BicoSchema, at: "produtoId", words: ["o bico", "bicos"] });
+
+// Their notes take the taxes from the register. Quotations are left aside: many stay open for good.
+const toInvoice = [...open, { fieldName: "tipo", value: "orc", not: true }];
+livesOn({ of: ProdutoSchema, by: PedidoSchema, at: "produtos[*].produtoId", words: sales, only: toInvoice });
+livesOn({ of: ServicoSchema, by: PedidoSchema, at: "servicos[*].servicoId", words: sales, only: toInvoice });
