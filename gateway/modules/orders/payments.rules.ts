@@ -19,7 +19,7 @@ import {
   type PaidForm,
   receivedIn,
 } from "../../../src/modules/orders/shared/payments.ts";
-import { changeCents, isCash, keptCents, openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
+import { changeCents, isCash, isEffective, keptCents, openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -33,7 +33,9 @@ import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
 import { demandRelease } from "./releases.ts";
 import { cancelOrder } from "./shared/cancel.ts";
+import { joinSales } from "./shared/joining.ts";
 import { receiveBy } from "./shared/receiving.ts";
+import { paidBySameCard, withSameCard } from "./shared/sameCard.ts";
 import { SALE } from "./shared/saleTitles.ts";
 
 const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
@@ -400,9 +402,26 @@ function cancelPayment(context: Context, id: string, paymentId: string, motivo: 
     }
     if (order.situacao === "CANCELADO")
       throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
-    return withoutPayment(context, order, payment, motivo);
+    return [payment, ...withSameCard(order, payment)].reduce(
+      (result, one) => withoutPayment(context, result, one, motivo),
+      order,
+    );
   });
 }
+
+joinSales("sameCard", {
+  paid: (context, order, payment) => {
+    if (isEffective(payment)) return;
+    for (const { id } of paidBySameCard(context, order, payment))
+      changeOrder(context, id!, (other) =>
+        withSameCard(other, payment).reduce(
+          (result, one) =>
+            withoutPayment(context, result, one, payment.motivoCancelamento || "Transação de cartão cancelada"),
+          other,
+        ),
+      );
+  },
+});
 
 rule(
   PedidoService.method.cancelPayment,
@@ -415,7 +434,10 @@ rule(
     };
     if (!onlyCheck) return { pedido: context.transaction(work) };
     context.rehearse(() => void work());
-    return { pedido: readOrder(context, parentId) };
+    const pedido = readOrder(context, parentId);
+    const payment = paymentOf(pedido, paymentId);
+    const others = payment ? paidBySameCard(context, pedido, payment) : [];
+    return { pedido, sameCard: others.map((order) => documentLabel(order)) };
   },
 );
 

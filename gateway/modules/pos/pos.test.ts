@@ -73,6 +73,25 @@ it("moves the money of a payment once, without the change, and takes it back", a
   expect(cash()).toBe(before);
 });
 
+it("takes back together what one card charge has paid of several sales", async () => {
+  const ids = [await sale(), await sale(), await sale()];
+  const payments = [{ id: "shared", formaPagamentoId: "credit", valorPago: 300, cartaoComprovante: "NSU: 1" }];
+  await shop.call(ana, "POST", "/pedidos/payments", { parentIds: ids, payments });
+  const situations = () =>
+    Promise.all(
+      ids.map((id) => shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`).then((r) => r.pedido.situacao)),
+    );
+  const cancel = (onlyCheck: boolean) =>
+    shop.call<{ sameCard: string[] }>(ana, "POST", `/pedidos/${ids[1]}/payments/shared-${ids[1]}/cancel`, {
+      reason: "Desistiu",
+      onlyCheck,
+    });
+  expect((await cancel(true)).sameCard).toHaveLength(2);
+  expect(await situations()).toEqual(["FECHADO", "FECHADO", "FECHADO"]);
+  await cancel(false);
+  expect(await situations()).toEqual(["PENDENTE", "PENDENTE", "PENDENTE"]);
+});
+
 it("takes no change out of the till for a discount that comes after the money", async () => {
   const id = await sale();
   const before = cash();

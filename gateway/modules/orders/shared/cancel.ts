@@ -4,11 +4,13 @@ import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { noteKinds } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { type NoteOn, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
+import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
 import { changeOrder, type DocumentRight, readOrder, withEvent } from "./orders.ts";
 import { stepsOf } from "./joining.ts";
+import { paidBySameCard } from "./sameCard.ts";
 
 const nameOf = ({ kind, numero }: NoteOn) => `${noteKinds[kind].nome} ${numero}`.trim();
 
@@ -39,7 +41,10 @@ export function rehearseCancellation(context: Context, id: string, reason: strin
     others = stepsOf("rehearse", pedido).flatMap((rehearse) => rehearse(context, pedido, reason));
     cancelOrder(context, id, reason || "Conferência");
   });
-  return { pedido, otherSales: others.map((order) => documentLabel(order)) };
+  const sameCard = (pedido.pagamentos ?? [])
+    .filter(isEffective)
+    .flatMap((payment) => paidBySameCard(context, pedido, payment).map((order) => documentLabel(order)));
+  return { pedido, otherSales: others.map((order) => documentLabel(order)), sameCard: [...new Set(sameCard)] };
 }
 
 /** With the right `null` nobody asks: the company's own clock cancels what was not paid in time. */

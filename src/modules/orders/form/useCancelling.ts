@@ -16,18 +16,34 @@ import type { OrderBase } from "./base";
 export function useCancelling({ service, frame, state, names, reload, stored }: OrderBase) {
   /** Card transactions that the terminal has undone: a second try must not ask it again. */
   const refunded = new Set<string>();
-  const hasReceipt = ({ id = "", cartaoComprovante, situacao }: PedidoPagamentoJson) =>
-    Boolean(cartaoComprovante) && situacao !== "CANCELADO" && !refunded.has(id);
+  const hasReceipt = ({ cartaoComprovante, situacao }: PedidoPagamentoJson) =>
+    Boolean(cartaoComprovante) && situacao !== "CANCELADO" && !refunded.has(cartaoComprovante!);
 
   async function refundAtTerminal(payments: PedidoPagamentoJson[]) {
-    for (const payment of payments.filter(hasReceipt)) {
+    for (const payment of payments) {
+      if (!hasReceipt(payment)) continue;
       await orTell(
         "Cancelamento de transação TEF",
         () => new CorvaneService().cancelaTransacaoTef(payment),
         (reason) => `Erro ao tentar cancelar a transação TEF no Corvane! ${reason}`,
       );
-      refunded.add(payment.id!);
+      refunded.add(payment.cartaoComprovante!);
     }
+  }
+
+  /** The terminal gives back the whole amount, also what it paid of other sales. */
+  async function agreesForAll(sales: readonly string[]) {
+    if (!sales.length) return;
+    const isOne = sales.length === 1;
+    await $confirm(
+      `O mesmo cartão pagou também ${sales.join(", ")}. A maquininha devolve o valor inteiro, e ${isOne ? "esse documento volta" : "esses documentos voltam"} a ficar em aberto.`,
+      {
+        title: "Cartão de várias vendas",
+        type: "warning",
+        confirmButtonText: "Cancelar o cartão inteiro",
+        cancelButtonText: "Voltar",
+      },
+    );
   }
 
   async function cancelNote({ kind, id }: NoteOn, reason: string) {
@@ -92,7 +108,8 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
   }
 
   async function cancelarPedido(reason: string) {
-    const { otherSales = [] } = await mayCancel(reason);
+    const { otherSales = [], sameCard = [] } = await mayCancel(reason);
+    await agreesForAll(sameCard);
     await cancelsNotes(reason, otherSales);
     // The cancelled notes have renewed the record meanwhile.
     const payments = service.record.pagamentos ?? [];
@@ -150,10 +167,12 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
   }
 
   async function cancelarPagamentoItem({ motivo, transacao }: { motivo: string; transacao: PedidoPagamentoJson }) {
-    if (hasReceipt(transacao) && transacao.situacao !== "LANCADO")
-      await orTell("Cancelamento de pagamento", () =>
+    if (hasReceipt(transacao) && transacao.situacao !== "LANCADO") {
+      const { sameCard = [] } = await orTell("Cancelamento de pagamento", () =>
         service.orders.mayCancelPayment(service.record.id!, transacao.id!, motivo),
       );
+      await agreesForAll(sameCard);
+    }
     await refundAtTerminal([transacao]);
     await cancelaPagamentoSistema(motivo, transacao);
   }
