@@ -19,7 +19,14 @@ import {
   type PaidForm,
   receivedIn,
 } from "../../../src/modules/orders/shared/payments.ts";
-import { changeCents, isCash, isEffective, keptCents, openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
+import {
+  changeCents,
+  isCash,
+  isEffective,
+  keptCents,
+  openCharges,
+  owedCents,
+} from "../../../src/modules/orders/shared/totals.ts";
 import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -40,11 +47,18 @@ import { SALE } from "./shared/saleTitles.ts";
 
 const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
-function methodOf(
-  context: Context,
-  { formaPagamentoId = "", formaPagamentoNome }: PedidoPagamentoJson,
-): PaymentMethodJson {
-  const method = formaPagamentoId ? context.records(PaymentMethodSchema).find(formaPagamentoId) : undefined;
+/** The terms of a payment from afar were settled when it was charged: what has become of its method since changes nothing. */
+const isAgreed = (payment: PedidoPagamentoJson, isPaid: boolean): boolean =>
+  isPaid && payment.descontoValor !== undefined;
+
+function methodOf(context: Context, payment: PedidoPagamentoJson, isPaid = false): PaymentMethodJson {
+  const { formaPagamentoId = "", formaPagamentoNome, tipoPagamento } = payment;
+  const methods = context.records(PaymentMethodSchema);
+  const method = formaPagamentoId ? methods.find(formaPagamentoId) : undefined;
+  if (!method && isAgreed(payment, isPaid)) {
+    const [deleted] = methods.hidden({ match: { id: formaPagamentoId } });
+    return deleted?.data ?? { id: formaPagamentoId, nome: formaPagamentoNome, tipoPagamento };
+  }
   if (!method)
     throw invalid(
       `A forma de pagamento ${formaPagamentoNome ? `"${formaPagamentoNome}" ` : ""}não está mais no cadastro. Escolha outra.`,
@@ -55,7 +69,7 @@ function methodOf(
 
 /**
  * What comes in as another currency, at the day's rate. A page that has shown another rate asks again. Money that was
- * received elsewhere is kept in any case: without a rate, among the sales.
+ * received elsewhere is kept in any case: without a rate, or without its account, among the sales.
  */
 function exchanged(
   context: Context,
@@ -64,8 +78,9 @@ function exchanged(
   paid: Cents,
   isPaid: boolean,
 ): PedidoPagamentoJson {
-  const caixaId = sent.caixaId || method.caixaId;
-  const caixaNome = sent.caixaNome || method.caixaNome;
+  const wanted = sent.caixaId || method.caixaId;
+  const isLost = Boolean(wanted) && (isPaid || !sent.caixaId) && !findAccount(context, wanted);
+  const [caixaId, caixaNome] = isLost ? ["", ""] : [wanted, sent.caixaNome || method.caixaNome];
   const isNow = !method.lancarContasReceber && !method.naoMovimentaCaixa;
   const general = context.records(ConfigSchema).find(context.orgId)?.geral;
   const currency = receivedIn(method, general) || (isNow && findAccount(context, caixaId)?.tipoMoeda) || "";
@@ -156,13 +171,17 @@ function demandPayable(order: PedidoJson): void {
 }
 
 /**
- * Who has paid elsewhere has paid what he was asked for: today's discount of the method takes off no more than he left out,
+ * Who has paid elsewhere has paid what he was asked for, with the discount of then: it takes off no more than he left out,
  * so that his money always finds its place.
  */
-function leftOut(open: Cents, forms: readonly PaidForm[]): FormShare[] {
+function leftOut(
+  open: Cents,
+  forms: readonly (PaidForm & { agreed?: PedidoPagamentoJson["descontoValor"] })[],
+): FormShare[] {
   let left = Math.max(0, open - forms.reduce((total, { valor }) => total + toCents(valor), 0));
-  return discountsOfForms(open, forms).map((share) => {
-    const discount = Math.min(share.discount, left);
+  return discountsOfForms(open, forms).map((share, index) => {
+    const { agreed } = forms[index];
+    const discount = Math.min(agreed === undefined ? share.discount : toCents(agreed), left);
     left -= discount;
     return { ...share, discount };
   });
@@ -185,7 +204,11 @@ function withPayments(
   demandPayable(order);
   demandRelease(context, order, order);
   const open = owedCents(order, { withEntered: true });
-  const known = news.map((payment) => ({ payment, method: methodOf(context, payment), valor: payment.valorPago }));
+  const known = news.map((payment) => ({
+    payment,
+    method: methodOf(context, payment, isPaid),
+    valor: payment.valorPago,
+  }));
   const counted = inOrderOfCounting(
     known.map((one) => ({ ...one, tipoPagamento: one.method.tipoPagamento })),
     open,
@@ -195,6 +218,7 @@ function withPayments(
     valor: payment.valorPago,
     tipoPagamento: methods[index].tipoPagamento,
     descontoPercentual: discounts ? methods[index].descontoPercentual : 0,
+    agreed: payment.descontoValor,
   }));
   const shares = (isPaid ? leftOut : discountsOfForms)(open, forms);
   const discount = shares.reduce((sum, part) => sum + part.discount, 0);
@@ -204,7 +228,7 @@ function withPayments(
     const method = methods[index];
     const paid = toCents(payment.valorPago);
     if (paid <= 0 && open > 0) throw invalid("Informe o valor do pagamento.", "payments.valorPago");
-    if (Number(method.valorVendaMaiorQue ?? 0) > Number(order.valorTotal ?? 0)) {
+    if (!isAgreed(payment, isPaid) && Number(method.valorVendaMaiorQue ?? 0) > Number(order.valorTotal ?? 0)) {
       throw invalid(
         `${method.nome} vale para vendas a partir de ${money(toCents(method.valorVendaMaiorQue))}.`,
         "payments.valorPago",

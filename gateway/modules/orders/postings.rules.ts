@@ -16,7 +16,7 @@ import { proximoFechamento } from "../../../src/modules/titles/shared/agreements
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { accountOf, accountUntilPaid } from "../cash/shared/accounts.ts";
+import { accountOf, accountUntilPaid, SALES_ACCOUNT } from "../cash/shared/accounts.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { demandRate } from "../cash/shared/rates.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
@@ -95,7 +95,9 @@ export function post(
   if (isOwed) owe(context, order, payment, method!, Boolean(past));
   if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
   const named = payment.caixaId || method?.caixaId;
-  const account = isOwed ? accountUntilPaid(context, named) : accountOf(context, named);
+  // Money of a method whose account is gone stands among the sales.
+  const otherwise = payment.caixaId ? undefined : SALES_ACCOUNT;
+  const account = isOwed ? accountUntilPaid(context, named, otherwise) : accountOf(context, named, otherwise);
   // The customer paid by a link, wherever he was.
   const isFromAfar = order.transactionsOnline?.links?.some(({ id }) => id && id === payment.pagamentoOnlineId);
   postMovement(context, {

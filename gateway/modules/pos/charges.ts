@@ -118,7 +118,9 @@ export function settleCharge(context: Context, id: string): TransactionJson {
       id,
       formaPagamentoId: charge.paymentMethodId,
       formaPagamentoNome: charge.paymentMethodName,
+      tipoPagamento: charge.paymentType,
       valorPago: charge.value,
+      descontoValor: charge.descontoValor ?? 0,
       pagamentoOnlineId: id,
       transactionId: charge.transactionId,
       transactionNumber: String(charge.number ?? ""),
@@ -151,6 +153,10 @@ export function settleCharge(context: Context, id: string): TransactionJson {
   });
 }
 
+/** Money that was paid and waited for a review goes back, whatever ends its charge. */
+const ended = ({ paid }: TransactionJson, status: TransactionStatusJson): TransactionStatusJson =>
+  paid ? "TRANSACTION_STATUS_REFUNDED" : status;
+
 export function endCharge(
   context: Context,
   charge: TransactionJson,
@@ -159,8 +165,8 @@ export function endCharge(
 ): TransactionJson {
   if (!isOpen(charge)) return charge;
   return context.transaction(() => {
-    closeLink(context, charge, "ENCERRADO");
-    return changeCharge(context, charge, { status }, description);
+    closeLink(context, charge, charge.paid ? "DEVOLVIDO" : "ENCERRADO");
+    return changeCharge(context, charge, { status: ended(charge, status) }, description);
   });
 }
 
@@ -191,7 +197,7 @@ export const wholeOf = (open: Cents, { tipoPagamento, descontoPercentual }: Paym
 /** What the method takes off when the document is paid with this amount. */
 export const takenOff = (order: PedidoJson, method: PaymentMethodJson, amount: Cents): number =>
   fromCents(
-    discountsOfForms(openCents(order, { withEntered: true }), [{ ...method, valor: fromCents(amount) }])[0].discount,
+    discountsOfForms(owedCents(order, { withEntered: true }), [{ ...method, valor: fromCents(amount) }])[0].discount,
   );
 
 /** One for all that was open has to ask for all that is open now; one for a part serves as long as that much is owed. */
@@ -217,13 +223,13 @@ joinSales("charges", {
     for (const charge of charges(context).list({
       match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" },
     })) {
-      const isOwn = charge.paid || charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
+      const isOwn = charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
       if (next) belongTo(context, charge, next);
       else if (!isOwn)
         changeCharge(
           context,
           charge,
-          { status: "TRANSACTION_STATUS_CANCELED" },
+          { status: ended(charge, "TRANSACTION_STATUS_CANCELED") },
           order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado",
         );
     }
@@ -279,13 +285,13 @@ export function cancelCharge(
 ): { charge: TransactionJson; order?: PedidoJson } {
   return context.transaction(() => {
     if (isOpen(charge)) {
-      closeLink(context, charge, "CANCELADO");
+      closeLink(context, charge, charge.paid ? "DEVOLVIDO" : "CANCELADO");
       return {
         charge: changeCharge(
           context,
           charge,
-          { status: "TRANSACTION_STATUS_CANCELED", cancelDetails: cancelledBy(context, reason) },
-          `Cancelada: ${reason}`,
+          { status: ended(charge, "TRANSACTION_STATUS_CANCELED"), cancelDetails: cancelledBy(context, reason) },
+          `${charge.paid ? "Devolvida" : "Cancelada"}: ${reason}`,
         ),
       };
     }

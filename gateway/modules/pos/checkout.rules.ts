@@ -12,6 +12,7 @@ import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { readOrder } from "../orders/shared/orders.ts";
+import { receivePayments } from "../orders/shared/receiving.ts";
 import { catchUp } from "./cardGateway.ts";
 import { reviewFor } from "./policies.ts";
 import { pixFor } from "./shared/charging.ts";
@@ -37,6 +38,8 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
   const { code, txid, expiration } = pixFor(context, method, amount);
   if (amount <= 0 || amount > owedCents(order, { withEntered: true }))
     throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
+  // Whatever would refuse the payment refuses the code.
+  receivePayments(context, order, [{ formaPagamentoId: paymentMethodId, valorPago: amountOf(value) }]);
   const { user } = context.caller;
   const charge = context.transaction(() =>
     charges(context).create({
@@ -76,14 +79,18 @@ const ownCharge = (context: Context, id = "") => {
   return charge;
 };
 
+const IN_REVIEW = "Pago, em análise";
+
 rule(CheckoutService.method.pixStatus, ({ id }, context) => {
-  const { status, transactionReturn } = ownCharge(context, id);
-  return { status, message: transactionReturn };
+  const charge = ownCharge(context, id);
+  return { status: charge.status, message: isOpen(charge) && charge.paid ? IN_REVIEW : charge.transactionReturn };
 });
 
 /** Whoever waits at the counter may give up; a charge that was paid meanwhile stays. */
 rule(CheckoutService.method.cancelPix, ({ id }, context) => {
-  const charge = endCharge(context, ownCharge(context, id), "TRANSACTION_STATUS_CANCELED", "Cancelada no caixa");
+  const known = ownCharge(context, id);
+  if (isOpen(known) && known.paid) return { status: known.status, message: IN_REVIEW };
+  const charge = endCharge(context, known, "TRANSACTION_STATUS_CANCELED", "Cancelada no caixa");
   return { status: charge.status, message: "" };
 });
 
@@ -131,6 +138,8 @@ function review(context: Context, id: string, reason: string, isApproved: boolea
   if (reason.trim().length < 5) throw invalid("Informe um motivo com pelo menos 5 caracteres.", "reason");
   if (charge.manualReview?.status !== "MANUAL_REVIEW_STATUS_PENDING")
     throw invalid("Esta cobrança não aguarda revisão.");
+  if (!isOpen(charge) && charge.status !== "TRANSACTION_STATUS_AUTHORIZED")
+    throw invalid(`Esta cobrança já foi encerrada. ${messages[charge.status ?? ""] ?? ""}`.trim());
   const { user } = context.caller;
   const manualReview = {
     required: true,
@@ -151,12 +160,7 @@ function review(context: Context, id: string, reason: string, isApproved: boolea
     if (decided.status === "TRANSACTION_STATUS_AUTHORIZED")
       return isApproved ? decided : cancelCharge(context, decided, `Reprovada na revisão: ${reason}`, true).charge;
     if (isApproved) return decided.paid ? settleCharge(context, id) : decided;
-    return endCharge(
-      context,
-      decided,
-      decided.paid ? "TRANSACTION_STATUS_REFUNDED" : "TRANSACTION_STATUS_REFUSED",
-      "Reprovada na revisão",
-    );
+    return endCharge(context, decided, "TRANSACTION_STATUS_REFUSED", "Reprovada na revisão");
   });
 }
 rule(TransactionService.method.approveReview, ({ id = "", reason = "" }, context) => ({

@@ -80,6 +80,7 @@ path(
     const { context, charge } = behind(store, key);
     const org = context.orgs.find(context.orgId);
     const isPaying = isOpen(charge) && !charge.paid;
+    const isReturned = charge.status === "TRANSACTION_STATUS_REFUNDED";
     const order = charge.status === "TRANSACTION_STATUS_CANCELED" ? orders(context).find(charge.originId!) : undefined;
     const line = isPaying ? (charge.gatewayCode ?? "") : "";
     return {
@@ -88,9 +89,9 @@ path(
       valor: formataDinheiro(charge.value),
       parcelas: charge.installments ?? 1,
       tipo: charge.paymentType ?? "",
-      situacao: isPaying ? "ABERTA" : charge.paid ? "PAGA" : "ENCERRADA",
+      situacao: isPaying ? "ABERTA" : charge.paid && !isReturned ? "PAGA" : "ENCERRADA",
       vencimento: charge.dueDate ? dayText(dayOf(charge.dueDate)) : "",
-      aviso: charge.transactionReturn ?? "",
+      aviso: isReturned ? "O valor pago foi devolvido." : (charge.transactionReturn ?? ""),
       // What is owed now is paid there.
       pagina: order?.situacao === "PENDENTE" ? checkoutPage(context, order) : "",
       linha: line,

@@ -254,3 +254,56 @@ it("sends the link by e-mail when nothing else is said, and prints what was char
   });
   expect(JSON.parse(response.data).data).toMatchObject([{ id: transactionId }]);
 });
+
+it("takes what was charged for what it was charged, whatever has become of the method and its account since", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  const gatewayPix = { chavePix: "12345678000195" };
+  const pix = { nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, integration: { gatewayPix } };
+  const changes: ((id: string) => unknown)[] = [
+    (id) => methods.update(id, { ...methods.get(id), descontoPercentual: 0 }),
+    (id) => methods.update(id, { ...methods.get(id), descontoPercentual: 10 }),
+    (id) => methods.update(id, { ...methods.get(id), valorVendaMaiorQue: 1000 }),
+    (id) => methods.update(id, { ...methods.get(id), caixaId: "gone", caixaNome: "Banco" }),
+    (id) => methods.remove(id),
+  ];
+  for (const change of changes) {
+    const { id = "" } = methods.create(pix);
+    const originId = await sale();
+    const charge = await call("POST", "/checkout/pix", { paymentMethodId: id, originId, value: 95 });
+    change(id);
+    await call("POST", "/public/banco-pix", { id: charge.transactionId, action: "pay" });
+    expect((await chargesOf(originId))[0]!.transactionReturn ?? "").toBe("");
+    expect(await read(originId)).toMatchObject({
+      situacao: "FECHADO",
+      descontoValor: 5,
+      pagamentos: [{ valorPago: 95 }],
+    });
+  }
+});
+
+it("gives back what was paid and waits for a review, whatever ends its charge", async () => {
+  const integration = { gatewayPix: { chavePix: "12345678000195" } };
+  ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Pix", tipoPagamento: "PIX", integration, manualReviewPolicy: { enabled: true } }, "held");
+  const ways: ((charge: string, order: string) => Promise<unknown>)[] = [
+    (charge) => call("POST", `/transactions/${charge}/cancel`, { reason: "Desistiu" }),
+    (_, order) => call("POST", `/pedidos/${order}/cancel`, { reason: "Desistiu" }),
+    (_, order) =>
+      call("POST", `/pedidos/${order}/payments`, { payments: [{ formaPagamentoId: "boleto", valorPago: 95 }] }),
+  ];
+  for (const end of ways) {
+    const originId = await sale();
+    const { transactionId } = await call("POST", "/checkout/pix", { paymentMethodId: "held", originId, value: 100 });
+    await call("POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+    // Whoever only leaves the code on the screen takes nothing back.
+    expect(await call("POST", `/checkout/pix/${transactionId}/cancel`, {})).toMatchObject({
+      message: "Pago, em análise",
+    });
+    await end(transactionId, originId);
+    expect((await chargesOf(originId))[0]!.status).toBe("TRANSACTION_STATUS_REFUNDED");
+    expect(await outcome(call("POST", `/transactions/${transactionId}/review/approve`, { reason: "Cliente" }))).toMatch(
+      "já foi encerrada",
+    );
+  }
+});
