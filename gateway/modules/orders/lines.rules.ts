@@ -244,9 +244,16 @@ rule(PedidoService.method.reorderItems, ({ id = "", produtoIds, servicoIds }, co
   })),
 }));
 
-rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "" }, context) => ({
+rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "", porForma }, context) => ({
   pedido: changeSale(context, pedidoId, (order) => {
-    const priced = { ...order, tabelaPreco };
+    const { tabelaDaForma: known, ...sale } = order;
+    const anterior = (known && known.atual === order.tabelaPreco ? known.anterior : order.tabelaPreco) ?? "";
+    const isOfMethod = porForma && anterior !== tabelaPreco;
+    const priced = {
+      ...sale,
+      tabelaPreco,
+      ...(isOfMethod && { tabelaDaForma: { anterior, atual: tabelaPreco } }),
+    };
     const products = context.records(ProdutoSchema);
     // Loose and lent items and typed prices are nobody's list price.
     const produtos = order.produtos?.map((line) => {

@@ -216,6 +216,18 @@ it("finds guests and reservations at their numbers when the company changes its 
   expect(await outcome(openTable(17))).toMatch("MESA_OCUPADA");
   expect(await mesas("number", { number: 17 })).toMatchObject({ order: { id } });
   expect(await mesas("number", { number: 18 })).toMatchObject({ reservedBy: "Rita" });
+  // Nobody gets to a number that is not there, and who sits at one is seen.
+  const missing = /Mesa 55 não existe.+SALAO, de 1 a 12/;
+  expect(await outcome(mesas("transfer", { orderId: id, toNumber: 55 }))).toMatch(missing);
+  expect([await outcome(openTable(55)), await outcome(mesas("number", { number: 55 }))]).toEqual([
+    expect.stringMatching(missing),
+    expect.stringMatching(missing),
+  ]);
+  divide(["SALAO", 1, 12]);
+  expect(await mesas("status", { sector: "SALAO" })).toMatchObject({
+    items: expect.arrayContaining([expect.objectContaining({ id, number: 17, sector: "SALAO" })]),
+    totalFree: 11,
+  });
   await post(`/${id}/cancel`, { reason: "Fim do teste" });
   divide();
 });
@@ -541,6 +553,13 @@ it("charges by the price list that the sale was given, for what is in it and wha
   expect(prices(await add("t1"))).toEqual([8]);
   await post(`/${id}/aplica-tabela-preco`, { pedidoId: id, tabelaPreco: "aprazo" });
   expect(prices(await add("t2"))).toEqual([11, 11]);
+  // A table that came with a payment method goes with it, whatever was tried in between.
+  const apply = (tabelaPreco: string, porForma: boolean) =>
+    post(`/${id}/aplica-tabela-preco`, { pedidoId: id, tabelaPreco, porForma }).then((order) => order.tabelaDaForma);
+  await apply("atacado", false);
+  await apply("avista", true);
+  expect(await apply("aprazo", true)).toEqual({ anterior: "atacado", atual: "aprazo" });
+  expect([await apply("atacado", true), await apply("aprazo", false)]).toEqual([undefined, undefined]);
 });
 
 it("takes payment methods from elsewhere, each once, and names what it can't take", async () => {

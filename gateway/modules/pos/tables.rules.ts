@@ -4,7 +4,7 @@ import type { PedidoConsumptionControlJson, PedidoJson } from "#schema/pedido/pe
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
-import { MAIN_SECTOR, placeOf, sectorsOf, unitName } from "../../../src/modules/pos/shared/tables.ts";
+import { MAIN_SECTOR, missingUnit, placeOf, sectorsOf, unitName } from "../../../src/modules/pos/shared/tables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -20,6 +20,11 @@ const code = (sector = "") => sector.trim().toUpperCase() || MAIN_SECTOR.code;
 function place(context: Context, number = 0, sector = ""): { number: number; sector: string; sectorName: string } {
   const { code, name } = placeOf(number, sector, settings(context));
   return { number, sector: code, sectorName: name };
+}
+
+function demandUnit(context: Context, number: number): void {
+  const problem = missingUnit(number, settings(context));
+  if (problem) throw invalid(problem, "number");
 }
 
 const holds = ({ consumptionControl: control }: PedidoJson) => Boolean(control?.number) && !control!.released;
@@ -62,6 +67,7 @@ joinSales("tables", {
       known.number === control.number &&
       place(context, known.number, known.sector).sector === sector;
     if (isThere) return order;
+    demandUnit(context, control.number);
     const other = openAt(context, control.number, sector);
     if (other && other.id !== order.id) throw occupied(context, other);
     const reservation = reservedAt(context, control.number, sector);
@@ -102,14 +108,19 @@ rule(MesasService.method.getStatus, ({ sector: wanted = "" }, context) => {
   context.demand(`${PERMISSION}.consulta`);
   const sectors = sectorsOf(settings(context));
   const sector = sectors.find((entry) => entry.code === code(wanted)) ?? sectors[0]!;
-  const isHere = (number = 0, name = "") =>
-    number >= sector.start && number <= sector.end && place(context, number, name).sector === sector.code;
+  // Guests whose number was taken out of the settings still have to pay: the first sector shows them.
+  const isStray = (number: number) => sector === sectors[0] && Boolean(missingUnit(number, settings(context)));
+  const isWithin = (number = 0) => number >= sector.start && number <= sector.end;
+  const isHere = (number = 0, name = "") => isWithin(number) && place(context, number, name).sector === sector.code;
   const taken = orders(context)
     .list({
       match: { situacao: "PENDENTE" },
-      conditions: [{ fieldName: "consumptionControl.number", operator: "GTE", value: String(sector.start) }],
+      conditions: [{ fieldName: "consumptionControl.number", operator: "GTE", value: "1" }],
     })
-    .filter((order) => holds(order) && isHere(order.consumptionControl!.number, order.consumptionControl!.sector))
+    .filter((order) => {
+      const { number = 0, sector: name } = order.consumptionControl ?? {};
+      return holds(order) && (isHere(number, name) || isStray(number));
+    })
     .map((order) => itemOf(order, sector.code));
   const busy = new Set(taken.map(({ number }) => number));
   const reserved = reservationsOf(context)
@@ -124,7 +135,7 @@ rule(MesasService.method.getStatus, ({ sector: wanted = "" }, context) => {
     }));
   return {
     items: [...taken, ...reserved],
-    totalFree: sector.end - sector.start + 1 - busy.size - reserved.length,
+    totalFree: sector.end - sector.start + 1 - [...busy].filter(isWithin).length - reserved.length,
     totalOccupied: busy.size,
     totalReserved: reserved.length,
   };
@@ -135,6 +146,7 @@ rule(MesasService.method.getByNumber, ({ number = 0, sector = "" }, context) => 
   const at = place(context, number, sector).sector;
   const order = openAt(context, number, at);
   if (order) return { hasOpenOrder: true, order: { id: order.id, numero: order.numero } };
+  demandUnit(context, number);
   return { hasOpenOrder: false, reservedBy: reservedAt(context, number, at)?.reservedBy };
 });
 
@@ -163,6 +175,7 @@ rule(MesasService.method.transfer, ({ orderId = "", toNumber = 0, toSector = "",
 
 rule(MesasService.method.reserve, ({ number = 0, sector = "", reservedBy = "", reservedUntil, notes }, context) => {
   context.demand(`${PERMISSION}.altera`);
+  demandUnit(context, number);
   const at = place(context, number, sector);
   const name = unitName(settings(context)?.type, number);
   return context.transaction(() => {

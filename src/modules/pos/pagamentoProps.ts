@@ -1,4 +1,5 @@
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { TabelaDaFormaJson } from "#schema/pedido/pedido_pb.js";
 import type { PaymentForm } from "./paymentForms";
 
 export interface PagamentoProps {
@@ -11,6 +12,8 @@ export interface PagamentoProps {
   pessoaId?: string;
   /** Of the sale: "avista" or "aprazo"; empty counts as "avista". */
   tabelaPreco?: string;
+  /** The table that a payment method brought, and the one before. */
+  tabelaDaForma?: TabelaDaFormaJson;
   /** Several documents at once: no discounts of methods, no price tables. */
   multiplos?: boolean;
   skipFinancialPostings?: boolean;

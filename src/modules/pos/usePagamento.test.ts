@@ -200,15 +200,16 @@ it("gives the price back to whoever no longer buys on credit, but for a table th
   setActivePinia(createPinia());
   const prices: Record<string, number> = { "": 69.9, avista: 69.9, aprazo: 94.37 };
   const paid: unknown[] = [];
-  const choose = async (tabelaPreco: string) =>
-    void Object.assign(props, { tabelaPreco, subtotal: prices[tabelaPreco] });
+  const choose = async (tabelaPreco: string, tabelaDaForma?: PagamentoProps["tabelaDaForma"]) =>
+    void Object.assign(props, { tabelaPreco, tabelaDaForma, subtotal: prices[tabelaPreco] });
   const props = reactive<PagamentoProps>({
     modelValue: true,
     subtotal: 69.9,
     tabelaPreco: "",
     pedidoIds: ["s"],
     pagamentos: [],
-    aplicaTabelaCallback: choose,
+    // As the server keeps it, also for a page that is loaded anew.
+    aplicaTabelaCallback: (atual) => choose(atual, atual ? { anterior: "", atual } : undefined),
     inserePagamentosCallback: async (forms) => paid.push(...forms.map(({ valor }) => valor)),
   });
   const scope = effectScope();

@@ -308,7 +308,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     // A sale that has not begun takes it along with its first item.
     if (!service.record.id) return service.syncBaseline();
     try {
-      await service.aplicaTabelaPreco();
+      await service.aplicaTabelaPreco(true);
     } catch (failure) {
       service.record.tabelaPreco = before;
       throw Object.assign(new Error(getErrorMessage(failure, "Não foi possível aplicar a tabela de preço")), {

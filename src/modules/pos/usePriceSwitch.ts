@@ -1,5 +1,5 @@
 /** Payment methods may charge by another price table than the sale: one table a sale, and the new total is looked at first. */
-import { nextTick, type Ref, watch } from "vue";
+import { nextTick, type Ref } from "vue";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
@@ -17,19 +17,13 @@ interface Host {
 }
 
 export function usePriceSwitch({ props, formasPagamentos, done, open, withDiscount, money }: Host) {
-  /** The table that the sale had before the dialog switched it. */
-  let switched: { sale?: string; from: string; to: string } | undefined;
-  // One that was chosen by hand since then stays.
-  watch(
-    () => props.tabelaPreco ?? "",
-    (table) => void (switched && table !== switched.to && table !== switched.from && (switched = undefined)),
-  );
+  /** The table that the sale had before a method brought its own. One that was chosen by hand since then stays. */
   const tableBefore = (): string | undefined => {
-    if (!switched || switched.sale !== props.pedidoIds?.[0] || switched.to !== props.tabelaPreco) return undefined;
-    const { to } = switched;
+    const { anterior = "", atual: to } = props.tabelaDaForma ?? {};
+    if (!to || to !== props.tabelaPreco) return undefined;
     const asks = ({ formaPagamentoId }: PedidoPagamentoJson) =>
       (formasPagamentos.value.find(({ id }) => id === formaPagamentoId)?.tabelaPreco ?? to) === to;
-    return done.value.some(asks) ? undefined : switched.from;
+    return done.value.some(asks) ? undefined : anterior;
   };
 
   /** One price table a sale; true when the operator has to look at a new total first. */
@@ -52,13 +46,8 @@ export function usePriceSwitch({ props, formasPagamentos, done, open, withDiscou
     const table = isBack ? tableBefore() : tables[0];
     if (table === undefined || (table || "avista") === (props.tabelaPreco || "avista")) return false;
     const name = table === "aprazo" ? "a prazo" : "à vista";
-    const [before, from] = [open.value, props.tabelaPreco ?? ""];
-    const last = switched;
-    switched = isBack ? undefined : { sale: props.pedidoIds?.[0], from, to: table };
-    if (!(await useWork("Tabela de preço", "notice").run(() => props.aplicaTabelaCallback!(table)))) {
-      switched = last;
-      return true;
-    }
+    const before = open.value;
+    if (!(await useWork("Tabela de preço", "notice").run(() => props.aplicaTabelaCallback!(table)))) return true;
     await nextTick();
     if (open.value === before) return false;
     for (const form of formasPagamentos.value) form.valor = form.valorAutoPreenchido = null;

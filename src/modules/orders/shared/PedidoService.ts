@@ -616,11 +616,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     this.take((await this.call(calls.reorderItems, { id: this.record.id, ...order })).pedido!);
   }
 
-  async aplicaTabelaPreco() {
+  /** `porForma`: a payment method asks for the table. */
+  async aplicaTabelaPreco(porForma = false) {
     const { id: pedidoId, tabelaPreco } = this.record;
     const answer = await this.told(
       "Erro ao aplicar tabela de preço:",
-      this.call(calls.aplicaTabelaPreco, { pedidoId, tabelaPreco }),
+      this.call(calls.aplicaTabelaPreco, { pedidoId, tabelaPreco, porForma }),
     );
     this.take(answer.pedido!);
     return answer;

@@ -26,8 +26,9 @@ it("finds the sector of a number, and draws the sector's own numbers", () => {
     { id: "b", consumption_control: { number: "56", sector: "varanda", status: 5, display_name: "Janela" } },
     { id: "c", number: 57, sector: "SALAO" },
     { id: "d", number: 99 },
+    { id: "e", number: 90, sector: "VARANDA" },
   ]);
-  expect([cells.length, cells[0]!.number]).toEqual([31, 50]);
+  expect([cells.length, cells[0]!.number]).toEqual([32, 50]);
   expect(
     cells
       .filter(({ status }) => status !== "FREE")
@@ -35,6 +36,7 @@ it("finds the sector of a number, and draws the sector's own numbers", () => {
   ).toEqual([
     [55, "OCCUPIED", "Mesa 55"],
     [56, "CLOSING", "Janela"],
+    [90, "OCCUPIED", "Mesa 90"],
   ]);
 });
 

@@ -59,6 +59,14 @@ export function sectorsOf(consumo: ConsumptionControlJson | undefined): Sector[]
   return active.length ? active : [{ ...MAIN_SECTOR, start: 1, end: USUAL_COUNT }];
 }
 
+/** Why nobody can sit at this number; nothing: it exists. */
+export function missingUnit(number: number, consumo: ConsumptionControlJson | undefined): string {
+  const sectors = sectorsOf(consumo);
+  if (sectors.some(({ start, end }) => number >= start && number <= end)) return "";
+  const known = sectors.map(({ name, start, end }) => `${name}, de ${start} a ${end}`).join("; ");
+  return `${unitName(consumo?.type, number)} não existe. Números: ${known}.`;
+}
+
 /** A number belongs to the sector whose range holds it. */
 export const sectorOf = (number: number, consumo: ConsumptionControlJson | undefined): Pick<Sector, "code" | "name"> =>
   sectorsOf(consumo).find(({ start, end }) => number >= start && number <= end) ?? MAIN_SECTOR;
@@ -163,13 +171,13 @@ function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
   };
 }
 
-/** The sector's own numbers, with what the server tells of them. */
+/** The sector's own numbers, with what the server tells of them, and open orders whose number is no longer there. */
 export function cellsOf(sector: Sector, type: string | undefined, entries: readonly object[]): UnitCell[] {
-  const cells = Array.from({ length: sector.end - sector.start + 1 }, (_, index): UnitCell => ({
-    number: sector.start + index,
+  const free = (number: number): UnitCell => ({
+    number,
     sector: sector.code,
     sector_name: sector.name,
-    display_name: unitName(type, sector.start + index),
+    display_name: unitName(type, number),
     status: "FREE",
     order_id: null,
     order_number: null,
@@ -184,7 +192,8 @@ export function cellsOf(sector: Sector, type: string | undefined, entries: reado
     reserved_by: "",
     reserved_until: "",
     notes: "",
-  }));
+  });
+  const cells = Array.from({ length: sector.end - sector.start + 1 }, (_, index) => free(sector.start + index));
   for (const entry of entries as readonly Loose[]) {
     const control = (entry.consumptionControl ?? entry.consumption_control ?? {}) as Loose;
     const number = Number.parseInt(String(first(control.number, entry.number)), 10);
@@ -193,6 +202,8 @@ export function cellsOf(sector: Sector, type: string | undefined, entries: reado
       (cell) => cell.number === number && (place === MAIN_SECTOR.code || place === cell.sector),
     );
     if (at >= 0) cells[at] = filled(cells[at]!, entry, control);
+    else if (number && place === sector.code && first(entry.id, entry.order_id))
+      cells.push(filled(free(number), entry, control));
   }
   return cells;
 }
