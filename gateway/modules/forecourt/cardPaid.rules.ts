@@ -2,9 +2,12 @@
 import type { AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { VendaCartaoSchema, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { apart } from "../../core/once.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { findMovement } from "../cash/shared/movements.ts";
@@ -44,12 +47,40 @@ const cardSalesOf = (
     })
     .filter(({ valorBruto, pedidoId }) => !pedidoId && toCents(valorBruto) === toCents(valorTotal));
 
+const unsold = defineEvent({
+  key: "posto.abastecimento.pago_sem_venda",
+  name: "Abastecimentos pagos que não foram vendidos",
+  description: "O cliente pagou na maquininha do frentista, e a venda não pôde ser feita sozinha",
+  group: "vendas",
+  permission: "posto.abastecimento.consulta",
+  hasGroups: true,
+});
+
+/** Nobody stands at the till to whom it could be said, and the customer would be asked to pay again. */
+function tellUnsold(
+  context: Context,
+  { id = "", numBico, valorTotal, dataHora }: AbastecimentoJson,
+  { vendedorNome }: VendaCartaoJson,
+  reason: string,
+): void {
+  const paid = [`Bico ${numBico}`, formatDatetime(dataHora, "HH:mm"), vendedorNome].filter(Boolean).join(", ");
+  notify(context, {
+    event: unsold,
+    title: `${formataDinheiro(valorTotal)} de combustível: pago na maquininha, e não vendido`,
+    body: `${paid}. ${reason} Faça a venda no caixa, sem cobrar de novo.`,
+    priority: "PRIORITY_HIGH",
+    actionUrl: "/posto/abastecimentos",
+    tag: `posto.pago.${id}`,
+  });
+}
+
 /** The sale that the attendant would have made at the till. Where anything stands in its way, the fill-up waits there. */
 function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson, withNote: boolean): void {
   const methods = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: card.tipoPagamento } });
   const method =
     methods.find(({ adquirenteCnpj }) => adquirenteCnpj && adquirenteCnpj === card.adquirenteCnpj) ?? methods[0];
-  if (!method) return;
+  if (!method)
+    return tellUnsold(context, fillUp, card, "Nenhuma forma de pagamento cadastrada é do tipo deste cartão.");
   try {
     const id = context.transaction(() => {
       const base = {
@@ -100,6 +131,7 @@ function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson
     }
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
+    tellUnsold(context, fillUp, card, error.message);
   }
 }
 

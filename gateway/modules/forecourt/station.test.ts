@@ -19,6 +19,7 @@ import { VendaCartaoSchema, type WebhooksResponseJson } from "#schema/vendacarta
 import { toCents } from "../../../src/core/money/money.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
@@ -449,11 +450,11 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
     adquirenteNome: "Rede Sul",
     adquirenteCnpj: "12345678000195",
   });
-  const card = (valorBruto: number) =>
+  const card = (valorBruto: number, tipoPagamento = "CARTAO DEBITO") =>
     ana.records(VendaCartaoSchema).create({
       vendedorId: davi,
       valorBruto,
-      tipoPagamento: "CARTAO DEBITO",
+      tipoPagamento,
       dataHora: new Date().toISOString(),
       situacao: "SITUACAO_PENDENTE",
       chave: `c${valorBruto}`,
@@ -477,6 +478,21 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
   expect(await stateOf(await served(91))).toBe("SITUACAO_VENDIDO");
   // One card sale pays one fill-up, though another of the same amount comes in late.
   expect(await stateOf(await served(91))).toBe("SITUACAO_PENDENTE");
+  // What can't be sold by itself is told: he has paid, and nobody would know.
+  const told = () => inboxOf(ana, ana.user.id!).map(({ title, body }) => `${title} ${body}`);
+  expect(told()).toEqual([]);
+  const refused = await served(93);
+  card(93, "CARTAO CREDITO");
+  ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO", naoMovimentaCaixa: true, valorVendaMaiorQue: 500 });
+  const tooSmall = await served(94);
+  card(94, "CARTAO CREDITO");
+  expect(await Promise.all([refused, tooSmall].map(stateOf))).toEqual(["SITUACAO_PENDENTE", "SITUACAO_PENDENTE"]);
+  expect(told()).toEqual([
+    expect.stringMatching(/93,00.+não vendido Bico 1, .+Nenhuma forma de pagamento/),
+    expect.stringMatching(/94,00.+não vendido Bico 1, .+500,00/),
+  ]);
   const typedLater = await served(96);
   await post(ana, "/vendas-cartao", {
     vendaCartao: {
@@ -491,7 +507,7 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
   });
   expect(await stateOf(typedLater)).toBe("SITUACAO_VENDIDO");
   // What the acquirer sends names the machine, and nobody else.
-  const told = await served(147.35);
+  const named = await served(147.35);
   const { webhooks } = await post<WebhooksResponseJson>(ana, "/vendas-cartao/webhooks", {});
   const address = new URL(webhooks![0]!.url!).pathname.replace("/api", "");
   await post(ana, address, {
@@ -501,7 +517,7 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
     tipoPagamento: "debit",
     dataHora: new Date().toISOString(),
   });
-  expect(await stateOf(told)).toBe("SITUACAO_VENDIDO");
+  expect(await stateOf(named)).toBe("SITUACAO_VENDIDO");
   // Whoever has read the address reports nothing once it was renewed.
   await post(ana, "/vendas-cartao/webhooks/renova", { url: webhooks![0]!.url });
   await expect(post(ana, address, { nsu: "98" })).rejects.toThrow("não existe");
