@@ -53,6 +53,23 @@ describe("sales policies", () => {
     await page.getByRole("button", { name: /^Carta de crédito nº/ }).click();
     await page.getByText("de R$ 37,80 · Com saldo").waitFor();
     assert.equal(calls, 2);
+
+    // She brings the third without its receipt: it comes back by the same sale.
+    await page.goto(`${system.url}/devolucoes`);
+    await page
+      .getByRole("button", { name: /^Incluir/ })
+      .first()
+      .click();
+    await page.getByRole("combobox", { name: "Cliente" }).fill("Adriana");
+    await page.getByRole("option").first().click();
+    await add(page, "café da casa");
+    await page.getByText("por R$ 18,90 cada").waitFor();
+    assert.ok(await page.getByRole("button", { name: "Finalizar", exact: true }).isDisabled());
+    await page.getByRole("button", { name: "Devolver por este pedido" }).click();
+    await page.locator(".return-head").getByText("R$ 18,90").waitFor();
+    await page.getByRole("button", { name: "Finalizar", exact: true }).click();
+    await page.getByRole("button", { name: "Finalizar com carta" }).click();
+    await page.getByText("Devolução finalizada e carta de crédito emitida.").waitFor();
   });
 
   it("show what a discount rule will do while it is typed, and apply it", async () => {
