@@ -5,7 +5,7 @@ import { $confirm, $showMessage } from "@/core/dialogs";
 import { tell } from "@/core/dialogs/useWork";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents } from "@/core/money/money";
-import { isRefusal, isRejection, saying } from "@/core/services/errors";
+import { getErrorMessage, isRefusal, isRejection, saying } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { type NoteOn, notesOn } from "../shared/notes";
@@ -19,12 +19,17 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
   const hasReceipt = ({ cartaoComprovante, situacao }: PedidoPagamentoJson) =>
     Boolean(cartaoComprovante) && situacao !== "CANCELADO" && !refunded.has(cartaoComprovante!);
 
+  /** The terminal gave the money back in an earlier try, of which the sale never heard. */
+  function unlessDone(failure: unknown) {
+    if (!getErrorMessage(failure).includes("já foi cancelada")) throw failure;
+  }
+
   async function refundAtTerminal(payments: PedidoPagamentoJson[]) {
     for (const payment of payments) {
       if (!hasReceipt(payment)) continue;
       await orTell(
         "Cancelamento de transação TEF",
-        () => new CorvaneService().cancelaTransacaoTef(payment),
+        () => new CorvaneService().cancelaTransacaoTef(payment).catch(unlessDone),
         (reason) => `Erro ao tentar cancelar a transação TEF no Corvane! ${reason}`,
       );
       refunded.add(payment.cartaoComprovante!);
