@@ -10,14 +10,9 @@ import { fromCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
-import { isWithinPace } from "../../core/access/attempts.ts";
 import { openPortal } from "../../core/access/customers.ts";
-import { makeLink, openLink } from "../../core/access/links.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { greeting, sendMail } from "../../core/outbox.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
-import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { beforeEnding, book, changeEvent } from "../agenda/shared/bookings.ts";
@@ -26,7 +21,6 @@ import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { emailOf } from "./accounts.ts";
 import {
   accessOf,
   agreementView,
@@ -38,10 +32,11 @@ import {
   type Agreement,
 } from "./agreements.ts";
 import { slotsOf } from "./bookings.ts";
+import { askOwner, confirmed } from "./confirmations.ts";
 import { sellerOf } from "./sellers.ts";
 import { personId } from "./shared/own.ts";
-import { orderView, publicView } from "./shared/views.ts";
-import { demandHuman, enter, personFor, readApplicant, type Applicant } from "./visitors.ts";
+import { orderView } from "./shared/views.ts";
+import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
 const AUTHORIZATION = "TIPO_AUTHORIZATION";
 const MINUTE = 60_000;
@@ -298,44 +293,6 @@ function demandNoOther(context: Context, person: PersonJson): void {
 // --- Without an account
 
 const PURPOSE = "portal-authorization";
-const CONFIRM_MINUTES = 60;
-const MOST_LINKS = 5;
-
-interface Asked {
-  /** One request, however often its link is opened. */
-  id: string;
-  wish: CreateAuthorizationRequestJson;
-  applicant: Applicant;
-}
-
-const MADE = "gateway.PortalConfirmed";
-
-/**
- * Asks whoever the CPF belongs to, at the address that the company knows: it can be typed by anybody, and neither tells him
- * who belongs to an agreement nor uses it up.
- */
-function askOwner(context: Context, agreement: Agreement, wish: CreateAuthorizationRequestJson, applicant: Applicant) {
-  const { cpfCnpj } = applicant;
-  if (!isWithinPace(`portal authorization ${context.orgId} ${cpfCnpj}`, MOST_LINKS, { minutes: CONFIRM_MINUTES }))
-    return;
-  const known = context.records(PersonSchema).first({ match: { cpfCnpj } });
-  const email = known ? emailOf(known) : applicant.email;
-  const phone = known?.contacts?.map((contact) => contact.phone).find(Boolean);
-  const to = email || phone;
-  if (!to) return;
-  const asked: Asked = { id: newId(), wish, applicant };
-  const token = makeLink(context, PURPOSE, { ...asked } as unknown as JsonObject, { days: CONFIRM_MINUTES / 24 / 60 });
-  const { name } = agreement.partnership;
-  context.afterwards(() =>
-    sendMail(context, {
-      to,
-      ...(!email && { channel: "SMS" }),
-      subject: `Confirme o seu pedido de atendimento: ${name}`,
-      text: `${greeting(known?.name ?? applicant.name)}.\n\nAlguém pediu com o seu CPF um atendimento pelo convênio ${name}. Se foi você, confirme: só então o horário é marcado.\n\nSe não foi, ignore esta mensagem. O link vale por ${CONFIRM_MINUTES} minutos.`,
-      action: { text: "Confirmar o pedido", path: `/portal/convenios?confirma=${token}` },
-    }),
-  );
-}
 
 rule(
   PortalService.method.createPublicAuthorization,
@@ -345,27 +302,30 @@ rule(
     const agreement = findAgreement(context, wish.partnershipId);
     chosenBy(context, agreement, wish);
     demandHuman(store, captchaToken);
-    context.transaction(() => askOwner(context, agreement, wish, applicant));
-    // The same for every CPF.
-    return { authorization: { awaitsConfirmation: true } };
+    const { name } = agreement.partnership;
+    return {
+      authorization: askOwner(context, PURPOSE, wish, applicant, {
+        subject: `Confirme o seu pedido de atendimento: ${name}`,
+        text: `Alguém pediu com o seu CPF um atendimento pelo convênio ${name}. Se foi você, confirme: só então o horário é marcado.`,
+        action: "Confirmar o pedido",
+        tokenName: "confirma",
+        agreementId: agreement.partnership.id,
+      }),
+    };
   },
 );
 
-rule(PortalService.method.confirmPublicAuthorization, ({ token }, { store }) => {
-  const { context: company, data } = openLink<Asked>(store, PURPOSE, token);
-  const { context } = enter(store, company.orgId, "partnerships");
-  const { id, wish, applicant } = data;
-  return {
-    authorization: context.transaction(() => {
-      const made = store.get(MADE, context.orgId, id)?.data.orderId;
-      if (made) return publicView(context, orders(context).get(String(made)));
+rule(PortalService.method.confirmPublicAuthorization, ({ token }, { store }) => ({
+  authorization: confirmed<CreateAuthorizationRequestJson>(
+    store,
+    PURPOSE,
+    token,
+    "partnerships",
+    ({ context }, person, wish) => {
       const agreement = findAgreement(context, wish.partnershipId);
-      const person = personFor(context, applicant);
       demandNoOther(context, person);
       demandAccess(context, agreement, person);
-      const order = request(context, person, agreement, wish, true);
-      store.put(MADE, context.orgId, { id, data: { orderId: order.id! } });
-      return publicView(context, order);
-    }),
-  };
-});
+      return request(context, person, agreement, wish, true);
+    },
+  ),
+}));

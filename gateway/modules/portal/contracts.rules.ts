@@ -18,11 +18,12 @@ import { withUploads } from "../orders/shared/files.ts";
 import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { agreements, contractsFor, isUnpaid, offerOf, shownAgreements } from "./agreements.ts";
+import { askOwner, confirmed } from "./confirmations.ts";
 import { readPicture } from "./shared/pictures.ts";
 import { sellerOf } from "./sellers.ts";
 import { ownDocument, personId } from "./shared/own.ts";
-import { contractView, publicView } from "./shared/views.ts";
-import { demandHuman, enter, isStranger, personFor, readApplicant, type Applicant } from "./visitors.ts";
+import { contractView } from "./shared/views.ts";
+import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
 const areaOf = ({ carteirinha }: { carteirinha?: boolean }) => (carteirinha ? "carteirinha" : "contracts");
 
@@ -42,14 +43,12 @@ rule(PortalService.method.listOffers, (_request, context) => {
   };
 });
 
-/** The customer's own contract for the service: the one that waits for its payment, or a new one. */
-function takeOut(
+/** What is asked for, as far as it says nothing of who asks. */
+function chosenOffer(
   context: Context,
   settings: PortalSettingsJson,
-  person: PersonJson,
-  { serviceId = "", sellerId, termsAccepted }: CreateContractRequestJson,
-  visitor?: Applicant,
-): PedidoJson {
+  { serviceId = "", termsAccepted }: CreateContractRequestJson,
+) {
   const isOffered =
     settings.contractServiceIds?.includes(serviceId) ||
     shownAgreements(context).some((agreement) => agreement.person.contractServiceId === serviceId);
@@ -58,6 +57,18 @@ function takeOut(
   if (!isAreaOpen(settings, areaOf(offer)))
     throw new Refusal(403, "AREA_CLOSED", "Esta contratação não está disponível pelo portal.");
   if (offer.terms && !termsAccepted) throw invalid("Leia e aceite o regulamento para continuar.", "termsAccepted");
+  return offer;
+}
+
+/** The customer's own contract for the service: the one that waits for its payment, or a new one. */
+function takeOut(
+  context: Context,
+  settings: PortalSettingsJson,
+  person: PersonJson,
+  wish: CreateContractRequestJson,
+): PedidoJson {
+  const { serviceId = "", sellerId } = wish;
+  const offer = chosenOffer(context, settings, wish);
   return context.transaction(() => {
     const known = contractsFor(context, person.id!, serviceId);
     const waiting = known.find(
@@ -65,16 +76,9 @@ function takeOut(
     );
     if (waiting) return waiting;
     const card = offer.carteirinha ? known.find((order) => order.tipo === CARD && isValid(order)) : undefined;
-    // Whoever typed the number need not be its owner: he neither reads of the card nor renews it.
-    if (card && visitor)
-      throw new Refusal(
-        409,
-        "CARD_EXISTS",
-        "Já há uma carteirinha em uso para este CPF. Entre no portal para renová-la, ou fale com a empresa.",
-      );
     if (card) {
-      const { podeRenovar, validade, renovacaoDisponivelEm } = cardFacts(card);
-      if (podeRenovar) return renewCard(context, card.id!);
+      const { podeRenovar, renovacaoId, validade, renovacaoDisponivelEm } = cardFacts(card);
+      if (podeRenovar || renovacaoId) return renewCard(context, card.id!);
       throw invalid(
         `Você já tem esta carteirinha, válida até ${dayText(validade)}. A renovação fica disponível a partir de ${dayText(renovacaoDisponivelEm)}.`,
         "serviceId",
@@ -84,7 +88,7 @@ function takeOut(
     return ownRequest(context, {
       tipo: offer.carteirinha ? CARD : "TIPO_CONTRACT",
       origem: "portal",
-      pessoa: { ...customerOf(person), digitado: Boolean(visitor) && isStranger(person, visitor!) },
+      pessoa: customerOf(person),
       vendedor: sellerOf(context, sellerId),
       servicos: [{ servicoId: serviceId, quantidade: 1 }],
       contract: offer.carteirinha
@@ -106,17 +110,30 @@ rule(PortalService.method.createContract, (request, context) => {
   return { contract: contractView(context, takeOut(context, settings, person, request)) };
 });
 
+const PURPOSE = "portal-contract";
+
 rule(PortalService.method.createPublicContract, ({ orgId, contract = {}, customer = {}, captchaToken }, { store }) => {
   const { context, settings } = enter(store, orgId);
   const applicant = readApplicant(customer);
+  const { name, serviceId } = chosenOffer(context, settings, contract);
   demandHuman(store, captchaToken);
+  const agreement = shownAgreements(context).find(({ person }) => person.contractServiceId === serviceId);
   return {
-    contract: publicView(
-      context,
-      context.transaction(() => takeOut(context, settings, personFor(context, applicant), contract, applicant)),
-    ),
+    contract: askOwner(context, PURPOSE, contract, applicant, {
+      subject: `Confirme a sua contratação: ${name}`,
+      text: `Alguém pediu com o seu CPF a contratação de ${name}. Se foi você, confirme: só então ela é feita.`,
+      action: "Confirmar a contratação",
+      tokenName: "contrata",
+      agreementId: agreement?.partnership.id,
+    }),
   };
 });
+
+rule(PortalService.method.confirmPublicContract, ({ token }, { store }) => ({
+  contract: confirmed<CreateContractRequestJson>(store, PURPOSE, token, "*", ({ context, settings }, person, wish) =>
+    takeOut(context, settings, person, wish),
+  ),
+}));
 
 joinSales("portalAgreements", {
   /** Whoever has paid what an agreement asks for belongs to it. */

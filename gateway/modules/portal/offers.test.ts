@@ -201,16 +201,6 @@ describe("a membership card", () => {
     at("2027-12-04T15:00:00Z");
     expect(await outcome(renew())).toContain("a partir de 05/12/2027");
     at("2027-12-05T15:00:00Z");
-    // Whoever knows her CPF neither renews her card nor learns how long it is good.
-    const before = JSON.stringify(orders(system).get(card.id!));
-    const stranger = call(visitor, "POST", "/portal/public/contracts", {
-      org_id: "loja",
-      contract: { serviceId: "plan", termsAccepted: true },
-      customer: { name: "Outra Pessoa", cpf_cnpj: cpfs.ana, email: "outra@x.example" },
-      captcha_token: makeToken(world.store, "human", "outra", 5),
-    });
-    expect(await outcome(stranger)).toMatch(/CARD_EXISTS(?!.*20\d\d)/);
-    expect(JSON.stringify(orders(system).get(card.id!))).toBe(before);
     const { contract: next } = await renew();
     expect((await renew()).contract.id).toBe(next.id);
     expect([day(next.validade), day(next.prazoPagamento), next.numeroContrato, next.fotoStatus]).toEqual([
@@ -224,6 +214,31 @@ describe("a membership card", () => {
     const { contract: again } = await renew();
     await call(world.as("loja.admin"), "DELETE", `/pedidos/${again.id}`);
     expect(new Set([next.id, again.id, (await renew()).contract.id]).size).toBe(3);
+  });
+
+  it("asked for without an account tells nobody who has one, and is made once its owner has said yes", async () => {
+    at("2027-12-05T15:00:00Z");
+    type Answer = { contract: PublicRequestViewJson };
+    const ask = (cpf_cnpj: string) =>
+      call<Answer>(visitor, "POST", "/portal/public/contracts", {
+        org_id: "loja",
+        contract: { serviceId: "plan", termsAccepted: true },
+        customer: { name: "Outra Pessoa", cpf_cnpj, email: "nova@x.example" },
+        captcha_token: makeToken(world.store, "human", String(Math.random()), 5),
+      });
+    const confirm = (email: string) =>
+      call<Answer>(visitor, "POST", "/portal/public/contracts/confirm", {
+        token: mailsTo(world.store, email)[0]?.action?.path.split("contrata=")[1],
+      });
+    const all = () => JSON.stringify(orders(system).list({}));
+    const before = all();
+    expect(await ask(cpfs.ana)).toEqual(await ask("86288366757"));
+    expect(all()).toBe(before);
+    const made = await confirm("nova@x.example");
+    expect(await confirm("nova@x.example")).toEqual(made);
+    expect(orders(system).get(made.contract.id!)).toMatchObject({ tipo: CARD, pessoa: { nome: "Outra Pessoa" } });
+    // What she has already, its owner reads in her own mailbox's link.
+    expect((await confirm("ana@x.example")).contract.id).toBe((await takeOut(customers.ana)).contract.id);
   });
 
   it("that lapsed long ago is followed by one that begins today, under the same number", async () => {

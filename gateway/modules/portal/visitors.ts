@@ -9,7 +9,7 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import type { Store } from "../../core/store.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
-import { isBehind, withClaimed } from "../people/shared/contacts.ts";
+import { withClaimed } from "../people/shared/contacts.ts";
 import { plainEmail } from "./accounts.ts";
 
 /** The company, with nobody signed in. */
@@ -52,10 +52,6 @@ export const createPerson = (context: Context, { name, email, cpfCnpj, phone }: 
     // No password goes to a telephone: what the company sends to the e-mail reaches its owner alone.
     contacts: [withClaimed({ id: newId(), name, email }, "phone", phone)],
   });
-
-/** Whether somebody else may have typed the person's CPF: then what he takes out does not show in that person's portal. */
-export const isStranger = (person: PersonJson, { email }: Applicant): boolean =>
-  !isBehind(person, "email", (known) => plainEmail(known) === email);
 
 /** Whoever has this CPF already stays as he is. */
 export const personFor = (context: Context, applicant: Applicant): PersonJson =>

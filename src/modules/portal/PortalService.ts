@@ -218,6 +218,9 @@ class Portal extends PortalBaseService {
     return (data as Raw | undefined)?.contract ?? null;
   }
 
+  /** Asked again after a lost answer, it is the same contract. */
+  confirmPublicContract = async (token: string) => (await this.call(calls.confirmPublicContract, { token })).contract!;
+
   async listCards() {
     const { cards = [], backgroundUrl } = await this.call(calls.listCards, {});
     return { cards: cards.map(normalizeContrato), backgroundUrl: normalizeAddress(backgroundUrl) };
