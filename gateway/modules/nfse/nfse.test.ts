@@ -27,6 +27,8 @@ import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { fillCodes } from "./shared/codes.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
+import { bookPayment, titles } from "../titles/shared/titles.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isDue, issueDue } from "./automatic.rules.ts";
 import { cancelNote, settleCancellations } from "./shared/cancellation.ts";
@@ -609,54 +611,107 @@ describe("from a sale", () => {
   });
 });
 
+/** 300.00 of services for Rita, on credit, and their note with 15.00 of ISS withheld. */
+async function soldHours() {
+  const context = companies.as("oficina.admin");
+  const methods = context.records(PaymentMethodSchema);
+  if (!methods.find("house")) {
+    const parcelas = [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias }));
+    methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, parcelas }, "house");
+    context.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+  }
+  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+    pedido: {
+      tipo: "ped",
+      pessoa: { id: "rita", nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+      servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150 }],
+    },
+  });
+  return {
+    context,
+    pedido,
+    debts: () =>
+      debtsOfSale(context, orders(context).get(pedido.id!)).filter(({ situacao }) => situacao === "PENDENTE"),
+    sell: (id: string) =>
+      ask("POST", `/pedidos/${pedido.id}/payments`, {
+        payments: [{ id, formaPagamentoId: "house", valorPago: 300, numeroParcelas: 3 }],
+      }),
+    issue: async () => {
+      const request = { ids: [pedido.id], tipo: "nfse", apenasGerar: true };
+      const id = (await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", request)).pedido.nfseId!;
+      const { fields: _, ...note } = await read(id);
+      await ask("PUT", `/nfse/${id}`, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
+      return emit(id);
+    },
+    cancel: (id: string) =>
+      ask("POST", "/nfse/cancelar", {
+        id,
+        codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
+        motivoCancelamento: "Emitida para o cliente errado",
+      }),
+  };
+}
+
 it.each(["debt", "note"])(
   "withheld taxes are no debt of the customer, whether the %s was there first",
   async (first) => {
-    const context = companies.as("oficina.admin");
-    const methods = context.records(PaymentMethodSchema);
-    if (!methods.find("house")) {
-      const parcelas = [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias }));
-      methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, parcelas }, "house");
-      context.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
-    }
-    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
-      pedido: {
-        tipo: "ped",
-        pessoa: { id: "rita", nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
-        servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150 }],
-      },
-    });
-    const debts = () =>
-      debtsOfSale(context, orders(context).get(pedido.id!)).filter(({ situacao }) => situacao === "PENDENTE");
+    const { context, pedido, debts, sell, issue, cancel } = await soldHours();
     const owed = () => debts().map(({ valorAberto }) => valorAberto);
-    const sell = (id: string) =>
-      ask("POST", `/pedidos/${pedido.id}/payments`, {
-        payments: [{ id: `${id}-${first}`, formaPagamentoId: "house", valorPago: 300, numeroParcelas: 3 }],
-      });
-    let nfseId = "";
-    const issue = async () => {
-      const request = { ids: [pedido.id], tipo: "nfse", apenasGerar: true };
-      nfseId = (await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", request)).pedido.nfseId!;
-      const { fields: _, ...note } = await read(nfseId);
-      await ask("PUT", `/nfse/${nfseId}`, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
-      await emit(nfseId);
-    };
-    if (first === "debt") await sell("a");
-    await issue();
-    if (first === "note") await sell("a");
+    if (first === "debt") await sell(`a-${first}`);
+    const { id = "" } = await issue();
+    if (first === "note") await sell(`a-${first}`);
     expect(owed()).toEqual([95, 95, 95]);
     // Sold anew under the same note, the tax is taken off once more, and once only.
     await ask("POST", `/pedidos/${pedido.id}/payments/a-${first}/cancel`, { reason: "Outras parcelas" });
     expect(owed()).toEqual([]);
-    await sell("b");
+    await sell(`b-${first}`);
     expect(owed()).toEqual([95, 95, 95]);
-    await ask("POST", "/nfse/cancelar", {
-      id: nfseId,
-      codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
-      motivoCancelamento: "Emitida para o cliente errado",
-    });
+    await cancel(id);
     expect(owed()).toEqual([100, 100, 100]);
     expect(moneyFaults(context)).toEqual([]);
+  },
+);
+
+it.each([
+  ["merged", {}, [300]],
+  ["renegotiated", { parcelas: 2, vencimento: "2027-03-10T03:00:00Z" }, [150, 150]],
+])(
+  "withheld taxes follow a debt that was %s, and who issues the note hears where it was paid",
+  async (how, terms, whole) => {
+    const gathered = async () => {
+      const sold = await soldHours();
+      await sold.sell(`${how}-${sold.pedido.id}`);
+      const own = sold.debts();
+      await ask("POST", "/contas/mescla", { ids: own.map(({ id }) => id), ...terms });
+      const standing = () =>
+        withSuccessors(
+          sold.context,
+          own.map(({ id }) => titles(sold.context).get(id!)),
+        ).slice(3);
+      return { ...sold, standing, owed: () => standing().map(({ valorAberto }) => valorAberto) };
+    };
+    const open = await gathered();
+    expect(open.owed()).toEqual(whole);
+    const { id = "" } = await open.issue();
+    expect(open.owed()).toEqual(whole.map((value) => value * 0.95));
+    await open.cancel(id);
+    expect(open.owed()).toEqual(whole);
+
+    const paid = await gathered();
+    for (const { id: title = "", valorAberto: valor } of paid.standing())
+      bookPayment(paid.context, title, { valor, tipoPagamento: "PIX" });
+    const { eventos = [] } = await paid.issue();
+    expect(eventos.map(({ descricao }) => descricao).join()).toMatch(/O cliente já pagou .+ Devolva a ele R\$\s15,00/);
+    // Lowered before it was gathered, the debt can't be put back: the cancelled note says what is missing.
+    const late = await soldHours();
+    await late.sell(`${how}-${late.pedido.id}`);
+    const note = await late.issue();
+    await ask("POST", "/contas/mescla", { ids: late.debts().map(({ id }) => id), ...terms });
+    await late.cancel(note.id!);
+    const cancelled = await read(note.id!);
+    expect(cancelled.situacao).toBe("SITUACAO_CANCELADA");
+    expect(cancelled.eventos!.at(-1)!.descricao).toMatch(/volta a dever R\$\s15,00/);
+    expect(moneyFaults(paid.context)).toEqual([]);
   },
 );
 

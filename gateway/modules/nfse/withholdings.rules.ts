@@ -1,6 +1,8 @@
 /** What the customer pays to the tax office in the company's place, he does not owe the company: the titles of the sale say so. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
-import { fromCents, share, toCents } from "../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { fromCents, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -10,23 +12,36 @@ import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { followSale } from "../titles/shared/receivables.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
 import { cancelPayment, lowerPayable } from "../titles/shared/titles.ts";
 import { followCancellations } from "./shared/cancellation.ts";
 import { afterDecision } from "./shared/emission.ts";
 import { noteEvent, notes } from "./shared/notes.ts";
 
 const keyOf = ({ id = "" }: NfseJson) => `nfse-${id}`;
+/** With the invoices and renegotiated instalments that stand for them now. */
 const titlesFor = (context: Context, note: NfseJson) =>
-  ordersOf(note).flatMap((id) => {
-    const order = orders(context).find(id);
-    return order ? debtsOfSale(context, order) : [];
-  });
+  withSuccessors(
+    context,
+    ordersOf(note).flatMap((id) => {
+      const order = orders(context).find(id);
+      return order ? debtsOfSale(context, order) : [];
+    }),
+  );
 
-/** Once for each note, whether it or the debt was there first. A sale that was paid in full at sight has nothing left to lower. */
-function lowerDebts(context: Context, note: NfseJson): void {
+const told = (context: Context, note: NfseJson, text: string): NfseJson => ({
+  ...note,
+  eventos: [...(note.eventos ?? []), noteEvent(context, "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO", "", text)],
+});
+
+/**
+ * Once for each note, whether it or the debt was there first. A sale that was paid in full at sight has nothing left to lower.
+ * Answers what the customer has paid too much, as he had paid his debt already.
+ */
+function lowerDebts(context: Context, note: NfseJson): { excess: Cents; paid: ContasJson[] } {
   const withheld = toCents(note.impostos?.valorRetido);
-  if (note.situacao !== "SITUACAO_AUTORIZADA" || withheld <= 0) return;
-  context.transaction(() => {
+  if (note.situacao !== "SITUACAO_AUTORIZADA" || withheld <= 0) return { excess: 0, paid: [] };
+  return context.transaction(() => {
     const all = titlesFor(context, note);
     const own = all.flatMap(({ pagamentos = [] }) =>
       pagamentos.filter((payment) => payment.id === keyOf(note) && isBooked(payment)),
@@ -52,36 +67,47 @@ function lowerDebts(context: Context, note: NfseJson): void {
           }),
         );
     });
+    const paid = all.filter(({ situacao, baixadoSistema }) => situacao === "QUITADO" && !baixadoSistema);
+    // Whoever took the payment may have left the taxes out of it already.
+    const letOff = paid
+      .flatMap(({ pagamentos = [] }) => pagamentos.filter((payment) => payment.id !== keyOf(note) && isBooked(payment)))
+      .reduce((sum, { valorDesconto }) => sum + toCents(valorDesconto), 0);
+    return { excess: paid.length ? Math.max(0, left - owed - letOff) : 0, paid };
   });
 }
 
 afterDecision((context, note) => {
   try {
-    lowerDebts(context, note);
-    return undefined;
+    const { excess, paid } = lowerDebts(context, note);
+    if (!excess) return undefined;
+    const numbers = paid.map(({ numero }) => numero).join(", ");
+    return told(
+      context,
+      note,
+      `O cliente já pagou ${paid.length === 1 ? "a conta" : "as contas"} nº ${numbers} sem o desconto dos impostos retidos, que ele mesmo recolhe. Devolva a ele ${formataDinheiro(fromCents(excess))}, ou deixe esse valor em uma carta de crédito.`,
+    );
   } catch (error) {
     // What the city hall has decided stays: the note tells of what did not follow.
     if (!(error instanceof Refusal)) throw error;
-    return {
-      ...note,
-      eventos: [
-        ...(note.eventos ?? []),
-        noteEvent(
-          context,
-          "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO",
-          "",
-          `Os impostos retidos não foram abatidos da conta do cliente: ${error.message}`,
-        ),
-      ],
-    };
+    return told(context, note, `Os impostos retidos não foram abatidos da conta do cliente: ${error.message}`);
   }
 });
 
 followCancellations((context, note) => {
-  for (const { id = "", pagamentos = [] } of titlesFor(context, note)) {
-    const own = pagamentos.find((payment) => payment.id === keyOf(note) && payment.situacao !== "CANCELADO");
-    if (own) followSale(context, cancelPayment(context, id, own.id!, `NFS-e ${note.numero} sem efeito`));
+  let moved: Cents = 0;
+  for (const { id = "", faturaId, pagamentos = [] } of titlesFor(context, note)) {
+    const own = pagamentos.find((payment) => payment.id === keyOf(note) && isBooked(payment));
+    if (!own) continue;
+    // What has taken its place since was made for less, and may be paid.
+    if (faturaId) moved += toCents(own.valorDesconto);
+    else followSale(context, cancelPayment(context, id, own.id!, `NFS-e ${note.numero} sem efeito`));
   }
+  if (!moved) return undefined;
+  return told(
+    context,
+    note,
+    `O cliente volta a dever ${formataDinheiro(fromCents(moved))} de impostos que esta nota retinha. A conta dele já faz parte de outra e não mudou: lance esse valor em uma nova conta a receber.`,
+  );
 });
 
 /** A sale that gets its note before somebody says how it is paid. */

@@ -28,10 +28,16 @@ function demandAuthorised(note: NfseJson, verb: string): void {
     throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)}. Só uma nota AUTORIZADA pode ser ${verb}.`);
 }
 
-const afterCancelling: ((context: Context, note: NfseJson) => void)[] = [];
-/** What else a cancelled note takes back, in the same transaction. */
+const afterCancelling: ((context: Context, note: NfseJson) => NfseJson | undefined)[] = [];
+/** What else a cancelled note takes back, in the same transaction; it may tell of what did not follow. */
 export const followCancellations = (follow: (typeof afterCancelling)[number]): void =>
   void afterCancelling.push(follow);
+
+function takeBack(context: Context, cancelled: NfseJson): NfseJson {
+  const kept = keepNote(context, cancelled, { version: true });
+  const after = afterCancelling.reduce((note, follow) => follow(context, note) ?? note, kept);
+  return after === kept ? kept : keepNote(context, after);
+}
 
 const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
   name: "gateway.NfseCancellation",
@@ -47,12 +53,8 @@ const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
     return { kind: "cancel", chave: note.chaveAcesso!, codigo: cancellationCodes[codigo], motivo };
   },
   settle(context, note, { codigo, motivo }, { at: dataHora }) {
-    const kept = keepNote(
-      context,
-      { ...note, situacao: "SITUACAO_CANCELADA", cancelamento: { codigo, motivo, dataHora } },
-      { version: true },
-    );
-    for (const follow of afterCancelling) follow(context, kept);
+    const cancelamento = { codigo, motivo, dataHora };
+    const kept = takeBack(context, { ...note, situacao: "SITUACAO_CANCELADA", cancelamento });
     tellOrders(context, kept);
     return kept;
   },
@@ -189,12 +191,7 @@ export function takePlace(context: Context, note: NfseJson, original: NfseJson):
     numeroNfseSubstituta: note.numero,
     dataSubstituicao: note.rps?.dataHoraProcessamento,
   };
-  const replaced = keepNote(
-    context,
-    { ...original, situacao: "SITUACAO_SUBSTITUIDA", notaSubstituida },
-    { version: true },
-  );
-  for (const follow of afterCancelling) follow(context, replaced);
+  takeBack(context, { ...original, situacao: "SITUACAO_SUBSTITUIDA", notaSubstituida });
 }
 
 afterDecision((context, note) => {
