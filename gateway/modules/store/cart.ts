@@ -178,11 +178,20 @@ export function lookAtCart(context: Context, store: EcommerceJson, cart: PedidoJ
 
 // --- Stock
 
-/** What other carts hold whose money is on its way: it is sold as soon as the gateway says so. */
+/**
+ * What other carts hold: those whose money is on its way, and those with a code or a boleto, which is paid without asking
+ * again. With the charge it ends by itself. A card is asked for at its last moment, so its open page holds nothing.
+ */
 function heldByOthers(context: Context, ownId = ""): Map<string, number> {
+  const now = new Date().toISOString();
+  const promised = context
+    .records(TransactionSchema)
+    .list({ match: { status: "TRANSACTION_STATUS_PENDING", paymentType: ["PIX", "BOLETO"] } })
+    .filter(({ expiration }) => !expiration || expiration > now);
+  const hanging = hangingCharges(context.store).filter(({ orgId }) => orgId === context.orgId);
   const held = new Map<string, number>();
-  for (const { orgId, originId } of hangingCharges(context.store)) {
-    const cart = orgId === context.orgId && originId !== ownId ? orders(context).find(originId) : undefined;
+  for (const originId of new Set([...promised, ...hanging].map((charge) => charge.originId ?? ""))) {
+    const cart = originId !== ownId ? orders(context).find(originId) : undefined;
     if (cart?.tipo !== "cart") continue;
     for (const line of cart.produtos ?? []) {
       const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);

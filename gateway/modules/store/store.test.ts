@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
+import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
 import type { SummaryResponseJson } from "#schema/ecommerce/dashboard_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -280,6 +281,18 @@ it("tells the second buyer of the last piece before he is charged", async () => 
   await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
   expect((await look(b.id!)).obstacle).toMatch("Licor: esgotado");
   expect(await outcome(pay(b.id!, "/pix", { ...pickup, formaPagamentoId: "pix" }))).toMatch("CARRINHO_INCOMPLETO");
+});
+
+it("promises the last piece to one code at a time, and frees it when that ends unpaid", async () => {
+  product("unico", "Geleia única", 40, 1);
+  const [a, b] = [await add("unico"), await add("unico")];
+  const code = (id: string) => pay(id, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  const { transactionId = "" } = await code(a.id!);
+  expect(await outcome(code(b.id!))).toMatch("outra pessoa está pagando a última unidade");
+  const charges = ana.records(TransactionSchema);
+  charges.update(transactionId, { ...charges.get(transactionId), expiration: new Date(0).toISOString() });
+  expect((await code(b.id!)).status).toBe("pix");
+  ana.records(ProdutoSchema).update("unico", { ...ana.records(ProdutoSchema).get("unico"), situacao: "INATIVO" });
 });
 
 const token = async (number: string) =>
