@@ -1,4 +1,5 @@
 /** For tests: the data of a first start, made once for everybody and copied for each who needs them. */
+import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   cpSync,
@@ -16,6 +17,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 import { startGateway } from "./gateway.ts";
 
 /** The first user; the colleagues of the samples have the same password. */
@@ -71,6 +73,22 @@ export async function prepareSamples(): Promise<string> {
   return folder;
 }
 
+export const startOnce = async (dataFolder: string): Promise<void> =>
+  (await startGateway({ port: 0, dataFolder, email: user, password })).close();
+
+/**
+ * All processes of the unit tests begin at one moment (`scripts/clock.js`). What they find must not be from later, so it is
+ * made by one whose clock is two hours behind.
+ */
+async function fill(folder: string): Promise<void> {
+  const clock = process.env.ORBIVA_TEST_CLOCK;
+  if (!clock) return startOnce(folder);
+  const work = `(await import(${JSON.stringify(import.meta.url)})).startOnce(${JSON.stringify(folder)})`;
+  await promisify(execFile)(process.execPath, ["--input-type=module", "--eval", `await ${work}`], {
+    env: { ...process.env, ORBIVA_TEST_CLOCK: String(Number(clock) - 7_200_000) },
+  });
+}
+
 async function makeData(folder: string): Promise<void> {
   const making = mkdtempSync(join(cache, "making-"));
   // Not by the clock: that of the unit tests runs ahead of the disk's.
@@ -81,7 +99,7 @@ async function makeData(folder: string): Promise<void> {
     if (/^(data|making)-/.test(name) && !name.endsWith(".lock") && now - statSync(path).mtimeMs > 3_600_000)
       rmSync(path, { recursive: true, force: true });
   }
-  await (await startGateway({ port: 0, dataFolder: making, email: user, password })).close();
+  await fill(making);
   try {
     renameSync(making, folder);
   } catch (error) {
