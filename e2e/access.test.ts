@@ -117,8 +117,9 @@ test("a device that must be authorised waits until the administrator agrees", as
   await page.reload();
   await page.getByRole("heading", { name: "Aguardando autorização" }).waitFor();
   await admin.getByRole("status").getByText("Dispositivo aguarda autorização").waitFor();
-  const deviceId = await page.evaluate(() => localStorage.getItem("deviceId"));
-  await call("/users/devices/authorize", { userId, deviceId });
+  const { devices } = await call("/users/devices/list", { userId });
+  const waiting = devices.find(({ trusted }: { trusted?: boolean }) => !trusted);
+  await call("/users/devices/authorize", { userId, deviceId: waiting.id });
   await page.getByText("Dispositivo autorizado. Entre com sua senha.").waitFor();
   assert.equal(await page.getByRole("textbox", { name: "E-mail" }).inputValue(), bruno);
   await page.keyboard.type(password);

@@ -55,7 +55,7 @@ test("a payer pays a part, hears that it came in, and is not left with a code fo
   await page.getByRole("radio", { name: /Cartão de crédito em até 3 vezes/ }).click();
   await page.getByLabel("Pagar só uma parte agora").check();
   await page.getByLabel("Quanto quer pagar agora (R$)").fill("400,00");
-  assert.match(await page.getByLabel("Parcelas").innerText(), /3× de\s+R\$\s133,33/);
+  assert.match(await page.getByLabel("Parcelas").innerText(), /R\$\s133,34 \+ 2× de R\$\s133,33 sem juros$/);
   await page.getByRole("radio", { name: /Pix com 5% de desconto\s*R\$\s400,00/ }).waitFor();
   await typeCard(page);
   await page.getByRole("button", { name: "Pagar agora" }).click();
