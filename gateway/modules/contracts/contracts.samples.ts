@@ -137,6 +137,7 @@ const sample: Sample = (context, size) => {
           valorUnitario: line.valorUnitario,
           valorUnitarioOriginal: line.valorUnitario,
           numeroItem: number + 1,
+          ...(own.length && { contractLineId: own[0]!.servicos![number]!.id }),
         })),
         produtos: hasMachine
           ? [
@@ -151,7 +152,7 @@ const sample: Sample = (context, size) => {
                 skipStockDecrease: true,
                 valorReposicao: machine.valorUnitario,
                 numeroItem: 1,
-                ...(own.length && { pedidoProdutoId: lentId }),
+                ...(own.length && { pedidoProdutoId: lentId, contractLineId: lentId }),
               },
             ]
           : [],
