@@ -17,8 +17,14 @@ interface Use {
   at: string;
   /** Of one, before its name, and of several, behind their number. */
   words: readonly [one: string, many: string];
+  /** By what they name it, where that is not its id: a nozzle knows its tank by the number. */
+  named?(record: object): readonly unknown[];
   /** Which of them count, such as open documents. */
   only?: readonly FilterConditionJson[];
+  /** What no condition can tell of them. */
+  where?(follower: object): boolean;
+  /** What has to be done with them first. */
+  remedy?: string;
 }
 
 const uses: Use[] = [];
@@ -26,21 +32,37 @@ export const livesOn = (use: Use): void => void uses.push(use);
 
 const nameOf = (record: JsonObject): string =>
   String(
-    record.nome || record.name || record.razaoSocial || record.pessoaNome || record.descricao || record.numero || "",
+    record.nome ||
+      record.name ||
+      record.razaoSocial ||
+      record.pessoaNome ||
+      record.descricao ||
+      record.numero ||
+      record.number ||
+      "",
   );
+const quoted = (record: JsonObject): string => (nameOf(record) ? ` "${nameOf(record)}"` : "");
 
 export function demandUnused(context: Context, desc: DescMessage, id: string): void {
-  const found = uses
-    .filter(({ of }) => of === desc)
-    .flatMap(({ by, at, words: [one, many], only = [] }) => {
-      const query = { conditions: [...only, { fieldName: at, value: id }] };
-      const records = context.records(by);
-      const count = records.count(query);
-      if (!count) return [];
-      const first = nameOf(records.first(query) as JsonObject);
-      return count === 1 ? `${one} "${first}"` : `${count.toLocaleString("pt-BR")} ${many}, como "${first}"`;
-    });
-  if (!found.length) return;
-  const name = nameOf(context.records(desc).get(id) as JsonObject);
-  throw invalid(`"${name}" está em uso: ${found.join("; ")}. Troque ali antes de excluir.`);
+  const own = uses.filter(({ of }) => of === desc);
+  if (!own.length) return;
+  const record = context.records(desc).get(id) as JsonObject;
+  const remedies = new Set<string>();
+  const found = own.flatMap(({ by, at, words: [one, many], named, only = [], where, remedy }) => {
+    const keys = (named?.(record) ?? [id]).filter(Boolean).map(String);
+    if (!keys.length) return [];
+    const keyed = keys.length > 1 ? { operator: "IN" as const, value: keys.join(",") } : { value: keys[0] };
+    const query = { conditions: [...only, { fieldName: at, ...keyed }] };
+    const records = context.records(by);
+    const those = where && (records.list(query) as JsonObject[]).filter(where);
+    const count = those?.length ?? records.count(query);
+    if (!count) return [];
+    remedies.add(remedy ?? "Troque ali");
+    const first = quoted((those?.[0] ?? records.first(query)) as JsonObject);
+    return count === 1 ? `${one}${first}` : `${count.toLocaleString("pt-BR")} ${many}, como${first}`;
+  });
+  if (found.length)
+    throw invalid(
+      `"${nameOf(record)}" está em uso: ${found.join("; ")}. ${[...remedies].join(" e ")} antes de excluir.`,
+    );
 }

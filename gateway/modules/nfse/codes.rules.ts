@@ -5,6 +5,9 @@ import {
   type IndOperacaoJson,
 } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import { ServicoSchema, ServicoService, type ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema as SoldServiceSchema } from "#schema/servico/servico_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
 import { indicatorColumns, serviceCodeColumns, wholeServiceCode } from "../../../src/modules/nfse/shared/codeFields.ts";
 import { reportText } from "../../../src/modules/tax/shared/importReport.ts";
@@ -13,10 +16,25 @@ import { readTable, takeManyLines } from "../../core/imports.ts";
 import { changed } from "../../core/registers.ts";
 import { path, rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
+import { livesOn } from "../../core/uses.ts";
 import { activities } from "./data/activities.ts";
 import { fillCodes, indicatorTable, serviceCodeTable } from "./shared/codes.ts";
 
 atStart(fillCodes);
+
+livesOn({
+  of: ServicoSchema,
+  by: SoldServiceSchema,
+  at: "tributacao.codigoServicoId",
+  words: ["o serviço", "serviços"],
+});
+livesOn({ of: ServicoSchema, by: ProdutoSchema, at: "servicoNfse.codigoServicoId", words: ["o produto", "produtos"] });
+livesOn({
+  of: ServicoSchema,
+  by: ConfigSchema,
+  at: "dfe.nfseConfig.servicoPadrao.codigoServicoId",
+  words: ["o serviço padrão das configurações", ""],
+});
 
 const textOf = (base64: string, member: string): string => {
   if (!base64) throw invalid("Escolha o arquivo da tabela.", member);

@@ -74,18 +74,19 @@ const closeLink = (context: Context, charge: TransactionJson, status: string) =>
     ? changeOrder(context, charge.originId!, (order) => withLink(order, charge, status), { right: null })
     : undefined;
 
+/** What may have been paid is waited for. */
+export const isOverdue = (charge: TransactionJson): boolean =>
+  isOpen(charge) &&
+  !charge.paid &&
+  !charge.timeout &&
+  Boolean(charge.expiration) &&
+  charge.expiration! < new Date().toISOString();
+
 /** What nobody paid in time is over. */
-export function withExpiry(context: Context, charge: TransactionJson): TransactionJson {
-  const isLate =
-    isOpen(charge) &&
-    !charge.paid &&
-    !charge.timeout &&
-    charge.expiration &&
-    charge.expiration < new Date().toISOString();
-  return isLate
+export const withExpiry = (context: Context, charge: TransactionJson): TransactionJson =>
+  isOverdue(charge)
     ? changeCharge(context, charge, { status: "TRANSACTION_STATUS_EXPIRED" }, "Não foi paga a tempo")
     : charge;
-}
 
 const belongTo = (context: Context, charge: TransactionJson, { id, numero, tipo }: PedidoJson): TransactionJson =>
   charges(context).update(charge.id!, {

@@ -12,12 +12,14 @@ import { keyOf, ordersOf, type Query } from "../../../core/filter.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Records } from "../../../core/records.ts";
 import type { Store } from "../../../core/store.ts";
+import { demandUnused } from "../../../core/uses.ts";
 
 const emptyOf = (value: unknown) => (typeof value === "number" ? 0 : typeof value === "boolean" ? false : "");
 
 export const codeId = (code: string): string => code.replace(/\D/g, "").padStart(24, "0");
 
 export class StandardTable<Row extends object> {
+  private readonly context: Context;
   private readonly desc: DescMessage;
   private readonly code: keyof Row & string;
   private readonly standard: Records<DescMessage, Row>;
@@ -26,6 +28,7 @@ export class StandardTable<Row extends object> {
   readonly isMaker: boolean;
 
   constructor(context: Context, desc: DescMessage, code: keyof Row & string) {
+    this.context = context;
     this.desc = desc;
     this.code = code;
     this.isMaker = context.caller.orgId === MAKER;
@@ -131,10 +134,13 @@ export class StandardTable<Row extends object> {
     return before ? "updated" : "created";
   }
 
-  /** Takes the company's own row away; a standard one with its code is there again. */
+  /** Takes the company's own row away; a standard one with its code is there again. One without such a row must not be in use. */
   remove(key: string): void {
     const id = codeId(key);
-    if (this.own.find(id)) return this.own.hide(id);
+    if (this.own.find(id)) {
+      if (!this.standard.find(id)) demandUnused(this.context, this.desc, id);
+      return this.own.hide(id);
+    }
     if (this.standard.find(id)) throw invalid("Este código vem com o sistema e não pode ser excluído.");
     throw notFound();
   }
