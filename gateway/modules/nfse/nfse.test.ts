@@ -702,15 +702,22 @@ it.each([
       bookPayment(paid.context, title, { valor, tipoPagamento: "PIX" });
     const { eventos = [] } = await paid.issue();
     expect(eventos.map(({ descricao }) => descricao).join()).toMatch(/O cliente já pagou .+ Devolva a ele R\$\s15,00/);
-    // Lowered before it was gathered, the debt can't be put back: the cancelled note says what is missing.
-    const late = await soldHours();
-    await late.sell(`${how}-${late.pedido.id}`);
-    const note = await late.issue();
-    await ask("POST", "/contas/mescla", { ids: late.debts().map(({ id }) => id), ...terms });
-    await late.cancel(note.id!);
+
+    // Whatever is undone, and in whichever order, each debt is worth what she owes.
+    const undo = ({ standing }: typeof open) =>
+      ask("POST", "/contas/cancelar", { id: standing()[0].id, motivo: "Reunida por engano" });
+    const values = (one: typeof open) => one.debts().map(({ valorAberto }) => valorAberto);
+    const lowered = await gathered();
+    const note = await lowered.issue();
+    await undo(lowered);
+    expect(values(lowered)).toEqual([95, 95, 95]);
+    await ask("POST", "/contas/mescla", { ids: lowered.debts().map(({ id: title }) => title), ...terms });
+    await lowered.cancel(note.id!);
     const cancelled = await read(note.id!);
-    expect(cancelled.situacao).toBe("SITUACAO_CANCELADA");
     expect(cancelled.eventos!.at(-1)!.descricao).toMatch(/volta a dever R\$\s15,00/);
+    expect(lowered.owed().reduce((sum, value) => sum! + value!, 0)).toBe(300);
+    await undo(lowered);
+    expect(values(lowered)).toEqual([100, 100, 100]);
     expect(moneyFaults(paid.context)).toEqual([]);
   },
 );

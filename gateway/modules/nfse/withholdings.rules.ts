@@ -13,7 +13,7 @@ import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { followSale } from "../titles/shared/receivables.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
-import { cancelPayment, lowerPayable } from "../titles/shared/titles.ts";
+import { lowerPayable, raisePayable } from "../titles/shared/titles.ts";
 import { followCancellations } from "./shared/cancellation.ts";
 import { afterDecision } from "./shared/emission.ts";
 import { noteEvent, notes } from "./shared/notes.ts";
@@ -94,19 +94,19 @@ afterDecision((context, note) => {
 });
 
 followCancellations((context, note) => {
-  let moved: Cents = 0;
-  for (const { id = "", faturaId, pagamentos = [] } of titlesFor(context, note)) {
-    const own = pagamentos.find((payment) => payment.id === keyOf(note) && isBooked(payment));
-    if (!own) continue;
-    // What has taken its place since was made for less, and may be paid.
-    if (faturaId) moved += toCents(own.valorDesconto);
-    else followSale(context, cancelPayment(context, id, own.id!, `NFS-e ${note.numero} sem efeito`));
-  }
-  if (!moved) return undefined;
+  const raised = titlesFor(context, note).flatMap((title) => {
+    const own = title.pagamentos?.find((payment) => payment.id === keyOf(note) && isBooked(payment));
+    if (!own) return [];
+    const owed = raisePayable(context, title.id!, own.id!, `NFS-e ${note.numero} sem efeito`);
+    return owed.id === title.id ? [] : [{ numero: owed.numero, cents: toCents(own.valorDesconto) }];
+  });
+  if (!raised.length) return undefined;
+  const numbers = [...new Set(raised.map(({ numero }) => numero))];
+  const sum = raised.reduce((total, { cents }) => total + cents, 0);
   return told(
     context,
     note,
-    `O cliente volta a dever ${formataDinheiro(fromCents(moved))} de impostos que esta nota retinha. A conta dele já faz parte de outra e não mudou: lance esse valor em uma nova conta a receber.`,
+    `O cliente volta a dever ${formataDinheiro(fromCents(sum))} de impostos que esta nota retinha. A dívida dele já fazia parte de outra: ${numbers.length === 1 ? "a conta" : "as contas"} nº ${numbers.join(", ")} agora ${numbers.length === 1 ? "cobra" : "cobram"} também esse valor.`,
   );
 });
 

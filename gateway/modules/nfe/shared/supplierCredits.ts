@@ -1,5 +1,5 @@
 /** Goods that go back to their supplier are no longer owed to him. What was paid for them already, he owes. */
-import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -100,9 +100,12 @@ function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): 
   const reason = `${labelOf(note)} cancelada`;
   let rest: Cents = 0;
   for (const title of withSuccessors(context, payables)) {
-    const lowered = title.pagamentos?.find((payment) => payment.id === paymentId(note, title) && isBooked(payment));
-    if (title.faturaId) rest += toCents(lowered?.valorDesconto);
-    else if (lowered) cancelPayment(context, title.id!, lowered.id!, reason);
+    // One that came over from a cancelled invoice still names that one.
+    const isOwn = (payment: PagamentoJson) => isBooked(payment) && payment.id!.startsWith(`${id}:`);
+    for (const lowered of title.pagamentos?.filter(isOwn) ?? []) {
+      if (title.faturaId) rest += toCents(lowered.valorDesconto);
+      else cancelPayment(context, title.id!, lowered.id!, reason);
+    }
   }
   const [credit] = titlesOf(context, CREDIT, id);
   if (credit?.faturaId || credit?.pagamentos?.some(isBooked)) rest += toCents(credit.valor);

@@ -14,7 +14,7 @@ import { countText, formataDinheiro } from "../../../../src/core/format/numbers.
 import { exchange, isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
 import { cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -33,8 +33,8 @@ import { returnCashback, spendCashback } from "./cashback.ts";
 import { demandUnspent, ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
-import { replacedBy, replacementText, withSiblings } from "./successors.ts";
-import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
+import { replacedBy, replacementText, successorsOf, withSiblings } from "./successors.ts";
+import { debtOn, divide, inReais, isBooked, isReturn, principalLeft, settled } from "./debt.ts";
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
 
@@ -187,8 +187,8 @@ export function takeBackTitles(
   });
 }
 
-function demandNoPayments(context: Context, title: ContasJson, done: string): void {
-  if (title.pagamentos?.some(isBooked))
+function demandNoPayments(context: Context, title: ContasJson, done: string, counts = isBooked): void {
+  if (title.pagamentos?.some(counts))
     throw invalid(
       `${capital(titleLabel(title))} tem pagamentos. Cancele-os antes: assim o dinheiro também é estornado.`,
     );
@@ -198,11 +198,34 @@ function demandNoPayments(context: Context, title: ContasJson, done: string): vo
     );
 }
 
+/** What nobody paid, such as withheld taxes, is still not owed when those that the cancelled titles stood for are open again. */
+function moveReductions(context: Context, from: readonly ContasJson[], to: readonly ContasJson[]): void {
+  const lowered = from.flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isBooked(one) && isReturn(one)));
+  for (const payments of Map.groupBy(lowered, ({ id }) => id).values()) {
+    const open = to.map(({ id = "" }) => titles(context).get(id));
+    const left = open.map(principalLeft);
+    const sumOf = (amounts: readonly Cents[]) => amounts.reduce((total, cents) => total + cents, 0);
+    const amount = sumOf(payments.map(({ valorDesconto }) => toCents(valorDesconto)));
+    const shares = share(Math.min(amount, sumOf(left)), left);
+    for (const [index, title] of open.entries()) {
+      if (!shares[index]) continue;
+      const [payment] = payments;
+      const own = title.pagamentos?.find(({ id }) => id === payment.id);
+      const before = own && isBooked(own) ? toCents(own.valorDesconto) : 0;
+      const others = (title.pagamentos ?? []).filter((one) => one !== own);
+      const moved = { ...payment, valorDesconto: fromCents(before + shares[index]) };
+      keepTitle(context, { ...title, pagamentos: [...others, moved] }, title);
+    }
+  }
+}
+
 /** Cancels it, and all instalments of a renegotiation together; those that it stood for are open again. */
 export function cancelTitle(context: Context, title: ContasJson, motivo: string): ContasJson {
   if (title.situacao === "CANCELADO") return title;
   const all = withSiblings(context, title);
-  for (const one of all) demandNoPayments(context, one, "cancelada");
+  const parts = replacedBy(context, title);
+  const isPaid = (payment: PagamentoJson) => isBooked(payment) && !(parts.length && isReturn(payment));
+  for (const one of all) demandNoPayments(context, one, "cancelada", isPaid);
   const { user } = context.caller;
   const cancelled: ContasJson = {
     situacao: "CANCELADO",
@@ -215,14 +238,20 @@ export function cancelTitle(context: Context, title: ContasJson, motivo: string)
     checkoutUrl: "",
   };
   return context.transaction(() => {
-    for (const part of replacedBy(context, title)) {
+    for (const part of parts) {
       keepTitle(
         context,
         { ...part, baixadoSistema: false, faturaId: "", situacao: "PENDENTE", dataHoraQuitacao: undefined },
         part,
       );
     }
-    const kept = all.map((one) => keepTitle(context, { ...one, ...cancelled }, titles(context).get(one.id!)));
+    if (parts.length) moveReductions(context, all, parts);
+    const kept = all.map((one) => {
+      const pagamentos = one.pagamentos?.map((payment) =>
+        isBooked(payment) ? { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo } : payment,
+      );
+      return keepTitle(context, { ...one, pagamentos, ...cancelled }, titles(context).get(one.id!));
+    });
     return kept[all.indexOf(title)];
   });
 }
@@ -422,6 +451,35 @@ export function lowerPayable(
       userName: user?.name,
     };
     return keepTitle(context, { ...title, pagamentos: [...(title.pagamentos ?? []), payment] }, title);
+  });
+}
+
+/**
+ * Takes back what `lowerPayable` has done. Where others have taken the title's place since, they were made for less: the last
+ * of them asks for it as well. Answers that one.
+ */
+export function raisePayable(context: Context, titleId: string, paymentId: string, motivo: string): ContasJson {
+  return context.transaction(() => {
+    const title = titles(context).get(titleId);
+    const payment = title.pagamentos?.find(({ id }) => id === paymentId);
+    if (!payment || !isBooked(payment)) return title;
+    if (!title.faturaId) {
+      const kept = cancelPayment(context, titleId, paymentId, motivo);
+      followSale(context, kept);
+      return kept;
+    }
+    const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo };
+    const pagamentos = title.pagamentos!.map((other) => (other === payment ? cancelled : other));
+    let last = keepTitle(context, { ...title, pagamentos }, title);
+    while (last.faturaId) {
+      const successors = successorsOf(context, last);
+      const next = successors.findLast(({ situacao }) => situacao === "PENDENTE") ?? successors.at(-1);
+      if (!next) break;
+      const valor = fromCents(toCents(next.valor) + toCents(payment.valorDesconto));
+      last = keepTitle(context, { ...next, valor, ...withoutBoleto }, next);
+    }
+    followSale(context, last);
+    return last;
   });
 }
 
