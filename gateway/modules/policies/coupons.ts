@@ -56,23 +56,24 @@ const isSameClient = (use: CouponUsageJson, { clientId, clientCpfCnpj }: Buyer) 
     (clientId && use.clientId === clientId) || (onlyCpfCnpj(clientCpfCnpj) && isSameDocument(use, clientCpfCnpj)),
   );
 
-/**
- * Uses that are taken and not counted yet: whoever holds a code or a boleto for his cart was promised its price. With the
- * charge they end by themselves.
- */
-function heldUses(context: Context, rule: DescontoJson): CouponUsageJson[] {
+/** Carts for which somebody holds a code or a boleto: he was promised their price. With the charge this ends by itself. */
+export function promisedCarts(context: Context): PedidoJson[] {
   const now = new Date().toISOString();
   const open = context
     .records(TransactionSchema)
     .list({ match: { status: "TRANSACTION_STATUS_PENDING" } })
     .filter(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
-  return [...new Set(open.map(({ originId }) => originId ?? ""))].flatMap((orderId) => {
-    const { tipo, cupomAplicado, pessoa } = orders(context).find(orderId) ?? {};
-    return tipo === "cart" && cupomAplicado?.cupomId === rule.id
-      ? { orderId, clientId: pessoa?.id, clientCpfCnpj: pessoa?.cpfCnpj }
-      : [];
+  return [...new Set(open.map(({ originId }) => originId ?? ""))].flatMap((id) => {
+    const order = orders(context).find(id);
+    return order?.tipo === "cart" ? order : [];
   });
 }
+
+/** Uses that are taken and not counted yet. */
+const heldUses = (context: Context, rule: DescontoJson): CouponUsageJson[] =>
+  promisedCarts(context)
+    .filter(({ cupomAplicado }) => cupomAplicado?.cupomId === rule.id)
+    .map(({ id, pessoa }) => ({ orderId: id, clientId: pessoa?.id, clientCpfCnpj: pessoa?.cpfCnpj }));
 
 /** Why the buyer may not use the coupon any more; empty when he may. */
 export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): string {

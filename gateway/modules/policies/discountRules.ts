@@ -198,9 +198,10 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
   }
   if (chosen.length < 2) return chosen[0];
   const nome = chosen.map(({ rule }) => rule.nome).join(", ");
-  const somentePrimeiraCompra = chosen.some(({ rule }) => rule.somentePrimeiraCompra);
+  // One that is for first purchases alone stands for them all: it may not be given again.
+  const { id, somentePrimeiraCompra } = (chosen.find(({ rule }) => rule.somentePrimeiraCompra) ?? chosen[0]).rule;
   return {
-    rule: { id: chosen[0].rule.id, nome, somentePrimeiraCompra },
+    rule: { id, nome, somentePrimeiraCompra },
     cents: total([...taken.values()]),
     shares: taken,
     percents: new Map(

@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import {
   DescontoSchema,
@@ -10,7 +11,7 @@ import {
   type GetDescontosProdutosResponseJson,
   type ValidateCouponResponseJson,
 } from "#schema/desconto/desconto_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -334,6 +335,35 @@ it("tells why a coupon is refused, and slows down who guesses", async () => {
   ).toMatchObject({ descontos: [{ valorDesconto: 16.67, percentualDesconto: 50 }] });
   for (let time = 0; time < 5; time++) expect(await check(`CHUTE${time}`)).toMatchObject({ valid: false });
   expect(await outcome(check("POUCO"))).toMatch("TOO_MANY_ATTEMPTS");
+});
+
+it("gives a first purchase its discount once, while other sales and carts of the customer still wait for their money", async () => {
+  const rule = await makeRule({
+    nome: "Primeira",
+    todosOsItens: true,
+    descontoPercentual: 10,
+    somentePrimeiraCompra: true,
+  });
+  const buy = () => order({ pessoa: { id: "saulo" }, produtos: [{ produtoId: "cesta", quantidade: 1 }] });
+  const [first, second] = [await buy(), await buy()];
+  expect([first.valorTotal, second.valorTotal]).toEqual([180, 200]);
+  // What was promised holds, and is still his first purchase after a change.
+  const { pedido } = await post(`/pedidos/${first.id}/produtos`, { product: { produtoId: "mel", quantidade: 1 } });
+  expect(pedido.valorTotal).toBe(204.75);
+  for (const { id } of [first, second]) await post(`/pedidos/${id}/cancel`, { reason: "Desistiu" });
+  const cart = ana.records(PedidoSchema).create({
+    tipo: "cart",
+    situacao: "PENDENTE",
+    pessoa: { id: "saulo" },
+    descontoAplicado: { id: rule.id },
+  });
+  expect((await buy()).valorTotal).toBe(180);
+  for (const { id } of ana.records(PedidoSchema).list({ match: { "pessoa.id": "saulo", tipo: "ped" } }))
+    ana.records(PedidoSchema).remove(id!);
+  const charge = { originId: cart.id, status: "TRANSACTION_STATUS_PENDING" } as const;
+  const code = ana.records(TransactionSchema).create(charge);
+  expect((await buy()).valorTotal).toBe(200);
+  ana.records(TransactionSchema).remove(code.id!);
 });
 
 it("holds for the prices that a sale has without anybody's choice", async () => {

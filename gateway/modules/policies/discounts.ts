@@ -13,7 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { priceTablesOf } from "../orders/shared/lines.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { couponByCode, demandCoupon, earlierDocuments, normalCode, usedUp } from "./coupons.ts";
+import { couponByCode, demandCoupon, earlierDocuments, normalCode, promisedCarts, usedUp } from "./coupons.ts";
 import { bestOf, discountOf, holds, isActive, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
 
 export const activeRules = (context: Context): DescontoJson[] =>
@@ -107,12 +107,30 @@ const valueOf = ({ produtos = [], servicos = [] }: PedidoJson): Cents =>
     0,
   );
 
-/** "unknown" without a customer of the register. */
-export function firstPurchase(context: Context, customerId: string | undefined, orderId?: string): boolean | "unknown" {
+const isForFirst = (context: Context, { descontoAplicado, cupomAplicado }: PedidoJson): boolean =>
+  [descontoAplicado?.id, cupomAplicado?.cupomId].some(
+    (id) => id && context.records(DescontoSchema).find(id)?.somentePrimeiraCompra,
+  );
+
+/**
+ * "unknown" without a customer of the register. What he has not paid yet is his first purchase as well, where it has got the
+ * discount of one: he would have it as often as he opens a sale, or asks for a code.
+ */
+export function firstPurchase(context: Context, customerId: string | undefined, orderId = ""): boolean | "unknown" {
   if (!customerId || !context.records(PersonSchema).find(customerId)) return "unknown";
-  return !orders(context)
-    .list({ match: { "pessoa.id": customerId, situacao: "FECHADO", tipo: ["ped", "os"] }, limit: 2 })
-    .some(({ id }) => id !== orderId);
+  const ofCustomer = { "pessoa.id": customerId, tipo: ["ped", "os"] };
+  const isOther = ({ id }: PedidoJson) => id !== orderId;
+  if (
+    orders(context)
+      .list({ match: { ...ofCustomer, situacao: "FECHADO" }, limit: 2 })
+      .some(isOther)
+  )
+    return false;
+  const begun = [
+    ...orders(context).list({ match: { ...ofCustomer, situacao: "PENDENTE" } }),
+    ...promisedCarts(context).filter(({ pessoa }) => pessoa?.id === customerId),
+  ];
+  return !begun.some((order) => isOther(order) && isForFirst(context, order));
 }
 
 /** Those of the rules that this customer may have; his purchases are counted only if one of them asks. */
