@@ -98,12 +98,14 @@ export interface OpenLink<Data> {
   data: Data;
 }
 
+export const linkEnded = () => notFound("Este link não vale mais. Peça outro a quem o enviou.");
+
 /** What the link was made for, however often it is opened. Refused when it has ended or was made for something else. */
 export function openLink<Data extends object>(store: Store, purpose: string, token = ""): OpenLink<Data> {
   const link = readLink(store, digest(token));
   const isGood = link?.purpose === purpose && (!link.until || Date.parse(link.until) > Date.now());
   const context = isGood ? new Context(store, { orgId: link.orgId }) : undefined;
-  if (!context?.orgs.find(context.orgId)) throw notFound("Este link não vale mais. Peça outro a quem o enviou.");
+  if (!context?.orgs.find(context.orgId)) throw linkEnded();
   return { context, data: JSON.parse(link!.data!) as Data };
 }
 
@@ -113,6 +115,10 @@ export const linkOwner = (store: Store, token: string): string => readLink(store
 /** For addresses that were read by somebody who is no longer to have them. */
 export const endLink = (store: Store, token: string): void =>
   void (readLink(store, digest(token)) && store.remove(LinkSchema.typeName, "", digest(token)));
+
+/** The one that was made under this name. */
+export const endSameLink = (store: Store, orgId: string, purpose: string, same: string): void =>
+  endLink(store, secretFor(store, ["link", purpose, orgId, same]));
 
 /** All of a company that leaves. */
 export function dropLinks(store: Store, orgId: string): void {

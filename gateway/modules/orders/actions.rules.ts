@@ -10,11 +10,12 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { cancelOrder, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
+import { asConverted } from "./quotes.rules.ts";
 import { copyOf, newDocument } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { listPrice } from "./shared/lines.ts";
-import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
+import { changeOrder, orders, personOf, permittedTypes, readOrder } from "./shared/orders.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
 
@@ -53,10 +54,10 @@ function withFiles(context: Context, quote: PedidoJson, order: PedidoJson): Pedi
 
 rule(
   PedidoService.method.generateFromOrcamento,
-  ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [] }, context) => {
+  ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [], onlyCheck = false }, context) => {
     const target = documentTypes.find(({ movimentacao }) => movimentacao === type);
     if (!target || target.isOffer) throw invalid("Um orçamento vira pedido ou ordem de serviço.", "type");
-    const pedido = context.transaction(() => {
+    const convert = (): PedidoJson => {
       const quote = readOrder(context, id, "altera");
       if (quote.tipo !== "orc") throw invalid(`${documentLabel(quote)} não é um orçamento.`);
       if (quote.convertidoParaId) {
@@ -69,7 +70,7 @@ rule(
       }
       if (quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
       const serials = new Map(itensSerial.map(({ orcamentoProdutoId, serial }) => [orcamentoProdutoId, serial]));
-      const copy = copyOf(context, quote, false);
+      const copy = copyOf(context, quote, onlyCheck, { goesOn: true });
       const made = newDocument(
         context,
         {
@@ -85,27 +86,12 @@ rule(
         quote,
       );
       const created = withFiles(context, quote, made);
-      changeOrder(
-        context,
-        id,
-        (stored) =>
-          withEvent(
-            context,
-            {
-              ...stored,
-              situacao: "FECHADO",
-              dataHoraFechamento: new Date().toISOString(),
-              convertedBy: context.user.name,
-              convertidoParaId: created.id,
-              pedidosVinculados: [...(stored.pedidosVinculados ?? []), linkTo(created, stored)],
-            },
-            "PEDIDO_EVENT_TYPE_CONVERTED",
-            `Virou ${documentLabel(created)}`,
-          ),
-        { action: "UPDATE" },
-      );
+      changeOrder(context, id, (stored) => asConverted(context, stored, created), { action: "UPDATE" });
       return created;
-    });
+    };
+    if (!onlyCheck) return { pedido: context.transaction(convert) };
+    let pedido: PedidoJson | undefined;
+    context.rehearse(() => void (pedido = convert()));
     return { pedido };
   },
 );

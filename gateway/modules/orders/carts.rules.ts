@@ -13,17 +13,15 @@ import { changeOrder, createOrder, orders, settled, tellPages, withEvent } from 
 
 /** The order with the prices, discounts and freight that the buyer saw. What the store offered needs nobody's consent. */
 function orderOf(context: Context, cart: PedidoJson): PedidoJson {
-  const { id, numero, deviceInfo, transactionsOnline, tracking, externalReference } = cart;
+  const { id, numero, deviceInfo, transactionsOnline, tracking } = cart;
   const delivery = cart.delivery && { ...cart.delivery };
   if (delivery?.deliveryInstructions?.startsWith(CHECKOUT_MARK)) delete delivery.deliveryInstructions;
   const order = prepared(
     context,
     {
-      ...copyOf(context, cart, false),
+      ...copyOf(context, cart, false, { goesOn: true }),
       tipo: "ped",
       delivery,
-      externalReference,
-      transactionsOnline,
       deviceInfo: { ...deviceInfo, appType: "APP_TYPE_STORE" },
       origem: "carrinho",
       origemId: id,
@@ -31,7 +29,7 @@ function orderOf(context: Context, cart: PedidoJson): PedidoJson {
     },
     cart,
   );
-  const sold = settled(context, { ...order, tracking, convertidoDeId: id });
+  const sold = settled(context, { ...order, transactionsOnline, tracking, convertidoDeId: id });
   return cart.liberacaoNecessaria
     ? sold
     : { ...sold, liberacao: { ...termsOf(sold), userName: "Loja virtual", liberadoEm: new Date().toISOString() } };

@@ -10,8 +10,8 @@ import { earned, isEffective, keptCents } from "../../../src/modules/orders/shar
 import type { Context } from "../../core/context.ts";
 import { accountNamed } from "../cash/shared/usualPlaces.ts";
 import { isBooked } from "../titles/shared/debt.ts";
-import { cancelTitle, keepTitle, makeTitles, methodOf, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
-import { earnerOf, personOf, withSellersCommissions } from "./shared/orders.ts";
+import { cancelTitle, keepTitle, makeTitles, methodAt, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
+import { earnerOf, sellerRecord, withSellersCommissions } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { joinSales } from "./shared/joining.ts";
 
@@ -30,7 +30,7 @@ function earningPart(context: Context, order: PedidoJson): { part: Cents; whole:
   for (const payment of (order.pagamentos ?? []).filter(isEffective)) {
     const cents = keptCents(order, payment);
     result.whole += cents;
-    if (!methodOf(context, payment.formaPagamentoId)?.naoGeraComissao) result.part += cents;
+    if (!methodAt(context, payment.formaPagamentoId, payment.createdAt)?.naoGeraComissao) result.part += cents;
   }
   return result;
 }
@@ -65,7 +65,7 @@ function commissionsOf(context: Context, order: PedidoJson, owed: readonly Conta
     const sums = new Map<string, Cents>();
     for (const { id, cents } of lines) sums.set(id, (sums.get(id) ?? 0) + cents);
     return [...sums].flatMap(([id, cents]): TitleLine[] => {
-      const seller = personOf(context, id);
+      const seller = sellerRecord(context, id);
       const valor = fromCents(whole ? proportion(cents, part, whole) : cents);
       if (!seller || valor <= 0) return [];
       const account = accountNamed(context, settings.comissaoPlanoContaId, settings.comissaoPlanoContaNome);

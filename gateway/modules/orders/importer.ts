@@ -12,6 +12,7 @@ import type { ImportRequestJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT, firstCycle, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
@@ -22,6 +23,7 @@ import { hasRole, joinTags, type PersonRole } from "../../../src/modules/people/
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { numbered, productLine, serviceLine } from "./shared/lines.ts";
@@ -91,8 +93,12 @@ function personFor(
   return people.update(known.id!, next);
 }
 
-function customerFor(context: Context, pessoa: PedidoPessoaJson = {}, options: ImportOptions): PedidoPessoaJson {
-  if (!pessoa.nome && !pessoa.id && !pessoa.cpfCnpj) return {};
+function customerFor(
+  context: Context,
+  pessoa: PedidoPessoaJson = {},
+  options: ImportOptions,
+): PedidoPessoaJson | undefined {
+  if (!pessoa.nome && !pessoa.id && !pessoa.cpfCnpj) return undefined;
   const person = personFor(context, pessoa, "customer", {
     create: options.importCliente,
     overwrite: options.overwriteExistingFields,
@@ -103,8 +109,12 @@ function customerFor(context: Context, pessoa: PedidoPessoaJson = {}, options: I
   return { ...customerOf(person), ...own };
 }
 
-function sellerFor(context: Context, vendedor: PedidoVendedorJson = {}, options: ImportOptions): PedidoVendedorJson {
-  if (!vendedor.nome) return {};
+function sellerFor(
+  context: Context,
+  vendedor: PedidoVendedorJson = {},
+  options: ImportOptions,
+): PedidoVendedorJson | undefined {
+  if (!vendedor.nome) return undefined;
   const person = personFor(context, vendedor, "salesman", { create: options.importVendedor });
   return person ? { id: person.id, nome: person.name } : { nome: vendedor.nome };
 }
@@ -114,6 +124,7 @@ function productFor(
   order: PedidoJson,
   line: PedidoProdutoJson,
   options: ImportOptions,
+  stored?: PedidoProdutoJson,
 ): PedidoProdutoJson {
   const products = context.records(ProdutoSchema);
   const { codigo = "", nome = "" } = line;
@@ -134,20 +145,23 @@ function productFor(
     const next = filledUp(product, price, true);
     if (next !== product) product = products.update(product.id!, next);
   }
+  const { variationProductId = "", serial, batch, composicao, stockDecreaseApplied = false } = stored ?? {};
   const own = {
     ...line,
-    produtoId: product?.id ?? "",
-    variationProductId: "",
-    serial: undefined,
-    batch: undefined,
-    stockDecreaseApplied: false,
-    skipStockDecrease: !options.baixaEstoque,
+    produtoId: stored?.produtoId ?? product?.id ?? "",
+    variationProductId,
+    serial,
+    batch,
+    composicao: composicao ?? line.composicao,
+    stockDecreaseApplied,
+    // Sales of the past may have left an earlier count. What is still open leaves when it is sold, and what has left stays out.
+    skipStockDecrease: stored ? stored.skipStockDecrease : order.situacao !== "PENDENTE" && !options.baixaEstoque,
     // Nobody is reminded of what he bought long ago.
-    recompraDias: line.recompraDias ?? 0,
+    recompraDias: line.recompraDias ?? stored?.recompraDias ?? 0,
   };
   // What was paid then is no discount on today's price.
   const settled = product
-    ? { ...productLine(context, order, own), skipStockDecrease: own.skipStockDecrease }
+    ? { ...productLine(context, order, own, stored), skipStockDecrease: own.skipStockDecrease }
     : { ...own, pedidoId: order.id, custoUnitario: 0 };
   return {
     ...settled,
@@ -163,6 +177,7 @@ function serviceFor(
   order: PedidoJson,
   line: PedidoServicoJson,
   options: ImportOptions,
+  stored?: PedidoServicoJson,
 ): PedidoServicoJson {
   const services = context.records(ServicoSchema);
   const { codigo = "", servicoNome: nome = "" } = line;
@@ -175,7 +190,12 @@ function serviceFor(
     service = services.create({ nome, codigo, situacao: "ATIVO", un: line.un, valorUnitario: line.valorUnitario });
   }
   return {
-    ...serviceLine(context, order, { ...line, servicoId: service?.id ?? "", recompraDias: line.recompraDias ?? 0 }),
+    ...serviceLine(
+      context,
+      order,
+      { ...line, servicoId: service?.id ?? "", recompraDias: line.recompraDias ?? 0 },
+      stored,
+    ),
     valorUnitario: line.valorUnitario,
     valorUnitarioOriginal: line.valorUnitario,
     precoManual: true,
@@ -229,17 +249,55 @@ function paymentFor(
  */
 const lineId = ({ id }: PedidoJson, kind: "p" | "s", index: number): string => `${id}-${kind}-${index + 1}`;
 
+type Line = PedidoProdutoJson | PedidoServicoJson;
+
+const wordsOf = (line: Line): string[] =>
+  ("servicoNome" in line
+    ? [line.servicoId, line.codigo, line.servicoNome]
+    : [(line as PedidoProdutoJson).produtoId, line.codigo, (line as PedidoProdutoJson).nome]
+  ).map((word = "") => fold(word.trim()));
+
+const isSameItem = (one: Line, other: Line): boolean => {
+  const words = wordsOf(other);
+  return wordsOf(one).some((word, index) => word && word === words[index]);
+};
+
+/**
+ * The lines of the file, each in place of the one that the document has of it. What an earlier file has brought goes when it
+ * is no longer in this one; what was entered here stays.
+ */
+function linesFrom<L extends Line>(
+  order: PedidoJson,
+  kind: "p" | "s",
+  known: readonly L[] = [],
+  given: readonly L[] = [],
+  make: (line: L, stored?: L) => L,
+): L[] {
+  const left = [...known];
+  const take = (isIt: (line: L) => boolean): L | undefined => {
+    const place = left.findIndex(isIt);
+    return place < 0 ? undefined : left.splice(place, 1)[0];
+  };
+  const byId = given.map((line) => take(({ id }) => Boolean(id) && id === line.id));
+  const stored = given.map((line, index) => byId[index] ?? take((one) => isSameItem(one, line)));
+  const taken = new Set(stored.map((line) => line?.id));
+  const fromFile = new RegExp(`^${order.id}-${kind}-\\d+$`);
+  const kept = left.filter(({ id = "" }) => !fromFile.test(id));
+  const made = given.map((line, index) => {
+    const place = lineId(order, kind, index);
+    const id = stored[index]?.id ?? (taken.has(place) ? newId() : place);
+    return make({ ...line, id }, stored[index]);
+  });
+  return numbered([...made, ...kept]);
+}
+
 const withLines = (context: Context, order: PedidoJson, file: PedidoJson, options: ImportOptions): PedidoJson => ({
   ...order,
-  produtos: numbered(
-    (file.produtos ?? []).map((line, index) =>
-      productFor(context, order, { ...line, id: lineId(order, "p", index) }, options),
-    ),
+  produtos: linesFrom(order, "p", order.produtos, file.produtos, (line, stored) =>
+    productFor(context, order, line, options, stored),
   ),
-  servicos: numbered(
-    (file.servicos ?? []).map((line, index) =>
-      serviceFor(context, order, { ...line, id: lineId(order, "s", index) }, options),
-    ),
+  servicos: linesFrom(order, "s", order.servicos, file.servicos, (line, stored) =>
+    serviceFor(context, order, line, options, stored),
   ),
 });
 
@@ -323,6 +381,16 @@ function headerOf(context: Context, file: PedidoJson, options: ImportOptions): P
   };
 }
 
+/** Two programs count alike: the same number with another customer, or without one on another day, is another document. */
+function isAnother(known: PedidoJson, file: PedidoJson): boolean {
+  const [one, other] = [known.pessoa ?? {}, file.pessoa ?? {}];
+  if (one.id && one.id === other.id) return false;
+  const [document, given] = [onlyCpfCnpj(one.cpfCnpj), onlyCpfCnpj(other.cpfCnpj)];
+  if (document && given) return document !== given;
+  if (one.nome && other.nome) return fold(one.nome.trim()) !== fold(other.nome.trim());
+  return Boolean(known.createdAt && file.createdAt) && dayOf(known.createdAt!) !== dayOf(file.createdAt!);
+}
+
 /** What the file leaves out stays. */
 function updateFrom(context: Context, known: PedidoJson, file: PedidoJson, header: PedidoJson, options: ImportOptions) {
   if (!options.updateIfExists) throw invalid(`${documentLabel(known)} já existe.`);
@@ -393,6 +461,10 @@ export function importOrder(
   const { tipo } = options;
   const match = { tipo, numero: file.numero };
   const known = options.importPedido ? orders(context).first({ match }) : undefined;
+  if (known && isAnother(known, file))
+    throw invalid(
+      `${documentLabel(known)} é ${known.pessoa?.nome ? `de ${known.pessoa.nome}` : "outro documento"}. Renumere antes de importar.`,
+    );
   if (known && options.updateIfExists && isDoneAsInFile(known, file)) return "unchanged";
   if (file.situacao === "USADO EM MESCLAGEM")
     throw invalid("Foi usado em uma mesclagem; o documento que resultou dela é que vale.");

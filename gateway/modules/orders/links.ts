@@ -1,20 +1,48 @@
 /** Addresses under which customers open their documents without a session, for as many days as the document says. */
 import { OrgSchema } from "#schema/org/org_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { adoptLinks, makeLink, openLink } from "../../core/access/links.ts";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { adoptLinks, endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
+import { fold } from "../../core/filter.ts";
 import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { joinSales } from "./shared/joining.ts";
 
 const PURPOSE = "document";
 
-/** The same for each print and message, so that the one on paper keeps working. */
-export function documentToken(context: Context, { id = "", qrCodeDocumento }: PedidoJson): string {
-  const days = Number(qrCodeDocumento?.diasValidade ?? 0);
-  return makeLink(context, PURPOSE, { id }, { days: days > 0 ? days : Infinity, same: id });
+type Customer = PedidoJson["pessoa"];
+
+/** A document that had no customer yet gets its first one, and one whose name is entered into the register stays the same. */
+export function isOtherCustomer(known: Customer, now: Customer): boolean {
+  if (known?.id && now?.id) return known.id !== now.id;
+  const [was, is] = [known, now].map((one) => fold(one?.nome?.trim() ?? ""));
+  return was !== "" && was !== is;
 }
 
-export const openDocument = (store: Store, token?: string) => openLink<{ id: string }>(store, PURPOSE, token);
+/**
+ * The same for each print and message, so that the one on paper keeps working. Whoever got it by mistake reads nothing of
+ * what belongs to the next customer, who gets a link of his own.
+ */
+export function documentToken(context: Context, { id = "", pessoa, qrCodeDocumento }: PedidoJson): string {
+  const days = Number(qrCodeDocumento?.diasValidade ?? 0);
+  const customer = { id: pessoa?.id ?? "", nome: pessoa?.nome ?? "" };
+  const same = [id, customer.id || customer.nome].filter(Boolean).join(" ");
+  return makeLink(context, PURPOSE, { id, customer }, { days: days > 0 ? days : Infinity, same });
+}
+
+export function openDocument(store: Store, token?: string): OpenLink<{ id: string }> {
+  const link = openLink<{ id: string; customer?: Customer }>(store, PURPOSE, token);
+  const order = link.context.records(PedidoSchema).find(link.data.id);
+  if (order && isOtherCustomer(link.data.customer, order.pessoa)) throw linkEnded();
+  return link;
+}
+
+// Links of before, and those of documents without a customer, end with the first one who was named.
+joinSales("documentLinks", {
+  stored: ({ store, orgId }, { id = "", pessoa }, before) => {
+    if (before && isOtherCustomer(before.pessoa, pessoa)) endSameLink(store, orgId, PURPOSE, id);
+  },
+});
 
 atStart((store) => {
   adoptLinks(store, "gateway.DocumentToken", PURPOSE, ({ org, orderId, until }) => ({

@@ -14,6 +14,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
+import { ofOneDocument } from "./shared/documents.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
@@ -23,19 +24,8 @@ import { stepsOf } from "./shared/joining.ts";
 import { joinLines } from "./shared/ownLines.ts";
 import { isBrought } from "../stock/shared/whereabouts.ts";
 
-/** These name the one document that they came with: a payment link for a part would never close the whole. */
-const OWN = new Set([
-  "origem",
-  "origemId",
-  "origin",
-  "externalReference",
-  "transactionsOnline",
-  "agendaEventId",
-  "localId",
-  "deviceInfo",
-  "obs",
-  "tags",
-]);
+/** A payment link for a part would never close the whole; what was noted of all of them is brought together. */
+const OWN = new Set<string>([...ofOneDocument, "transactionsOnline", "obs", "tags"]);
 
 const isEmpty = (value: unknown): boolean =>
   value == null ||

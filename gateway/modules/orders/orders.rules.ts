@@ -40,6 +40,7 @@ import {
   demandUsualSurcharge,
 } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
+import { reopenQuotes } from "./quotes.rules.ts";
 import { loadableFor } from "../logistics/shared/shipped.ts";
 import { returnStock } from "./shared/stock.ts";
 import { demandLeast, returnedOf } from "../stock/shared/whereabouts.ts";
@@ -308,6 +309,7 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
     // Its goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.
     context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, order) as JsonObject });
     orders(context).delete(id, hard);
+    reopenQuotes(context, order, "excluíd");
   });
   return {};
 });

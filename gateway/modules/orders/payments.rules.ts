@@ -5,11 +5,12 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
-import { today } from "../../../src/core/money/days.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { currencyName, exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { sentNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import {
   discountsOfForms,
   enteredProblem,
@@ -36,6 +37,7 @@ import { rule } from "../../core/rules.ts";
 import { findAccount } from "../cash/shared/accounts.ts";
 import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { ownLetter } from "../titles/shared/creditLetters.ts";
+import { methodAt } from "../titles/shared/titles.ts";
 import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
 import { demandRelease } from "./releases.ts";
@@ -214,10 +216,12 @@ function withPayments(
     open,
   );
   const [fresh, methods] = [counted.map(({ payment }) => payment), counted.map(({ method }) => method)];
+  // The note has said the total, however it is paid.
+  const isNoted = sentNotesOn(order).length > 0;
   const forms = fresh.map((payment, index) => ({
     valor: payment.valorPago,
     tipoPagamento: methods[index].tipoPagamento,
-    descontoPercentual: discounts ? methods[index].descontoPercentual : 0,
+    descontoPercentual: discounts && !isNoted ? methods[index].descontoPercentual : 0,
     agreed: payment.descontoValor,
   }));
   const shares = (isPaid ? leftOut : discountsOfForms)(open, forms);
@@ -373,11 +377,11 @@ function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJs
   return { ...order, pagamentos };
 }
 
-/** What the method took off the document goes with its payment. */
-const withoutDiscount = (order: PedidoJson, { descontoValor }: PedidoPagamentoJson): PedidoJson => ({
-  ...order,
-  descontoValor: fromCents(Math.max(0, toCents(order.descontoValor) - toCents(descontoValor))),
-});
+/** What the method took off the document goes with its payment, unless a note has said the total meanwhile. */
+const withoutDiscount = (order: PedidoJson, { descontoValor }: PedidoPagamentoJson): PedidoJson =>
+  sentNotesOn(order).length
+    ? order
+    : { ...order, descontoValor: fromCents(Math.max(0, toCents(order.descontoValor) - toCents(descontoValor))) };
 
 export function withoutPayment(
   context: Context,
@@ -475,6 +479,21 @@ rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, con
   }),
 }));
 
+/** A payment that was entered for later begins now: its days count from today, but for those that somebody chose. */
+function fromToday(context: Context, payment: PedidoPagamentoJson): PedidoPagamentoJson {
+  const { formaPagamentoId, createdAt = "", valorPago, parcelas = [] } = payment;
+  const method = methodAt(context, formaPagamentoId, createdAt);
+  const [planned, now] = [dayOf(createdAt), today()].map((day) =>
+    instalmentsOf(toCents(valorPago), parcelas.length, day, method),
+  ) as [typeof parcelas, typeof parcelas];
+  return {
+    ...payment,
+    parcelas: parcelas.map((part, index) =>
+      part.vencimento === planned[index]!.vencimento ? { ...part, vencimento: now[index]!.vencimento } : part,
+    ),
+  };
+}
+
 rule(PedidoService.method.effectuatePayments, ({ parentId = "" }, context) => ({
   pedido: changeOrder(context, parentId, (order) => {
     const waiting = (order.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO");
@@ -483,7 +502,7 @@ rule(PedidoService.method.effectuatePayments, ({ parentId = "" }, context) => ({
     demandRelease(context, settled(context, order), order);
     const updatedAt = new Date().toISOString();
     const pagamentos = order.pagamentos!.map((payment) =>
-      payment.situacao === "LANCADO" ? { ...payment, situacao: "EFETIVADO", updatedAt } : payment,
+      payment.situacao === "LANCADO" ? { ...fromToday(context, payment), situacao: "EFETIVADO", updatedAt } : payment,
     );
     return withEvent(
       context,

@@ -31,7 +31,7 @@ import {
   feesOf,
   lateCharges,
   makeTitles,
-  methodOf,
+  methodAt,
   takeBackTitles,
   titles,
   type TitleLine,
@@ -236,7 +236,8 @@ joinSales("payments", {
     if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
   },
   paid: (context, order, payment) => {
-    if (isEffective(payment)) post(context, order, payment, methodOf(context, payment.formaPagamentoId));
+    if (isEffective(payment))
+      post(context, order, payment, methodAt(context, payment.formaPagamentoId, payment.createdAt));
     else takeBack(context, order, payment);
   },
   /** A discount after the cash came in makes change of what the till already holds. */

@@ -331,7 +331,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
       { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
     for (const letter of request.together ? [parcels] : parcels.map((parcel) => [parcel])) {
       const charges = letter.map(({ order }) => {
-        const checkoutUrl = order.transactionsOnline?.checkoutUrl || checkoutPage(context, order);
+        const checkoutUrl = checkoutPage(context, order);
         return {
           order,
           billingId: nextChargeId(context, order.id),

@@ -5,7 +5,7 @@ import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
@@ -57,7 +57,28 @@ for (const [of, by] of [
 livesOn({ of: ProdutoSchema, by: TanqueSchema, at: "produtoId", words: ["o tanque", "tanques"] });
 livesOn({ of: ProdutoSchema, by: BicoSchema, at: "produtoId", words: ["o bico", "bicos"] });
 
-// Their notes take the taxes from the register. Quotations are left aside: many stay open for good.
+// Their notes take the taxes from the register.
 const toInvoice = [...open, { fieldName: "tipo", value: "orc", not: true }];
 livesOn({ of: ProdutoSchema, by: PedidoSchema, at: "produtos[*].produtoId", words: sales, only: toInvoice });
 livesOn({ of: ServicoSchema, by: PedidoSchema, at: "servicos[*].servicoId", words: sales, only: toInvoice });
+
+// Of the quotes only those that still hold: many stay open for good.
+const offered = [...open, { fieldName: "tipo", value: "orc" }];
+const holds = ({ validade = "" }: PedidoJson) => validade >= new Date().toISOString();
+const quotes = ["o orçamento nº", "orçamentos em aberto"] as const;
+livesOn({
+  of: ProdutoSchema,
+  by: PedidoSchema,
+  at: "produtos[*].produtoId",
+  words: quotes,
+  only: offered,
+  where: holds,
+});
+livesOn({
+  of: ServicoSchema,
+  by: PedidoSchema,
+  at: "servicos[*].servicoId",
+  words: quotes,
+  only: offered,
+  where: holds,
+});

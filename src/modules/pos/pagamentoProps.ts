@@ -16,6 +16,8 @@ export interface PagamentoProps {
   tabelaDaForma?: TabelaDaFormaJson;
   /** Several documents at once: no discounts of methods, no price tables. */
   multiplos?: boolean;
+  /** The sale's note that was sent: it has said the total, which stays as it is. */
+  notaEmitida?: string;
   skipFinancialPostings?: boolean;
   pagamentos?: PedidoPagamentoJson[];
   /** The documents that are paid, by which a charge is settled after a break. */

@@ -62,7 +62,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
   const subtotal = computed(() => toCents(props.subtotal));
   const total = computed(() => Math.max(0, subtotal.value - toCents(state.descontoR) + toCents(state.acrescimoR)));
   const open = computed(() => Math.max(0, total.value - toCents(props.totalPago)));
-  const withDiscount = computed(() => !props.multiplos);
+  const withDiscount = computed(() => !props.multiplos && !props.notaEmitida);
   const descontoFormasInfo = computed(() => countForms(formasPagamentos.value, open.value, withDiscount.value));
   const summary = computed(() => summarize(formasPagamentos.value, open.value, withDiscount.value));
   const done = computed(() =>
@@ -318,6 +318,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     combinada,
     semFormas,
     open,
+    withDiscount,
     total,
     summary,
     done,

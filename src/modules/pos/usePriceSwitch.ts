@@ -29,8 +29,8 @@ export function usePriceSwitch({ props, formasPagamentos, done, open, withDiscou
   /** One price table a sale; true when the operator has to look at a new total first. */
   async function trocaTabelaPelaForma(): Promise<boolean> {
     // A table that was chosen by hand holds for every method.
-    if (!props.aplicaTabelaCallback || props.multiplos || !["", "avista", "aprazo"].includes(props.tabelaPreco ?? ""))
-      return false;
+    const isFree = ["", "avista", "aprazo"].includes(props.tabelaPreco ?? "");
+    if (!props.aplicaTabelaCallback || !withDiscount.value || !isFree) return false;
     const used = formasPagamentos.value.filter(({ valor }) => Number(valor) > 0);
     const tables = [...new Set(used.map(({ tabelaPreco }) => tabelaPreco).filter(Boolean))];
     if (tables.length > 1) {

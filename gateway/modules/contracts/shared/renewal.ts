@@ -153,7 +153,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
     const { source, terms } = nextOf(context, order);
-    const copy = copyOf(context, source, byCatalogue);
+    const copy = copyOf(context, source, byCatalogue, { goesOn: true });
     let next: PedidoJson = {
       ...copy,
       ...(contract.adjustmentsThisCycleOnly && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),

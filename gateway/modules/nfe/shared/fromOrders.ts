@@ -19,7 +19,7 @@ import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { noteOn } from "../../../../src/modules/orders/shared/notes.ts";
-import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import { asCharged, isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -397,6 +397,13 @@ const goodsOf = ({ produtos = [] }: PedidoJson): string[] =>
     )
     .sort();
 
+/** What the sale's total has beside the prices of its goods. */
+const termsOf = ({ produtos = [], descontoValor, acrescimoValor, valorFrete }: PedidoJson): Cents =>
+  produtos.reduce(
+    (cents, line) => cents + toCents(line.acrescimoValor) - toCents(line.descontoValor),
+    toCents(acrescimoValor) + toCents(valorFrete) - toCents(descontoValor),
+  );
+
 const withoutLots = (items: readonly NfeProdutoJson[]): NfeProdutoJson[] => items.map(({ rastro: _, ...item }) => item);
 
 /** The note with what has changed in its sales. What somebody typed into it about everything else stays. */
@@ -423,7 +430,7 @@ function followed(context: Context, note: NfeJson, was: Content, is: Content): N
 
 /**
  * Notes that were not sent yet follow what changes in their sale, once its goods have moved: that tells their lots. Under a note
- * that was sent, the goods and their prices stay as they are.
+ * that was sent, the goods and all that they cost stay as they are.
  */
 export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): () => void {
   const open = [order.nfeId, order.nfceId].flatMap((id) => {
@@ -436,11 +443,14 @@ export function updateNotes(context: Context, order: PedidoJson, before: PedidoJ
         note.tipo,
       );
     if (mayChange(note)) return { id: note.id!, was: contentWith(before), contentWith };
-    if (replaced.has(note.situacao!) || isSame(goodsOf(before), goodsOf(order))) return [];
+    if (replaced.has(note.situacao!)) return [];
+    const hasSameGoods = isSame(goodsOf(before), goodsOf(order));
+    const hasSameTerms = termsOf(before) === termsOf(order) || termsOf(asCharged(before)) === termsOf(asCharged(order));
+    if (hasSameGoods && hasSameTerms) return [];
     throw new Refusal(
       409,
       "NOTA_VALIDA",
-      `Os produtos não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`,
+      `${hasSameGoods ? "O total não pode" : "Os produtos não podem"} mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`,
     );
   });
   return () => {

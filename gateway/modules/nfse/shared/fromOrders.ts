@@ -10,6 +10,7 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import { asCharged } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -183,7 +184,7 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
   if (!note || gone.has(note.situacao) || !note.servicos?.some(({ vendaItemId }) => vendaItemId)) return;
   const isOther = servicesOf(context, order) !== servicesOf(context, before);
   if (!mayChange(note)) {
-    if (isOther)
+    if (isOther && servicesOf(context, asCharged(order)) !== servicesOf(context, asCharged(before)))
       throw new Refusal(
         409,
         "NOTA_VALIDA",

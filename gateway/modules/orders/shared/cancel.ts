@@ -2,8 +2,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { noteKinds } from "../../../../src/modules/nfe/shared/noteKinds.ts";
-import { type NoteOn, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
+import { noteName, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -12,16 +11,14 @@ import { changeOrder, type DocumentRight, readOrder, withEvent } from "./orders.
 import { stepsOf } from "./joining.ts";
 import { paidBySameCard } from "./sameCard.ts";
 
-const nameOf = ({ kind, numero }: NoteOn) => `${noteKinds[kind].nome} ${numero}`.trim();
-
 /** The fiscal notes of a document that still stand. */
-export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order).map(nameOf);
+export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order).map(noteName);
 
 /**
  * Those that the authority has, or may have. One that was never sent needs no cancelling, follows the sale's customer, and
  * can no longer be issued once the sale is gone.
  */
-export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(nameOf);
+export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(noteName);
 
 /** As long as the authority has not answered, nobody knows whether there is a note to cancel. */
 function demandAnswered(order: PedidoJson): void {

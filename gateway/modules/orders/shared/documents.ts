@@ -66,7 +66,18 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   const own = withOwnNotes(sameRental(sameCycle(next, stored, stored.tipo || sent.tipo), stored, sent), stored);
   // What became of its goods is told by those who move them, and of this document alone.
   const statusHistory = stored.delivery?.statusHistory;
-  return own.delivery ? { ...own, delivery: { ...own.delivery, statusHistory } } : own;
+  return {
+    ...own,
+    ...(own.delivery && { delivery: { ...own.delivery, statusHistory } }),
+    ...(own.transactionsOnline && { transactionsOnline: withOwnPages(own, stored) }),
+  };
+}
+
+/** A page says how the customer may pay; where he does, and what he was charged, is known here. */
+function withOwnPages(next: PedidoJson, stored: PedidoJson): PedidoJson["transactionsOnline"] {
+  const { checkoutUrl: _1, links: _2, ...terms } = next.transactionsOnline ?? {};
+  const { checkoutUrl, links } = stored.transactionsOnline ?? {};
+  return { ...terms, ...(checkoutUrl && { checkoutUrl }), ...(links && { links }) };
 }
 
 /** A page says when notes are issued by themselves; the notes are what they are. */
@@ -204,9 +215,39 @@ function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): numb
   return Math.max(0, Number(descontoValor ?? 0) - withPayments);
 }
 
-/** What a new document takes over; its number, stage, payments and notes are its own. */
-export function copyOf(context: Context, original: PedidoJson, currentPrices: boolean): PedidoJson {
-  const order = stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original);
+/** These name the one document that they came with: its source, its visit, and the device on which it was written. */
+export const ofOneDocument = [
+  "origem",
+  "origemId",
+  "origin",
+  "externalReference",
+  "agendaEventId",
+  "localId",
+  "deviceInfo",
+] as const satisfies (keyof PedidoJson)[];
+
+/** And these one purchase: the customer's own numbers for it, his prescription, his table, how far his car had gone. */
+const ofOnePurchase = [
+  ...ofOneDocument,
+  "customerPurchase",
+  "farmacia",
+  "consumptionControl",
+  "postoKm",
+] as const satisfies (keyof PedidoJson)[];
+
+/**
+ * What a new document takes over; its number, stage, payments, notes and the page on which it is paid are its own. Where the
+ * same purchase goes on, such as in the order that a quote becomes, so does what names it.
+ */
+export function copyOf(
+  context: Context,
+  original: PedidoJson,
+  currentPrices: boolean,
+  { goesOn = false } = {},
+): PedidoJson {
+  const order = { ...stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original) };
+  if (!goesOn) for (const member of ofOnePurchase) delete order[member];
+  const { maxInstallments, paymentMethods } = order.transactionsOnline ?? {};
   const price = <Line extends { valorUnitario?: unknown; comodato?: boolean }>(line: Line): Line =>
     currentPrices ? { ...line, valorUnitario: 0 } : line;
   return {
@@ -223,6 +264,7 @@ export function copyOf(context: Context, original: PedidoJson, currentPrices: bo
     ),
     servicos: order.servicos?.map((line) => price({ ...line, id: newId() })),
     otica: oticaParaOutroPedido(order.otica),
+    transactionsOnline: order.transactionsOnline && { maxInstallments, paymentMethods },
     dataHoraEntrega: undefined,
     previsaoEntrega: undefined,
     validade: undefined,

@@ -229,7 +229,10 @@ function registerLine(
     // It was deleted since: the line goes on as it was sold.
     if (isSame)
       return { ...base, valorUnitarioOriginal: stored.valorUnitarioOriginal, custoUnitario: stored.custoUnitario };
-    throw invalid("O produto não está mais no cadastro.", "product.produtoId");
+    throw invalid(
+      `${line.nome?.trim() ? `"${line.nome.trim()}"` : "O produto"} não está mais no cadastro. Troque ou retire o item.`,
+      "product.produtoId",
+    );
   }
   const original = isSame
     ? Number(stored.valorUnitarioOriginal ?? 0)

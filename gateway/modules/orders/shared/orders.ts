@@ -97,8 +97,12 @@ export function demandOpen(order: PedidoJson): void {
 export const personOf = (context: Context, id: string | undefined): PersonJson | undefined =>
   id ? context.records(PersonSchema).find(id) : undefined;
 
+/** Who has left the company is owed what he sold, and known by what his record said last. */
+export const sellerRecord = (context: Context, id = ""): PersonJson | undefined =>
+  personOf(context, id) ?? (id ? context.records(PersonSchema).hidden({ match: { id } })[0]?.data : undefined);
+
 const rateOf = (context: Context, id: string | undefined): number =>
-  Number(personOf(context, id)?.vendedor?.comissao ?? 0);
+  Number(sellerRecord(context, id)?.vendedor?.comissao ?? 0);
 
 /** Who earns with a line other than the document's own seller. */
 const ownEarner = (line: PedidoProdutoJson | PedidoServicoJson): string =>

@@ -27,6 +27,10 @@ import { salesSettings } from "./settings.ts";
 
 const SALE = "VENDA";
 
+/** A sale from another program that was over before it came here. */
+const isPast = ({ importado, dataHoraFechamento = "", dataHoraRegistro = "" }: PedidoJson): boolean =>
+  Boolean(importado && dataHoraFechamento) && dataHoraFechamento < dataHoraRegistro;
+
 const documentOf = (order: PedidoJson, isOwed = false): StockDocument => ({
   ...(isOwed && { isOwed }),
   origem: SALE,
@@ -35,7 +39,7 @@ const documentOf = (order: PedidoJson, isOwed = false): StockDocument => ({
   referencia: documentLabel(order),
   pessoaId: order.pessoa?.id,
   pessoaNome: order.pessoa?.nome,
-  createdAt: order.importado ? order.createdAt : undefined,
+  createdAt: isPast(order) ? order.createdAt : undefined,
 });
 
 /** What a visitor of the store buys was looked at before he paid: a payment finds no sale that cannot be. */
@@ -127,7 +131,7 @@ function settleMaterials(
   isOut: (order: PedidoJson) => boolean,
 ): void {
   const took = before && isOut(before) ? usedUp(before) : [];
-  const takes = isOut(order) && !order.importado ? usedUp(order) : [];
+  const takes = isOut(order) && !isPast(order) ? usedUp(order) : [];
   const [known, wanted] = [took, takes].map((lines) => new Map(lines.map((line) => [line.lineId, line])));
   const gone = took.filter(({ lineId }) => !wanted!.has(lineId)).map(({ lineId }) => lineId);
   if (gone.length) reverseStock(context, documentOf(order), gone);

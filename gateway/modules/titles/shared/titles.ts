@@ -279,6 +279,14 @@ export interface Payment extends PagamentoJson {
 export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined =>
   id ? context.records(PaymentMethodSchema).find(id) : undefined;
 
+/** The method as it was at that moment: what was agreed on with a payment stays, whatever has become of its method since. */
+export function methodAt(context: Context, id = "", moment = ""): PaymentMethodJson | undefined {
+  if (!id) return undefined;
+  const methods = context.records(PaymentMethodSchema);
+  const then = methods.versions(id).find(({ at, action }) => at <= moment && action !== "DELETE");
+  return then ? (then.data as PaymentMethodJson) : methods.find(id);
+}
+
 /** What it costs to pay the method's titles late; an instalment may have an interest of its own. */
 export const lateCharges = (
   { juros, multa, parcelas }: PaymentMethodJson,

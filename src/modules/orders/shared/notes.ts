@@ -22,15 +22,17 @@ export function noteOn(order: PedidoJson, kind: SaleNote): NoteOn {
   };
 }
 
+/** "NFC-e 30" */
+export const noteName = ({ kind, numero }: NoteOn): string => `${noteKinds[kind].nome} ${numero}`.trim();
+
 const kinds = (Object.keys(noteKinds) as NoteKind[]).filter((kind): kind is SaleNote => noteKinds[kind].isOfSales);
 
 /** Why a document can't be cancelled yet: nobody knows whether its note counts. */
 export function waitingText(order: PedidoJson): string {
   const waiting = notesOn(order).find(({ situacao }) => /PENDENTE|PROCESSANDO/.test(situacao));
   if (!waiting) return "";
-  const { kind, numero } = waiting;
-  const authority = kind === "nfse" ? "da prefeitura" : "da SEFAZ";
-  return `A ${`${noteKinds[kind].nome} ${numero}`.trim()} ainda espera a resposta ${authority}. Quando ela chegar, o cancelamento é possível.`;
+  const authority = waiting.kind === "nfse" ? "da prefeitura" : "da SEFAZ";
+  return `A ${noteName(waiting)} ainda espera a resposta ${authority}. Quando ela chegar, o cancelamento é possível.`;
 }
 
 export const notesOn = (order: PedidoJson): NoteOn[] =>

@@ -101,6 +101,9 @@ export function orderCalls(server: Server) {
       const request = { id, ...(type && { type }), ...(itensSerial.length && { itensSerial }) };
       return (await server.call(calls.generateFromOrcamento, request, { once: once.of("convert", id, type) })).pedido!;
     },
+    /** The document that the quote would become, at today's prices. */
+    priceToday: async (id: string, type?: TipoMovimentacaoJson): Promise<PedidoJson> =>
+      (await server.call(calls.generateFromOrcamento, { id, ...(type && { type }), onlyCheck: true })).pedido!,
     setStage: (id: string, acompanhamentoId: string, code = "") =>
       server.call(calls.setAcompanhamento, { id, acompanhamentoId, code }),
     /** The customer has received it; a second confirmation leaves the first as it is. */

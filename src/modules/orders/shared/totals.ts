@@ -185,6 +185,19 @@ export function sellersDiscount(order: PedidoJson): Cents {
   );
 }
 
+/**
+ * The document without the discounts that were agreed on with charges from afar. Whoever pays one pays what he was asked for,
+ * also when a note has said the whole amount meanwhile.
+ */
+export function asCharged(order: PedidoJson): PedidoJson {
+  const agreed = (order.pagamentos ?? [])
+    .filter((payment) => isEffective(payment) && payment.pagamentoOnlineId)
+    .reduce((sum, payment) => sum + toCents(payment.descontoValor), 0);
+  return agreed
+    ? settleOrder({ ...order, descontoValor: fromCents(Math.max(0, toCents(order.descontoValor) - agreed)) })
+    : order;
+}
+
 /** Sum of a service order's lines by their nature, in the order in which they are shown. */
 const natures = {
   SERVICO_CATEGORIA_DESLOCAMENTO: "Deslocamento",

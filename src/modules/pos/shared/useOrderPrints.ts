@@ -12,6 +12,7 @@ import { during } from "@/core/services/waitText";
 import { useConfigStore } from "@/core/stores/config";
 import { noteKinds, type OwnNote, type SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { orTell } from "@/modules/orders/shared/orTell";
+import { offerReturnNote } from "@/modules/nfe/shared/offerReturnNote";
 import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
 import { documentType } from "@/modules/orders/shared/documentTypes";
 import { noteOn } from "@/modules/orders/shared/notes";
@@ -236,6 +237,7 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
       $showMessage({ title: `Emissão de ${label}`, type: "success", message: `${label} AUTORIZADA com sucesso!` });
       if (kind === "nfe") void imprimirDanfeNfe("nfe", order);
       else if (state.imprimeCupomAutomatico) await imprimirDanfeNfe("nfce", order);
+      void offerReturnNote(order);
     } else if (id) {
       $showMessage({ title: `Geração de ${label}`, type: "success", message: `${label} gerada com sucesso!` });
       if (kind === "nfe") void openDfeDetail("nfe", id);

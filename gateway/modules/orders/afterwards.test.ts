@@ -1,0 +1,213 @@
+/** What becomes of documents, notes, links and debts when something changes after they were made. */
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { outcome } from "../../core/testCompanies.ts";
+import { orders } from "./shared/orders.ts";
+import {
+  ana,
+  ask,
+  cancel,
+  closeShop,
+  free,
+  newProduct,
+  note,
+  openShop,
+  order,
+  pay,
+  remove,
+  rita,
+  sell,
+  sellPaid,
+  takeBackPayment,
+} from "../logistics/testGoods.ts";
+
+let pote: string;
+beforeAll(async () => {
+  await openShop();
+  pote = newProduct(1000);
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelCheckout: true }, "pix");
+  const parcelas = [{ id: "1", numeroParcela: 1, dias: 30 }];
+  methods.create({ nome: "Boleto 30 dias", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas }, "boleto");
+  ana.records(PersonSchema).create({ name: "Adriana Lima", contacts: [{ email: "lima@x.example" }] }, "lima");
+});
+afterAll(() => closeShop());
+
+const type = "TIPO_MOVIMENTACAO_PEDIDO";
+const make = async (pedido: PedidoJson) =>
+  (
+    await ask("POST", "/pedidos", {
+      pedido: { pessoa: rita, produtos: [{ produtoId: pote, quantidade: 5 }], ...pedido },
+    })
+  ).pedido;
+const put = (id: string, pedido: PedidoJson, ...paths: string[]) =>
+  outcome(ask("PUT", `/pedidos/${id}`, { pedido, updateMask: { paths } }));
+const payBy = (id: string, formaPagamentoId: string, valorPago: number, more: object = {}) =>
+  ask("POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId, valorPago }], ...more });
+
+it("a copy is another purchase, with a payment page of its own", async () => {
+  const first = await make({
+    tipo: "ped",
+    customerPurchase: { commitmentNumber: "2025NE000123", orderNumber: "PC-77" },
+    transactionsOnline: { maxInstallments: 3, preferredDueDate: new Date().toISOString() },
+    externalReference: "MLB-1",
+    origem: "marketplace",
+    consumptionControl: { type: "table", number: 9 },
+  });
+  const send = async (id: string) =>
+    (await ask<{ pedidos: PedidoJson[] }>("POST", "/pedidos/send-payment-link", { ids: [id], email: "r@x.example" }))
+      .pedidos[0]!.transactionsOnline!.checkoutUrl;
+  const page = await send(first.id!);
+  const { pedido: copy } = await ask("POST", `/pedidos/${first.id}/clone`);
+  expect(copy.transactionsOnline).toEqual({ maxInstallments: 3 });
+  expect([copy.customerPurchase, copy.externalReference, copy.origem, copy.consumptionControl].filter(Boolean)).toEqual(
+    [],
+  );
+  const own = await send(copy.id!);
+  expect([page, own]).toEqual([expect.stringContaining(first.id!), expect.stringContaining(copy.id!)]);
+});
+
+it("under a note that was sent the total stays, however the sale is paid", async () => {
+  const id = await sellPaid(pote, 5);
+  await note(id, "nfce");
+  const [cash] = order(id).pagamentos!;
+  expect(await takeBackPayment(id, cash!.id!)).toBe("done");
+  for (const member of ["descontoValor", "acrescimoValor", "valorFrete"] as const)
+    expect(await put(id, { [member]: 2 }, member)).toContain("O total não pode mais mudar");
+  const [line] = order(id).produtos!;
+  const product = { ...line, descontoValor: 3 };
+  expect(await outcome(ask("PUT", `/pedidos/${id}/produtos/${line!.id}`, { product }))).toContain("tem a NFC-e");
+  await payBy(id, "pix", 47.5);
+  expect(order(id)).toMatchObject({ valorTotal: 50, divida: 2.5, situacao: "PENDENTE" });
+  await payBy(id, "cash", 2.5);
+  expect(order(id).situacao).toBe("FECHADO");
+
+  // What the method took off is said by the note: it stays when the payment goes.
+  const { id: other = "" } = await make({ tipo: "ped" });
+  await payBy(other, "pix", 47.5);
+  await note(other, "nfce");
+  expect(await takeBackPayment(other, order(other).pagamentos![0]!.id!)).toBe("done");
+  expect(order(other)).toMatchObject({ valorTotal: 47.5, divida: 47.5 });
+  await payBy(other, "pix", 47.5);
+  expect(order(other)).toMatchObject({ valorTotal: 47.5, situacao: "FECHADO" });
+});
+
+it("a payment that was entered for later keeps its method's terms, and its days begin when it counts", async () => {
+  const { id = "" } = await make({ tipo: "ped" });
+  await payBy(id, "boleto", 50, { skipFinancialPostings: true });
+  const method = ana.records(PaymentMethodSchema).get("boleto");
+  await ask("DELETE", "/payment-method/boleto");
+  vi.useFakeTimers({ now: Date.now() + 45 * 86_400_000, toFake: ["Date"] });
+  try {
+    await ask("POST", `/pedidos/${id}/effectuate`);
+    const owed = ana.records(ContasSchema).list({ match: { tipoPagamento: "BOLETO" } });
+    expect(owed.map(({ valor, vencimento }) => [valor, vencimento?.slice(0, 10)])).toEqual([
+      [50, addDays(today(), 30)],
+    ]);
+  } finally {
+    vi.useRealTimers();
+    ana.records(PaymentMethodSchema).restore(method.id!);
+  }
+});
+
+it("a quote can be sold again once the order that it became has ended", async () => {
+  const { id = "" } = await make({ tipo: "orc" });
+  const convert = async () => (await ask("POST", `/pedidos/${id}/generate-from-orcamento`, { id, type })).pedido.id!;
+  const first = await convert();
+  expect(await outcome(convert())).toContain("já virou Pedido");
+  await cancel(first);
+  expect(order(id)).toMatchObject({ situacao: "PENDENTE" });
+  const second = await convert();
+  await remove(second);
+  expect(order(id).situacao).toBe("PENDENTE");
+  orders(ana).restore(second);
+  expect([order(id).situacao, await outcome(convert())]).toEqual(["FECHADO", expect.stringContaining("já virou")]);
+});
+
+it("whoever got a document by mistake reads nothing of the next customer, and what he answered is gone", async () => {
+  const { id = "" } = await make({ tipo: "orc", pessoa: { id: "lima", nome: "Adriana Lima" } });
+  const sent = async () =>
+    (
+      await ask<{ publicDownloadLink: string }>("POST", `/pedidos/${id}/send-by-email`, { destEmail: "a@x.example" })
+    ).publicDownloadLink
+      .split("/")
+      .at(-1)!;
+  const read = (token: string) => outcome(ask("GET", `/public/pedidos/documento/${token}`));
+  const wrong = await sent();
+  expect([await sent(), await read(wrong)]).toEqual([wrong, "done"]);
+  await put(id, { pessoa: rita }, "pessoa");
+  const right = await sent();
+  expect([await read(wrong), await read(right)]).toEqual([expect.stringContaining("não vale mais"), "done"]);
+});
+
+it("names the product that keeps a quote from being sold, and says what an expired one would cost today", async () => {
+  const gone = newProduct(0, { nome: "Vaso azul" });
+  const { id = "" } = await make({ tipo: "orc", produtos: [{ produtoId: gone, quantidade: 1 }] });
+  ana.records(ProdutoSchema).update(gone, { ...ana.records(ProdutoSchema).get(gone), valorUnitario: 19.8 });
+  const check = { id, type, onlyCheck: true };
+  expect((await ask("POST", `/pedidos/${id}/generate-from-orcamento`, check)).pedido.valorTotal).toBe(19.8);
+  expect(order(id)).toMatchObject({ valorTotal: 10, situacao: "PENDENTE" });
+  await put(id, { validade: new Date().toISOString() }, "validade");
+  expect(await outcome(ask("DELETE", `/produtos/${gone}`))).toContain("o orçamento nº");
+  ana.records(ProdutoSchema).hide(gone);
+  expect(await outcome(ask("POST", `/pedidos/${id}/clone`))).toContain('"Vaso azul" não está mais no cadastro');
+});
+
+const importFile = (data: string, more: object = {}) =>
+  ask<{ report: { success: number; failed: number; htmlReport: string } }>("POST", "/pedidos/importa", {
+    data,
+    tipo: "ped",
+    fileName: "vendas.csv",
+    importPedido: true,
+    updateIfExists: true,
+    ...more,
+  });
+
+it("a file that brings open orders up to date leaves their goods, their lines and other customers' orders alone", async () => {
+  const id = await sell(pote, 4);
+  const { export: file } = await ask<{ export: { fileContent: string } }>("POST", "/pedidos/export", {
+    format: "EXPORT_FORMAT_CSV",
+    type: "ped",
+    filter: { ids: [id] },
+  });
+  const text = Buffer.from(file.fileContent, "base64").toString("utf8");
+  await ask("POST", `/pedidos/${id}/produtos`, { productId: "late", product: { produtoId: pote, quantidade: 2 } });
+  const [there, lines] = [free(pote), order(id).produtos!.map((line) => line.id)];
+  expect((await importFile(text)).report).toMatchObject({ success: 1, failed: 0 });
+  expect([free(pote), order(id).produtos!.map((line) => line.id)]).toEqual([there, lines]);
+  await pay(id);
+  expect(free(pote)).toBe(there);
+
+  const other = await sell(pote, 1);
+  const { report } = await importFile(
+    `Número;Cliente;Produto;Quantidade;Preço\n${order(other).numero};Padaria Outra;Pote;1;3,00`,
+  );
+  expect(report).toMatchObject({ success: 0, failed: 1, htmlReport: expect.stringContaining("Rita Souza") });
+  expect(order(other)).toMatchObject({ valorTotal: 10, pessoa: { nome: "Rita Souza" } });
+});
+
+it("who has left the company is owed what he had earned", async () => {
+  const configs = ana.records(ConfigSchema);
+  const config = configs.get("loja");
+  configs.update("loja", { ...config, vendas: { ...config.vendas, geraComissaoProduto: true } });
+  const people = ana.records(PersonSchema);
+  people.create({ name: "Bruno", vendedor: { comissao: 10 } }, "bruno");
+  const { id = "" } = await make({ tipo: "ped", vendedor: { id: "bruno", nome: "Bruno" } });
+  await pay(id);
+  const owed = () =>
+    ana
+      .records(ContasSchema)
+      .list({ match: { pessoaId: "bruno" } })
+      .map(({ valor, situacao }) => [valor, situacao]);
+  expect(owed()).toEqual([[5, "PENDENTE"]]);
+  people.hide("bruno");
+  await ask("POST", "/pedidos/recalcular-comissao", { ids: [id], incluirFechados: true });
+  expect(owed()).toEqual([[5, "PENDENTE"]]);
+});
