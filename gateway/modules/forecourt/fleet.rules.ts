@@ -23,6 +23,14 @@ const byAgreement = (context: Context, { pessoa }: PedidoJson, { formaPagamentoI
 };
 
 joinSales("fleet", {
+  /** What the agreement says when the sale is closed holds for its note, whatever it says later. */
+  complete: (context, order, before) => {
+    if (order.situacao !== "FECHADO" || before?.situacao === "FECHADO") return order;
+    const isOnAccount = order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment));
+    const isSold = order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao);
+    const agreement = isOnAccount && isSold && !order.importado ? agreementOf(context, order.pessoa?.id) : undefined;
+    return { ...order, notaDoConvenioId: agreement?.nfeNaFatura ? agreement.id : "" };
+  },
   // Both in the transaction that stores the payment: of two tills that share a limit, the second one sees the sale of the first.
   paid: (context, order, payment) => {
     if (isEffective(payment) && order.situacao !== "FECHADO" && byAgreement(context, order, payment))
@@ -70,7 +78,7 @@ rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {
   return {
     response: await reportAnswer(context, { modulo: "frota_comprovante", data }),
     vias: isOnAccount ? (agreement?.viasComprovante ?? 0) : 0,
-    nfeNaFatura: isOnAccount && Boolean(agreement?.nfeNaFatura),
+    nfeNaFatura: Boolean(order.notaDoConvenioId),
     emiteNfe: isOnAccount && Boolean(agreement?.emiteNfe),
   };
 });

@@ -7,18 +7,20 @@ import {
   type FaturaResponseJson,
 } from "#schema/convenio/convenio_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { sum } from "../../../src/core/money/money.ts";
 import { fuelLitres } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { ultimoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { showOthers } from "../../core/guards.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { bearerOf } from "../nfe/shared/bearing.ts";
-import { noteFromOrders } from "../nfe/shared/fromOrders.ts";
+import { livingNote, noteFromOrders } from "../nfe/shared/fromOrders.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { openTitles } from "./shared/agreementTitles.ts";
@@ -47,16 +49,23 @@ interface Invoiced {
   noteId?: string;
 }
 
+/** Sales whose note the till has left to the agreement's invoice, and that have none. Also who has paid his early gets it. */
+function withoutNote(context: Context, { id }: ConvenioJson, until: Day): PedidoJson[] {
+  const sold = context.records(PedidoSchema).list({
+    match: { notaDoConvenioId: id, situacao: "FECHADO" },
+    conditions: [{ fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "LTE", value: until }],
+    orderBy: [{ fieldName: "dataHoraFechamento" }],
+  });
+  return sold.filter((order) => !livingNote(context, order, "nfe") && !bearerOf(context, order));
+}
+
 /** The invoice, and with it the note that the till has left out. Without the note the customer still pays. */
-function invoiceWithNote(
-  context: Context,
-  convenio: ConvenioJson,
-  list: readonly ContasJson[],
-  closing: Day,
-): Invoiced {
-  const sales = convenio.nfeNaFatura ? [...new Set(salesOf(context, convenio.pessoaId, list).values())] : [];
-  const ids = sales.filter((order) => !bearerOf(context, order)).map(({ id }) => id!);
-  const answer = invoice(context, convenio, list, closing);
+function invoiceWithNote(context: Context, convenio: ConvenioJson, closing: Day): Invoiced {
+  const list = openTitles(context, convenio, closing);
+  const ids = withoutNote(context, convenio, closing).map(({ id }) => id!);
+  const answer = list.length
+    ? invoice(context, convenio, list, closing)
+    : { contaId: "", titulos: 0, valor: 0, avisos: [] };
   if (!ids.length) return { answer };
   try {
     return { answer, noteId: context.transaction(() => noteFromOrders(context, { ids, tipo: "nfe" })).id };
@@ -109,43 +118,57 @@ function invoice(
   return { contaId: made.id, titulos: list.length, valor: made.valor, avisos };
 }
 
-rule(ConvenioService.method.fatura, async ({ id = "" }, context) =>
-  sendNote(
-    context,
-    context.transaction(() => {
-      const convenio = context.records(ConvenioSchema).get(id);
-      if (!convenio.ativo) throw invalid("O convênio está inativo. Ative e salve o convênio antes de faturar.");
-      if (!convenio.formaPagamentoId)
-        throw invalid("Escolha a forma de pagamento do convênio: a fatura reúne as vendas pagas com ela.");
-      const list = openTitles(context, convenio);
-      return list.length
-        ? invoiceWithNote(context, convenio, list, today())
-        : { answer: { contaId: "", titulos: 0, valor: 0, avisos: [] } };
-    }),
-  ),
-);
+rule(ConvenioService.method.fatura, async ({ id = "" }, context) => {
+  const made = context.transaction(() => {
+    const convenio = context.records(ConvenioSchema).get(id);
+    if (!convenio.ativo) throw invalid("O convênio está inativo. Ative e salve o convênio antes de faturar.");
+    if (!convenio.formaPagamentoId)
+      throw invalid("Escolha a forma de pagamento do convênio: a fatura reúne as vendas pagas com ela.");
+    return invoiceWithNote(context, convenio, today());
+  });
+  const answer = await sendNote(context, made);
+  const isOnlyNote = made.noteId && !answer.contaId && !answer.avisos?.length;
+  return isOnlyNote ? { ...answer, avisos: ["As vendas já estavam pagas, e agora têm a NF-e."] } : answer;
+});
 
-/** What was sold until the last closing that has come; a second run finds nothing. */
+const unfinished = defineEvent({
+  key: "posto.convenio.fatura",
+  name: "Fatura de convênio com pendências",
+  description: "Falta a NF-e, ou a fatura passa do limite",
+  group: "financeiro",
+  permission: "posto.convenio.consulta",
+});
+
+/** What was sold until the last closing that has come, also if the agreement has ended since; a second run finds nothing. */
 export async function closeAgreements(context: Context): Promise<void> {
-  for (const convenio of context.records(ConvenioSchema).list({ match: { ativo: true } })) {
+  for (const convenio of context.records(ConvenioSchema).list()) {
     const closing = ultimoFechamento(convenio);
     if (!closing) continue;
     const day = dayOf(closing.fecha);
     // The closing day itself belongs to the invoice, so it is closed when it is over.
     if (day >= today()) continue;
-    const list = openTitles(context, convenio, day);
-    if (list.length)
-      await sendNote(
-        context,
-        context.transaction(() => invoiceWithNote(context, convenio, list, day)),
-      );
+    const { avisos = [] } = await sendNote(
+      context,
+      context.transaction(() => invoiceWithNote(context, convenio, day)),
+    );
+    if (avisos.length)
+      notify(context, {
+        event: unfinished,
+        title: `Fatura do convênio de ${convenio.pessoaNome}`,
+        body: avisos.join(" "),
+        priority: "PRIORITY_HIGH",
+        actionUrl: "/nfe",
+      });
   }
 }
 everyDay(closeAgreements);
 
 function demandOnly(context: Context, { id, pessoaId }: ConvenioJson): void {
-  const other = context.records(ConvenioSchema).first({ match: { pessoaId } });
-  if (other && other.id !== id) throw invalid(`${other.pessoaNome} já tem um convênio.`, "convenio.pessoaId");
+  const other = context
+    .records(ConvenioSchema)
+    .list({ match: { pessoaId } })
+    .find((one) => one.id !== id);
+  if (other) throw invalid(`${other.pessoaNome} já tem um convênio.`, "convenio.pessoaId");
 }
 
 // The till asks for the agreement of the sale's customer, and for what it demands and allows at the pump.
@@ -174,6 +197,25 @@ rule(ConvenioService.method.create, ({ convenio = {} }, context, generic) => {
   return generic({ convenio });
 });
 
+rule(ConvenioService.method.update, (request, context, generic) =>
+  context.transaction(() => {
+    const answer = generic(request);
+    demandOnly(context, answer.convenio ?? {});
+    return answer;
+  }),
+);
+
+/** Nobody else would ask its customer for what he took. */
+rule(ConvenioService.method.delete, (request, context, generic) => {
+  const convenio = context.records(ConvenioSchema).get(request.id ?? "");
+  const waiting = sum(openTitles(context, convenio).map(({ valorAberto }) => valorAberto));
+  const notes = withoutNote(context, convenio, today()).length;
+  const what = waiting ? `${formataDinheiro(waiting)} esperam` : countText(notes, "venda espera", "vendas esperam");
+  if (waiting || notes)
+    throw invalid(`${what} pela fatura do convênio de ${convenio.pessoaNome}. Use "Faturar agora" antes de excluir.`);
+  return generic(request);
+});
+
 rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", dataInicial, dataFinal }, context) => {
   const found = faturaId ? titles(context).get(faturaId) : undefined;
   if (found && found.origem !== INVOICE) throw invalid("Esta conta não é uma fatura de convênio.", "faturaId");
@@ -193,9 +235,7 @@ rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", da
   const match = faturaId
     ? { faturaId }
     : {
-        tipo: "rec",
-        pessoaId: convenio.pessoaId,
-        "formaPagamentoPadrao.formaPagamentoId": convenio.formaPagamentoId,
+        convenioId: convenio.id,
         situacao: ["PENDENTE", "QUITADO"],
       };
   const list = context.records(ContasSchema).list({ match, conditions: bounds, orderBy: [{ fieldName: "createdAt" }] });

@@ -9,7 +9,6 @@ import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts"
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
-import { gatheringSources } from "../../../src/modules/titles/shared/titleSources.ts";
 import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
@@ -87,16 +86,10 @@ async function tell(
   return true;
 }
 
-const sales = (context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, first: Day, last: Day): ContasJson[] =>
+const sales = (context: Context, { id }: ConvenioJson, first: Day, last: Day): ContasJson[] =>
   titles(context).list({
-    match: {
-      tipo: "rec",
-      situacao: ["PENDENTE", "QUITADO"],
-      pessoaId,
-      "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId,
-    },
+    match: { convenioId: id, situacao: ["PENDENTE", "QUITADO"] },
     conditions: [
-      { fieldName: "origem", operator: "IN", value: gatheringSources.join(), not: true },
       { fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: first },
       { fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: last },
     ],

@@ -10,6 +10,8 @@ import type {
   TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
+import { ConvenioSchema, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -27,7 +29,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
-import { cancelPayment, keepTitle, makeTitles, titles } from "./shared/titles.ts";
+import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -325,4 +327,42 @@ it("books no less than what was handed over for several debts, and leaves paid o
   };
   expect(await change({ tipoMoeda: "USD" })).toContain("mantém a moeda");
   expect(await settle(260)).toBe("done");
+});
+
+it("a customer has one agreement, and no duplicata of what was cancelled", async () => {
+  const agreements = ana.records(ConvenioSchema);
+  agreements.create({ pessoaId: "rita", pessoaNome: "Rita Prado", formaPagamentoId: "house" });
+  const { id } = agreements.create({ pessoaId: "davi", pessoaNome: "Davi Luz", formaPagamentoId: "house" });
+  const change = (pessoaId: string) =>
+    outcome(shop.call(ana, "PUT", `/convenios-frota/${id}`, { id, convenio: { ...agreements.get(id!), pessoaId } }));
+  expect(await change("rita")).toContain("já tem um convênio");
+  expect([agreements.get(id!).pessoaId, await change("davi")]).toEqual(["davi", "done"]);
+  const gone = debt(10);
+  cancelTitle(ana, gone, "Engano");
+  expect(await outcome(shop.call(ana, "POST", "/contas/duplicata", { ids: [gone.id] }))).toContain("foi cancelada");
+});
+
+it("invoices and notes what was sold by an agreement, whatever became of the debt or the agreement since", async () => {
+  const agreements = ana.records(ConvenioSchema);
+  const { id = "" } = agreements.create({
+    pessoaId: "rita",
+    pessoaNome: "Rita Prado",
+    ativo: true,
+    formaPagamentoId: "house",
+    nfeNaFatura: true,
+  });
+  const parts = [];
+  for (const payment of ["fleet-1", "fleet-2", "fleet-3", "fleet-4"]) parts.push(await sell(ana, "house", payment));
+  const [early, one, other] = parts;
+  await pay(ana, early!.id, { formaPagamentoId: "cash", valor: 50 });
+  await shop.call(ana, "POST", "/contas/mescla", { ids: [one!.id, other!.id] });
+  agreements.update(id, { ...agreements.get(id), formaPagamentoId: "pix", nfeNaFatura: false });
+  const remove = () => outcome(shop.call(ana, "DELETE", `/convenios-frota/${id}`, {}));
+  expect(await remove()).toContain("50,00 esperam pela fatura");
+  const invoice = () =>
+    shop.call<FaturaResponseJson>(ana, "POST", `/convenios-frota/${id}/fatura`, {}).then(({ valor }) => valor);
+  expect([await invoice(), await invoice()]).toEqual([50, 0]);
+  const notes = ana.records(NfeSchema).list({ match: { "pessoa.nome": "Rita Prado" } });
+  expect(notes.map(({ origens }) => origens?.length)).toEqual([4]);
+  expect(await remove()).toBe("done");
 });

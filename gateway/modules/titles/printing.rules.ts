@@ -60,6 +60,8 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
   const list = readTitles(context, ids, "consulta");
   const org = reportOrg(context);
   if (list.some(({ tipo }) => tipo !== "rec")) throw invalid("Só contas a receber têm duplicata.");
+  const cancelled = list.find(({ situacao }) => situacao === "CANCELADO");
+  if (cancelled) throw invalid(`Ninguém deve mais o valor: ${titleLabel(cancelled)} foi cancelada.`, "ids");
   // The customer's book of instalments, in whatever order they were marked.
   const duplicatas = list
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!) || a.numero! - b.numero!)

@@ -307,15 +307,18 @@ export interface SalesNote {
   serie?: number;
 }
 
+/** The order's note of that kind, wherever its issue stands. */
+export function livingNote(context: Context, order: PedidoJson, tipo: SalesNote["tipo"]): NfeJson | undefined {
+  const note = notes(context).find(noteOn(order, tipo).id);
+  return note && !replaced.has(note.situacao ?? "") ? note : undefined;
+}
+
 /** The orders' note: the one that they have, or a new one. Whether the user may see the orders is asked before. */
 export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }: SalesNote): NfeJson {
   return context.transaction(() => {
     const sales = ids.map((id) => orders(context).get(id));
     if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
-    const known = sales
-      .map((order) => noteOn(order, tipo).id)
-      .flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
-    const living = known.find(({ situacao = "" }) => !replaced.has(situacao));
+    const living = sales.map((order) => livingNote(context, order, tipo)).find(Boolean);
     for (const order of sales) {
       const bearer = bearerOf(context, order);
       if (bearer && bearer.id !== living?.id && !(bearer.reimpressao && living?.tipo === "nfce"))

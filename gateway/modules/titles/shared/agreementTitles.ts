@@ -7,24 +7,15 @@ import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
-import { INVOICE } from "./gather.ts";
 import { titles } from "./titles.ts";
 
-/**
- * Titles of sales by the agreement's payment method, made until a day. An invoice is none: gathered again, it would
- * never fall overdue and block nobody.
- */
-export function openTitles(context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, until?: Day): ContasJson[] {
-  if (!pessoaId || !formaPagamentoId) return [];
-  return titles(context).list({
-    match: { tipo: "rec", situacao: "PENDENTE", pessoaId, "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId },
-    conditions: [
-      { fieldName: "origem", value: INVOICE, not: true },
-      ...(until ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: until } as const] : []),
-    ],
+/** What waits for the agreement's next invoice, made until a day. */
+export const openTitles = (context: Context, { id }: ConvenioJson, until?: Day): ContasJson[] =>
+  titles(context).list({
+    match: { convenioId: id, situacao: "PENDENTE" },
+    conditions: until ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: until }] : [],
     orderBy: [{ fieldName: "createdAt" }],
   });
-}
 
 /** Refuses a sale on account with which the next invoice would pass the agreement's limit. */
 export function demandWithinInvoice(context: Context, agreement: ConvenioJson, { pagamentos = [] }: PedidoJson): void {

@@ -6,7 +6,7 @@ import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
-import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
+import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -18,7 +18,7 @@ import { fromCents, share, toCents, type Cents } from "../../../../src/core/mone
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
 import { cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
-import type { TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
+import { titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { groupOfOrg } from "../../../core/access/orgGroups.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -85,12 +85,24 @@ export function atDaysRate(context: Context, title: ContasJson, before: ContasJs
   return rate ? { ...title, cotacaoMoeda: rate } : title;
 }
 
+/** The agreement by which it is owed. It stays that one when the agreement takes another payment method, or ends. */
+function agreementFor(context: Context, title: ContasJson, before?: ContasJson): string | undefined {
+  const methodIdOf = ({ formaPagamentoPadrao }: ContasJson) => formaPagamentoPadrao?.formaPagamentoId ?? "";
+  const { tipo, pessoaId, tipoPagamento, origem } = title;
+  const formaPagamentoId = methodIdOf(title);
+  if (before && before.pessoaId === pessoaId && methodIdOf(before) === formaPagamentoId) return before.convenioId;
+  if (tipo !== "rec" || !pessoaId || !formaPagamentoId || isCard(tipoPagamento)) return undefined;
+  // An invoice that was gathered again would never fall overdue.
+  if (titleSourceFacts(origem).gathers) return undefined;
+  return context.records(ConvenioSchema).first({ match: { pessoaId, formaPagamentoId, ativo: true } })?.id;
+}
+
 /** Stores a title with all that follows from it. */
 export function keepTitle(context: Context, title: ContasJson, before?: ContasJson): ContasJson {
   return context.transaction(() => {
     const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
     const moved = isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title;
-    const next = settled(atDaysRate(context, moved, before));
+    const next = settled(atDaysRate(context, { ...moved, convenioId: agreementFor(context, title, before) }, before));
     const kept = before ? titles(context).update(before.id!, next) : titles(context).create(next, title.id || newId());
     if (kept.tipo === "rec") tellPerson(context, kept.pessoaId);
     if (before?.tipo === "rec" && before.pessoaId !== kept.pessoaId) tellPerson(context, before.pessoaId);
@@ -680,14 +692,14 @@ export function demandCredit(context: Context, personId: string, amount: Cents, 
 /** Refuses a sale by an agreement whose customer is late for more days than it allows. What waits for its invoice is not late. */
 export function demandPunctuality(
   context: Context,
-  { pessoaId, formaPagamentoId, bloqueiaAtrasoDias = 0 }: ConvenioJson,
+  { id, pessoaId, bloqueiaAtrasoDias = 0 }: ConvenioJson,
 ): void {
   if (bloqueiaAtrasoDias <= 0) return;
   const late = titles(context).first({
     match: { tipo: "rec", situacao: "PENDENTE", pessoaId },
     conditions: [
       ownDebt,
-      { fieldName: "formaPagamentoPadrao.formaPagamentoId", value: formaPagamentoId, not: true },
+      { fieldName: "convenioId", value: id, not: true },
       { fieldName: "vencimento", fieldType: "DATE", operator: "LT", value: addDays(today(), -bloqueiaAtrasoDias) },
     ],
     orderBy: [{ fieldName: "vencimento" }],
