@@ -26,7 +26,9 @@ joinSales("fleet", {
   /** What the agreement says when the sale is closed holds for its note, whatever it says later. */
   complete: (context, order, before) => {
     if (order.situacao !== "FECHADO" || before?.situacao === "FECHADO") return order;
-    const isOnAccount = order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment));
+    const isOnAccount = order.pagamentos?.some(
+      (payment) => isEffective(payment) && byAgreement(context, order, payment),
+    );
     const isSold = order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao);
     const agreement = isOnAccount && isSold && !order.importado ? agreementOf(context, order.pessoa?.id) : undefined;
     return { ...order, notaDoConvenioId: agreement?.nfeNaFatura ? agreement.id : "" };

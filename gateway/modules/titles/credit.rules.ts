@@ -21,7 +21,7 @@ import { rule } from "../../core/rules.ts";
 import { everyDay } from "./shared/daily.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { cancelCashback, creditCashback, settledAccount, spendCashback, type Holder } from "./shared/cashback.ts";
-import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
+import { cancelLetter, issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { bookPayment, cancelPayment, makeTitles, methodOf, takeBackTitles, titlesOf } from "./shared/titles.ts";
 
 // --- Credit letters
@@ -89,8 +89,8 @@ rule(CartaCreditoService.method.delete, (request, context, generic) => {
       for (const payment of pagamentos) cancelPayment(context, id, payment.id!, reason);
     }
     takeBackTitles(context, { origem: SOLD, origemId: letter.id! }, reason);
-    // Restored, it is a gift: its price went back.
-    context.records(CartaCreditoSchema).update(letter.id!, { ...letter, formaPagamentoId: "", formaPagamentoNome: "" });
+    // Restored, it buys nothing: its price went back.
+    if (letter.formaPagamentoId) cancelLetter(context, letter.id!);
     return generic(request);
   });
 });

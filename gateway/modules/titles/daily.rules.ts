@@ -75,7 +75,7 @@ export function nextDue(due: Day, period: PeriodicidadeJson, baseDay = 0): Day {
   return dayInMonth(addMonths(due, months), baseDay || Number(due.slice(8, 10)));
 }
 
-function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
+function makeNext(context: Context, title: ContasJson, until = addDays(today(), DAYS_AHEAD)): ContasJson | undefined {
   const {
     periodicidadeOrdem: order = 1,
     periodicidadeQuantidade: count = 0,
@@ -84,7 +84,7 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
   const due = dayOf(title.vencimentoPrevisto ?? title.vencimento!);
   const next = nextDue(due, title.periodicidade!, title.periodicidadeDiaBase);
   const isOver = !isEndless && order >= count;
-  if (!isOver && next > addDays(today(), DAYS_AHEAD)) return undefined;
+  if (!isOver && next > until) return undefined;
   return context.transaction(() => {
     keepTitle(context, { ...title, periodicidadeProximaGerada: true }, title);
     if (isOver) return undefined;
@@ -123,6 +123,11 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
     continueExample(context, title.id!, made.id!);
     return made;
   });
+}
+
+/** One of the row is left out: the next one is made before, or nothing would follow from it. */
+export function skipOne(context: Context, title: ContasJson): void {
+  if (!title.periodicidadeProximaGerada && steps[title.periodicidade!]) makeNext(context, title, "9999-12-31");
 }
 
 const findRecurring = beside("recurring titles", (context) =>

@@ -12,9 +12,11 @@ import type {
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { ConvenioSchema, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
@@ -28,7 +30,7 @@ import { balanceOf } from "../cash/shared/balances.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
-import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
+import { cancelLetter, issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -365,4 +367,58 @@ it("invoices and notes what was sold by an agreement, whatever became of the deb
   const notes = ana.records(NfeSchema).list({ match: { "pessoa.nome": "Rita Prado" } });
   expect(notes.map(({ origens }) => origens?.length)).toEqual([4]);
   expect(await remove()).toBe("done");
+});
+
+it("a cancelled month leaves the rent going on, unless all that follow are meant", async () => {
+  const { contas } = await shop.call<{ contas: ContasJson }>(ana, "POST", "/contas", {
+    tipo: "pag",
+    contas: {
+      descricao: "Aluguel da loja",
+      valor: 1000,
+      vencimento: startOf(today()),
+      periodicidade: "ANUAL",
+      periodicidadeIndeterminada: true,
+    },
+  });
+  const row = () => titles(ana).list({ match: { descricao: "Aluguel da loja", situacao: "PENDENTE" } });
+  const cancel = (id = "", seguintes = false) =>
+    shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Isento neste vencimento", seguintes });
+  await cancel(contas.id);
+  const [next, ...more] = row();
+  expect([more.length, next!.vencimento! > contas.vencimento!]).toEqual([0, true]);
+  await cancel(next!.id);
+  const [third] = row();
+  // The second one is there again, and ends the row with what follows it.
+  keepTitle(ana, { ...titles(ana).get(next!.id!), situacao: "PENDENTE" }, titles(ana).get(next!.id!));
+  await cancel(next!.id, true);
+  expect([third!.periodicidadeOrdem, row()]).toEqual([3, []]);
+});
+
+it("money stands where its debt does in the chart, and a receipt tells all that was paid", async () => {
+  const paid = debt(200);
+  await pay(ana, paid.id, { formaPagamentoId: "cash", valor: 100 });
+  await pay(ana, paid.id, { formaPagamentoId: "pix", valor: 100 });
+  const other = debt(50);
+  await pay(ana, other.id, { formaPagamentoId: "cash", valor: 50 });
+  const account = ana.records(PlanoContaSchema).create({ nome: "Fretes cobrados", tipo: "R" });
+  const listContasRequest = { ids: [paid.id] };
+  const alteracao = { planoContaId: account.id, planoContaNome: account.nome };
+  await shop.call(ana, "POST", "/contas/alteracao-conjunta", { tipo: "rec", listContasRequest, alteracao });
+  const moved = ana.records(MovimentoCaixaSchema).list({ match: { source: "TITULO", sourceId: paid.id } });
+  expect(moved.map(({ planoContaId }) => planoContaId)).toEqual([account.id, account.id]);
+  const { response } = await shop.call<{ response: ReportResponseJson }>(ana, "POST", "/contas/imprimir-recibo", {
+    ids: [paid.id, other.id],
+  });
+  expect(JSON.stringify(response)).toContain("250");
+});
+
+it("a letter whose price or goods went back buys nothing when it is restored", async () => {
+  const { cartaCredito } = await shop.call<{ cartaCredito: CartaCreditoJson }>(ana, "POST", "/cartas-credito", {
+    cartaCredito: { valor: 100, formaPagamentoId: "cash", pessoa: { id: "rita", nome: "Rita Prado" } },
+  });
+  const letters = ana.records(CartaCreditoSchema);
+  const returned = issueLetter(ana, { valor: 30, pessoa: { id: "rita" }, origem: "DEVOLUCAO", origemId: "d1" });
+  for (const { id } of [cartaCredito, returned]) await shop.call(ana, "DELETE", `/cartas-credito/${id}`, {});
+  cancelLetter(ana, returned.id!);
+  expect([cartaCredito, returned].map(({ id }) => letters.restore(id!).saldo ?? 0)).toEqual([0, 0]);
 });

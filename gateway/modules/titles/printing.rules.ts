@@ -3,6 +3,7 @@ import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
+import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -31,12 +32,7 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
     throw invalid("Um recibo vale para contas de uma só pessoa.");
   if (list.some(({ tipoMoeda }) => !isSameCurrency(tipoMoeda, first.tipoMoeda)))
     throw invalid("Um recibo vale para contas na mesma moeda.");
-  // Of several, what was paid last: earlier parts have their own receipts.
-  const last = (title: ContasJson) =>
-    paymentsOf(title, "")
-      .toSorted((a, b) => a.dataHora!.localeCompare(b.dataHora!))
-      .slice(-1);
-  const payments = list.length === 1 ? paymentsOf(first, pagamentoId) : list.flatMap(last);
+  const payments = list.flatMap((title) => paymentsOf(title, list.length === 1 ? pagamentoId : ""));
   const [prefix, own] = first.tipo === "pag" ? ["PAG. CONTA Nº", "p"] : ["RECEB. CONTA Nº", "r"];
   const recibo = receiptData(context, {
     tipo: own,
@@ -75,6 +71,7 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
         emissao: title.createdAt,
         vencimento: title.vencimento,
         valor: title.valor,
+        quitacao: title.situacao === "QUITADO" ? `Paga em ${dayText(dayOf(title.dataHoraQuitacao!))}` : "",
         tipoMoeda: title.tipoMoeda,
         pessoaNome: title.pessoaNome,
         pessoaCpfCnpj: title.pessoaCpfCnpj,

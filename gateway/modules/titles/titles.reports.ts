@@ -146,6 +146,7 @@ const reports: ReportDefinition[] = [
                   ],
                 },
                 { label: "Valor por extenso", text: "{valor|extenso}", box: true },
+                { text: "{quitacao}", bold: true },
                 {
                   text: "Reconheço a exatidão desta duplicata, na importância acima, que pagarei à empresa emitente ou à sua ordem.",
                   space: 3,

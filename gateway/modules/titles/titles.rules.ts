@@ -27,6 +27,7 @@ import { debtOn, isBooked, isReturn, settled } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
+import { skipOne } from "./daily.rules.ts";
 import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
 import {
@@ -203,13 +204,24 @@ function demandNoLetter(context: Context, { numero, origem, origemId = "" }: Con
     );
 }
 
-rule(ContasService.method.cancelar, ({ id = "", motivo = "" }, context) => {
+/** Those that were made of the same row since, and that nobody has paid or gathered. */
+const laterOnes = (context: Context, { id, periodicidadeInicioId, periodicidadeOrdem = 1 }: ContasJson): ContasJson[] =>
+  titles(context)
+    .list({ match: { periodicidadeInicioId: periodicidadeInicioId || id, situacao: "PENDENTE" } })
+    .filter((other) => Number(other.periodicidadeOrdem) > periodicidadeOrdem);
+
+rule(ContasService.method.cancelar, ({ id = "", motivo = "", seguintes }, context) => {
   const reason = motivo.trim();
   if (reason.length < 15) throw invalid("Motivo de cancelamento deve ter entre 15 e 120 caracteres", "motivo");
   return context.transaction(() => {
     // Those that it had gathered are owed again.
-    const title = readTitle(context, id, "cancelamento");
-    demandNoLetter(context, title);
+    const wanted = readTitle(context, id, "cancelamento");
+    demandNoLetter(context, wanted);
+    if (isRecurring(wanted.periodicidade) && wanted.situacao === "PENDENTE") {
+      if (seguintes) for (const later of laterOnes(context, wanted)) cancelTitle(context, later, reason);
+      else skipOne(context, wanted);
+    }
+    const title = titles(context).get(id);
     const parts = replacedBy(context, title);
     const contas = cancelTitle(context, title, reason);
     for (const one of parts.length ? parts : [contas]) followSale(context, titles(context).get(one.id!));

@@ -1,6 +1,10 @@
+import { CartaCreditoService as letterCalls } from "#schema/cartacredito/carta_credito_calls.js";
+import { ConvenioService as agreementCalls } from "#schema/convenio/convenio_calls.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { filterService } from "@/core/filters/FilterService";
-import { countText } from "@/core/format/numbers";
+import { countText, formataDinheiro } from "@/core/format/numbers";
+import { sum } from "@/core/money/money";
 
 const kinds = [
   ["pedido", "pessoa.id", "pedido em aberto", "pedidos em aberto"],
@@ -12,15 +16,26 @@ const kinds = [
 /** What is still open with people who are to be deleted, as far as the user may see it. */
 export async function openBusiness(people: readonly PersonJson[]): Promise<string | undefined> {
   const value = people.map(({ id }) => id).join(",");
+  const theirs = (fieldName: string): FilterConditionJson => ({ fieldName, operator: "IN", value });
   const count = async ([module, fieldName, one, many]: (typeof kinds)[number]) => {
-    const conditions = [
-      { fieldName, operator: "IN", value },
-      { fieldName: "situacao", value: "PENDENTE" },
-    ] as const;
-    const { filteredTotal } = await filterService.fetchFacets({ module, filter: { conditions: [...conditions] } });
+    const conditions = [theirs(fieldName), { fieldName: "situacao", value: "PENDENTE" }];
+    const { filteredTotal } = await filterService.fetchFacets({ module, filter: { conditions } });
     return Number(filteredTotal) ? countText(Number(filteredTotal), one, many) : "";
   };
-  const answers = await Promise.allSettled(kinds.map(count));
+  /** What the company owes them. */
+  const credit = async () => {
+    const conditions = [theirs("pessoa.id"), { fieldName: "situacao", value: "ABERTA" }];
+    const { cartaCreditoList = [] } = await filterService.call(letterCalls.list, { filter: { conditions } });
+    const left = formataDinheiro(sum(cartaCreditoList.map(({ saldo }) => saldo)));
+    const words = countText(cartaCreditoList.length, "carta de crédito", "cartas de crédito");
+    return cartaCreditoList.length ? `${words} com ${left} a gastar` : "";
+  };
+  const agreements = async () => {
+    const filter = { conditions: [theirs("pessoaId")] };
+    const { convenioList = [] } = await filterService.call(agreementCalls.list, { filter });
+    return convenioList.length ? countText(convenioList.length, "convênio de frota", "convênios de frota") : "";
+  };
+  const answers = await Promise.allSettled([...kinds.map(count), credit(), agreements()]);
   const found = answers.flatMap((answer) => (answer.status === "fulfilled" && answer.value ? answer.value : []));
   return found.length
     ? `Atenção: ainda há ${new Intl.ListFormat("pt-BR").format(found)} em nome desta pessoa. A exclusão não cancela nada disso.`

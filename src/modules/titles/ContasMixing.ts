@@ -137,8 +137,8 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   }
 
   /** The dialog that asks for the reason stays open after a failure, and tells it. */
-  async function cancelar(motivo: string) {
-    await saying(service.record, { motivoCancelamento: motivo }, () => service.cancelar());
+  async function cancelar(motivo: string, seguintes = false) {
+    await saying(service.record, { motivoCancelamento: motivo }, () => service.cancelar(seguintes));
     state.mostraCancelamento = false;
     $showMessage("Conta cancelada com sucesso!", "Cancelamento de conta", "success");
     void reload();

@@ -16,7 +16,7 @@ import { pick } from "../../../core/pick.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
 import { joinTurn, stillOpen } from "./turns.ts";
-import { placesOf, usualPlaces } from "./usualPlaces.ts";
+import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
 /** Who and what a movement is about, and by which means: said again by the one that takes it back. */
 export const movementFacts = [
@@ -176,6 +176,19 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
     reopenLine(context, id);
     return counter;
   });
+}
+
+/** A document was moved to another account of the chart or cost centre: so is the money that it has moved. */
+export function placeMovements(
+  context: Context,
+  { source, sourceId }: { source: MovementSource; sourceId: string },
+  places: Places,
+): void {
+  const records = context.records(MovimentoCaixaSchema);
+  for (const movement of records.list({ match: { source, sourceId } })) {
+    const isIncome = Number(movement.valor) > 0 !== Boolean(movement.reversesId);
+    records.update(movement.id!, { ...movement, ...placesOf(places, usualPlaces(context, isIncome)) });
+  }
 }
 
 export interface Transfer {

@@ -131,9 +131,13 @@ export function demandUnspent(context: Context, id: string): void {
     );
 }
 
-/** The reason for the letter has gone; what was spent of it stays spent, so it must not have been. */
+/**
+ * The reason for the letter has gone; what was spent of it stays spent, so it must not have been. One that was deleted is
+ * cancelled as well: it could be restored.
+ */
 export function cancelLetter(context: Context, id: string): void {
-  const letter = context.records(CartaCreditoSchema).find(id);
+  const entry = context.store.get(CartaCreditoSchema.typeName, context.orgId, id);
+  const letter = entry?.data as CartaCreditoJson | undefined;
   if (!letter || letter.situacao === "CANCELADA") return;
   if (toCents(letter.saldo) !== toCents(letter.valor)) {
     throw invalid(
@@ -141,7 +145,9 @@ export function cancelLetter(context: Context, id: string): void {
       "cartaCreditoId",
     );
   }
-  context.records(CartaCreditoSchema).update(id, { ...letter, saldo: 0, situacao: "CANCELADA" });
+  const cancelled = { ...letter, saldo: 0, situacao: "CANCELADA" };
+  if (entry!.deletedAt) context.store.put(CartaCreditoSchema.typeName, context.orgId, { ...entry!, data: cancelled });
+  else context.records(CartaCreditoSchema).update(id, cancelled);
 }
 
 /** A payment that used the letter was taken back; it names the letter as it was typed: by id, code or number. */

@@ -26,7 +26,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { accountOf, accountUntilPaid } from "../../cash/shared/accounts.ts";
 import { groupsOthers } from "../../cash/shared/chart.ts";
-import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { placeMovements, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
@@ -104,6 +104,8 @@ export function keepTitle(context: Context, title: ContasJson, before?: ContasJs
     const moved = isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title;
     const next = settled(atDaysRate(context, { ...moved, convenioId: agreementFor(context, title, before) }, before));
     const kept = before ? titles(context).update(before.id!, next) : titles(context).create(next, title.id || newId());
+    if (isMoved || (before && (before.centroCustoId ?? "") !== (title.centroCustoId ?? "")))
+      placeMovements(context, { source: "TITULO", sourceId: kept.id! }, kept);
     if (kept.tipo === "rec") tellPerson(context, kept.pessoaId);
     if (before?.tipo === "rec" && before.pessoaId !== kept.pessoaId) tellPerson(context, before.pessoaId);
     return kept;
@@ -690,10 +692,7 @@ export function demandCredit(context: Context, personId: string, amount: Cents, 
 }
 
 /** Refuses a sale by an agreement whose customer is late for more days than it allows. What waits for its invoice is not late. */
-export function demandPunctuality(
-  context: Context,
-  { id, pessoaId, bloqueiaAtrasoDias = 0 }: ConvenioJson,
-): void {
+export function demandPunctuality(context: Context, { id, pessoaId, bloqueiaAtrasoDias = 0 }: ConvenioJson): void {
   if (bloqueiaAtrasoDias <= 0) return;
   const late = titles(context).first({
     match: { tipo: "rec", situacao: "PENDENTE", pessoaId },

@@ -23,6 +23,7 @@ import { OnceKey, OnceKeys } from "@/core/services/once";
 import type { CallOptions } from "@/core/services/ServiceTransport";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { PersonService } from "@/modules/people/shared/PersonService";
+import { isRecurring } from "./cells";
 import { titleFields } from "./fields";
 import { titleKinds, type TitleKind } from "./kinds";
 
@@ -545,10 +546,22 @@ export class ContaService extends BaseCrudService<ContasJson> {
     });
   }
 
-  /** Cancels the current title with the reason that stands in it. */
-  async cancelar(): Promise<void> {
+  /** Nobody would miss the rent of the next month before it is due. */
+  override deleteWarning = (titles: ContasJson[]): string | undefined =>
+    titles.some((title) => isRecurring(title) && !title.periodicidadeProximaGerada && title.situacao !== "CANCELADO")
+      ? "Esta conta fixa termina aqui, e as próximas não serão geradas. Para deixar de fora só este vencimento, cancele a conta."
+      : undefined;
+
+  /** Cancels the current title with the reason that stands in it; with `seguintes` all that follow in its row too. */
+  async cancelar(seguintes = false): Promise<void> {
     const { id, origem = "", origemId = "", motivoCancelamento } = this.record;
-    const { contas } = await this.call(calls.cancelar, { id, origem, origemId, motivo: motivoCancelamento ?? "" });
+    const { contas } = await this.call(calls.cancelar, {
+      id,
+      origem,
+      origemId,
+      motivo: motivoCancelamento ?? "",
+      seguintes,
+    });
     if (contas) this.setRecord(this.mapRecord(contas as AnyRecord));
   }
 
