@@ -1,6 +1,7 @@
 /** How SQLite reads the fields of stored records, and the indexes that it gets for this. */
 import { getOption, hasOption, ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { identity, index, sums, unique } from "#schema/api/options_pb.js";
+import { dayOf, dayText } from "../../src/core/money/days.ts";
 import { invalid, type Refusal } from "./errors.ts";
 import { findPath, fold, nameField, searchFields, searchSignature, type Path } from "./filter.ts";
 import { captionOf } from "./captions.ts";
@@ -151,5 +152,6 @@ export function twinRefusal(desc: DescMessage, message: string, data: JsonObject
 function shownValue(member: string, data: JsonObject): string {
   const stem = /^(.+)Id$/.exec(member)?.[1];
   const value = String((stem ? (data[`${stem}Nome`] ?? data[`${stem}Name`]) : data[member]) ?? "");
+  if (/^\d{4}-\d\d-\d\dT/.test(value)) return dayText(dayOf(value));
   return value.replace(/^(\d{4})-(\d\d)-(\d\d)$/, "$3/$2/$1");
 }

@@ -1,5 +1,5 @@
 /** Products from files, and files of products: tables, and what label scales load. */
-import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
@@ -159,15 +159,15 @@ function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefi
 }
 
 /** By its number; where the file knows none, by its last day. */
-const findBatch = (
+function findBatch(
   context: Context,
   { id: productId }: ProdutoJson,
   { batchNumber, expirationDate = "" }: BatchInfoJson,
-) =>
-  context
-    .records(BatchSchema)
-    .list({ match: { productId, ...(batchNumber && { batchNumber }) } })
-    .find((batch) => batchNumber || Date.parse(batch.expirationDate ?? "") === Date.parse(expirationDate));
+): BatchJson | undefined {
+  const known = context.records(BatchSchema).list({ match: { productId, ...(batchNumber && { batchNumber }) } });
+  const sameDay = known.find((batch) => Date.parse(batch.expirationDate ?? "") === Date.parse(expirationDate));
+  return sameDay ?? (batchNumber ? known[0] : undefined);
+}
 
 const hasMoved = (context: Context, produtoId: string) =>
   context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });

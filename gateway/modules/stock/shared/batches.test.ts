@@ -103,6 +103,25 @@ describe("batches", () => {
     expect(context.records(BatchSchema).get(source.id!).quantity).toBe(3);
   });
 
+  it("keep their own last day under a number that is there already, and take over one that nobody knew", () => {
+    moveStock(context, entry(`${product} again`), [
+      line(4, { lineId: "fresh", batch: { batchNumber: "X", expirationDate: day(20) } }),
+      line(1, { lineId: "same", batch: { batchNumber: "B", expirationDate: day(40) } }),
+      line(1, { lineId: "unknown", batch: { batchNumber: "C" } }),
+      line(2, { lineId: "known", batch: { batchNumber: "C", expirationDate: day(50) } }),
+    ]);
+    moveStock(context, sale(product), [line(-1, { batch: { batchNumber: "X" } })]);
+    const batches = context.records(BatchSchema).list({ match: { productId: product } });
+    const told = batches.map(({ batchNumber, expirationDate, quantity }) => [batchNumber, expirationDate, quantity]);
+    expect(told.sort()).toEqual([
+      ["A", day(0), 2.4],
+      ["B", day(40), 6],
+      ["C", day(50), 3],
+      ["X", day(-1), 9],
+      ["X", day(20), 3],
+    ]);
+  });
+
   it("learn their supplier when the goods come in, also when they were made before", () => {
     const batches = context.records(BatchSchema);
     const { stockId } = batch("A");

@@ -7,6 +7,7 @@ import {
 } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { isBlocked, isUsable, statusOf } from "../../../../src/modules/stock/shared/expiry.ts";
 import { sourceFacts } from "../../../../src/modules/stock/shared/sources.ts";
@@ -117,11 +118,14 @@ export function freeBatchNumber(context: Context): string {
   }
 }
 
-/** The batch that is meant, as it stands in the movement's location: an id may name the one that goods were moved from. */
+/**
+ * The batch that is meant, as it stands in the movement's location: an id may name the one that goods were moved from.
+ * Under one number, goods with another last day are another batch: they would be sold for too long, or written off too soon.
+ */
 function batchThere(
   context: Context,
-  { id = "", batchNumber }: BatchInfoJson,
-  { produtoId, estoqueId }: MovimentoEstoqueJson,
+  { id = "", batchNumber, expirationDate }: BatchInfoJson,
+  { produtoId, estoqueId, quantidade = 0 }: MovimentoEstoqueJson,
 ) {
   const batches = context.records(BatchSchema);
   const named = id
@@ -129,10 +133,17 @@ function batchThere(
     : undefined;
   const isHere = named?.productId === produtoId && named?.stockId === estoqueId;
   const number = named?.batchNumber ?? batchNumber;
-  const here =
-    (isHere && batches.find(id)) ||
-    (number && batches.first({ match: { productId: produtoId, stockId: estoqueId, batchNumber: number } }));
-  return { here: here || undefined, named };
+  const own = isHere ? batches.find(id) : undefined;
+  if (own || !number) return { here: own, named };
+  const dayIn = ({ expirationDate: moment }: BatchInfoJson | BatchJson) => (moment ? dayOf(moment) : "");
+  const day = dayIn(named ?? { expirationDate });
+  const rank = (batch: BatchJson) => (batch.quantity ? (isUsable(batch) ? 0 : 1) : 2);
+  const same = batches
+    .list({ match: { productId: produtoId, stockId: estoqueId, batchNumber: number } })
+    .toSorted((a, b) => rank(a) - rank(b) || dayIn(a).localeCompare(dayIn(b)));
+  const dated = same.find((batch) => dayIn(batch) === day);
+  const undated = same.find((batch) => !dayIn(batch));
+  return { here: dated ?? (day && quantidade > 0 ? undated : same[0]), named };
 }
 
 /** Who has sold what comes in. */
@@ -242,9 +253,10 @@ export function moveBatches(
     }
     // A batch that was made when it was chosen does not know yet who sold it.
     const seller = isOut || estornoDeId || target.supplierId ? {} : sellerOf(movement);
+    const dates = isOut || target.expirationDate ? {} : { expirationDate: info.expirationDate };
     const { id, batchNumber, expirationDate } = context
       .records(BatchSchema)
-      .update(target.id!, settled({ ...target, ...seller, quantity: held }), { version: false });
+      .update(target.id!, settled({ ...target, ...seller, ...dates, quantity: held }), { version: false });
     return { id, batchNumber, expirationDate, quantidade: quantity, saldo: held };
   });
 }
