@@ -22,7 +22,7 @@ import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { makeTitles, takeBackTitles, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
 import { cardSales, matchDay } from "./cardSales.ts";
-import { closingOf, recount } from "./closings.ts";
+import { closingOf, recount, UNEXPLAINED } from "./closings.ts";
 import { accountOf, accountUntilPaid } from "./shared/accounts.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { turnAt } from "./shared/turns.ts";
@@ -122,45 +122,51 @@ function moveGroup(
   return [exit.id!, ...(entry ? [entry.id!] : []), ...corrected];
 }
 
-/** An accepted closing may have booked the same money already, as a shortage of cash and a surplus of cards. */
+/**
+ * An accepted closing may have corrected the same money already, as cash that was missing and cards that were too many, or
+ * that nobody could explain.
+ */
 function correct(context: Context, closingId: string, tipoPagamento: string, amount: Cents, key: string): string[] {
+  const ofCards = correctKind(context, closingId, tipoPagamento, amount, `${key}:${closingId}`);
+  const rest = amount - ofCards.amount;
+  return [...ofCards.ids, ...correctKind(context, closingId, UNEXPLAINED, rest, `${key}:${closingId}:falta`).ids];
+}
+
+function correctKind(
+  context: Context,
+  closingId: string,
+  tipoPagamento: string,
+  amount: Cents,
+  key: string,
+): { amount: Cents; ids: string[] } {
   const movements = context.records(MovimentoCaixaSchema);
-  const booked = (type: string) => ({ match: { source: "ACERTO", sourceId: closingId, tipoPagamento: type } });
-  /** What was booked is taken back from where it stands. */
-  const placeOf = (type: string, operator: "GT" | "LT") =>
-    pick(movements.first({ ...booked(type), conditions: [{ fieldName: "valor", operator, value: "0" }] }) ?? {}, [
-      "planoContaId",
-      "planoContaNome",
-      "centroCustoId",
-      "centroCustoNome",
-    ]);
-  const surplus = toCents(movements.sum("valor", booked(tipoPagamento)));
+  const booked = { match: { source: "ACERTO", sourceId: closingId, tipoPagamento } };
+  const surplus = toCents(movements.sum("valor", booked));
   const part = Math.min(amount, surplus);
-  if (part <= 0) return [];
+  if (part <= 0) return { amount: 0, ids: [] };
   const posting = {
     source: "ACERTO" as const,
     sourceId: closingId,
     turnoId: "",
     descricao: "Diferença do fechamento que o acerto de cartão explica",
+    // Both sides were booked in one place, and are taken back there.
+    ...pick(movements.first(booked)!, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
   };
-  return [
+  const ids = [
     postMovement(context, {
       ...posting,
       amount: -part,
-      key: `${key}:${closingId}:cartao`,
+      key: `${key}:cartao`,
       tipoPagamento,
-      ...usualPlaces(context, true),
-      ...placeOf(tipoPagamento, "GT"),
     }).id!,
     postMovement(context, {
       ...posting,
       amount: part,
-      key: `${key}:${closingId}:dinheiro`,
+      key: `${key}:dinheiro`,
       tipoPagamento: "DINHEIRO",
-      ...usualPlaces(context, false),
-      ...placeOf("DINHEIRO", "LT"),
     }).id!,
   ];
+  return { amount: part, ids };
 }
 
 /** Each instalment is owed by the acquirer, less its fee. */

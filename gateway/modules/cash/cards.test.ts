@@ -128,7 +128,7 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   await undo();
   expect([both(), await differences(), owed().length]).toEqual([[300, 80], [-300, 300], 0]);
 
-  // An accepted closing has booked the same 300.00 as missing cash and a surplus of cards: they move once.
+  // An accepted closing has made cards of 295.00 already, and a loss of 5.00: they move once.
   await shop.call(ana, "PUT", "/fechamento-caixa/apuracao", {
     fechamentoCaixaId: closing.id,
     id: "CARTAO CREDITO",
@@ -138,7 +138,7 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   const surplus = () =>
     ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO", planoContaNome: TILL_SURPLUS } });
   await shop.call(ana, "POST", "/fechamento-caixa/aceita", { id: closing.id, lancaFalta: true });
-  expect([both(), surplus()]).toEqual([[0, 375], 295]);
+  expect([both(), surplus()]).toEqual([[0, 375], 0]);
   await settle(ids);
   expect([both(), owed().length, surplus()]).toEqual([[-5, 380], 3, 0]);
 });

@@ -16,9 +16,10 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { acceptClosing, closeTurn, closings, pendingClosing, rejectClosing, withLines } from "./closings.ts";
+import { acceptClosing, closeTurn, OTHER_KIND, pendingClosing, rejectClosing, withLines } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";
+import { closings } from "./shared/drawer.ts";
 import { cashIn, leftTurns, turnIds, turns } from "./shared/turns.ts";
 
 const { method } = FechamentoCaixaService;
@@ -136,9 +137,10 @@ function sortMovements(movements: Iterable<MovimentoCaixaJson>): { entries: Sort
   for (const movement of movements) {
     const cents = toCents(movement.valor);
     // Change that another turn had taken already, when the closing that left it was rejected, is no exit either.
-    // Nor is a sale on credit that was paid in the same turn: it came in once.
+    // Nor is a sale on credit that was paid in the same turn, or rung up as another kind of payment: it came in once.
     const isEntry =
       movement.source === "ABERTURA" ||
+      movement.sourceKey?.includes(`:${OTHER_KIND}`) ||
       movement.source === "RECEBIVEL" ||
       (movement.reversesId ? cents < 0 : cents > 0);
     (isEntry ? entries : exits).push({

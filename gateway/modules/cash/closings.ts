@@ -1,24 +1,21 @@
 /** Closings: what was counted at the end of a turn, until a manager accepts or rejects it. */
-import {
-  FechamentoCaixaSchema,
-  type ApuracaoJson,
-  type FechamentoCaixaJson,
-  type FechamentoCaixaRapidoRequestJson,
-  type TurnoCaixaJson,
+import type {
+  ApuracaoJson,
+  FechamentoCaixaJson,
+  FechamentoCaixaRapidoRequestJson,
+  TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { newId, type Records } from "../../core/records.ts";
+import { newId } from "../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
+import { closings } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { cashIn, currentTurn, leftTurns, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
+import { currentTurn, leftTurns, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
-
-export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> =>
-  context.records(FechamentoCaixaSchema);
 
 /** The closing with its lines, and what these add up to. */
 export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[]): FechamentoCaixaJson => ({
@@ -64,15 +61,6 @@ export function closeTurn(
   });
 }
 
-export const waitingClosings = (context: Context): FechamentoCaixaJson[] =>
-  closings(context).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero", direction: "DESC" }] });
-
-/** Cash that waits for the acceptance of a closing, without what serves as change again. */
-export const cashWaiting = (context: Context, { turnoId = "", trocoMantido }: FechamentoCaixaJson): Cents => {
-  const turn = turns(context).find(turnoId);
-  return turn ? cashIn(context, turn) - toCents(trocoMantido) : 0;
-};
-
 /** The closing in which a turn was counted, if it has not been rejected. */
 export function closingOf(context: Context, turnoId: string): FechamentoCaixaJson | undefined {
   const counted = turns(context).first({ conditions: [{ fieldName: "inclui", value: turnoId }] })?.id ?? turnoId;
@@ -106,10 +94,33 @@ const decided = (context: Context, situacao: "ACEITO" | "REJEITADO"): Fechamento
   decididoEm: new Date().toISOString(),
 });
 
+/** The kind under which missing cash stands that nobody has booked as a loss. */
+export const UNEXPLAINED = "OUTROS";
+
 export interface Acceptance {
   /** Account that receives the counted cash; missing: it stays in the till. */
   destination?: string;
   postShortage?: boolean;
+}
+
+/** Marks the two sides of what was rung up as one kind of payment, and counted as another. */
+export const OTHER_KIND = "forma";
+
+/**
+ * What the books have to change so that they hold what was counted. Money that was typed as another kind only changes its
+ * kind; `rest` is what is missing or too much then.
+ */
+function correctionsOf(apuracoes: readonly ApuracaoJson[]): { modalidade: string; changed: Cents; rest: Cents }[] {
+  const differences = apuracoes.map(({ modalidade = "", diferenca }) => ({ modalidade, amount: toCents(diferenca) }));
+  const sumOf = (sign: 1 | -1) => differences.reduce((total, { amount }) => total + Math.max(0, sign * amount), 0);
+  const open = new Map([1, -1].map((sign) => [sign, Math.min(sumOf(1), sumOf(-1))]));
+  return differences.flatMap(({ modalidade, amount }) => {
+    const sign = Math.sign(amount);
+    if (!sign) return [];
+    const changed = Math.min(open.get(sign)!, Math.abs(amount));
+    open.set(sign, open.get(sign)! - changed);
+    return { modalidade, changed: sign * changed, rest: amount - sign * changed };
+  });
 }
 
 /** What it books belongs to the closing and counts in no turn: the next one would miss the money. */
@@ -125,20 +136,30 @@ export function acceptClosing(
     const counted = toCents(apuracoes.find(({ modalidade }) => modalidade === "DINHEIRO")?.informado);
     const cash = counted - toCents(closing.trocoMantido);
     const isWithdrawn = destination !== undefined && cash > 0;
-    for (const { modalidade, diferenca: difference } of apuracoes) {
-      const amount = toCents(difference);
-      // Cash beyond the expected can only leave the till after it has entered the books.
-      if (!amount || !(isShort || (isWithdrawn && modalidade === "DINHEIRO" && amount > 0))) continue;
+    const surplusPlaces = placesOf(accountCalled(context, TILL_SURPLUS), usualPlaces(context, true));
+    const correct = (kind: string, amount: Cents, what: string, key = "") =>
+      amount &&
       postMovement(context, {
         amount,
         source: "ACERTO",
         sourceId: id,
-        key: `${id}:${modalidade}`,
+        key: [id, kind, key].filter(Boolean).join(":"),
         turnoId: "",
-        tipoPagamento: typeOfModality(modalidade),
-        ...(amount > 0 && placesOf(accountCalled(context, TILL_SURPLUS), usualPlaces(context, true))),
-        descricao: `${amount < 0 ? "Falta" : "Sobra"} no fechamento de caixa nº ${numero} (${operadorNome})`,
+        tipoPagamento: typeOfModality(kind),
+        // Both sides of a changed kind stand in one place, where they come to nothing.
+        ...((key || amount > 0) && surplusPlaces),
+        descricao: `${what} no fechamento de caixa nº ${numero} (${operadorNome})`,
       });
+    for (const { modalidade, changed, rest } of correctionsOf(apuracoes)) {
+      const isCash = modalidade === "DINHEIRO";
+      correct(modalidade, changed, "Outra forma de pagamento", OTHER_KIND);
+      // Cash beyond the expected can only leave the till after it has entered the books.
+      if (isShort || (isWithdrawn && isCash && rest > 0)) correct(modalidade, rest, rest < 0 ? "Falta" : "Sobra");
+      else if (isCash && rest < 0) {
+        // Whoever answers for it: it does not lie in the drawer, where the next turn would miss it.
+        correct(modalidade, rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
+        correct(UNEXPLAINED, -rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
+      }
     }
     const target = isWithdrawn ? accountOf(context, destination) : undefined;
     if (target) {

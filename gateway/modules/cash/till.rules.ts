@@ -13,46 +13,15 @@ import type { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { cashWaiting, closeTurn, closings, waitingClosings } from "./closings.ts";
+import { closeTurn } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
-import { balanceOf } from "./shared/balances.ts";
+import { cashLeft, takeFromDrawer } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { beginTurn, cashIn, currentTurn, joinTurn, turns } from "./shared/turns.ts";
+import { beginTurn, currentTurn, joinTurn, turns } from "./shared/turns.ts";
 
 function demandTill(context: Context): void {
   const keys = ["vendas.pedido.cria", "vendas.pedido.altera", "financeiro.movimento_caixa.cria"];
   if (!keys.some((key) => context.can(key))) throw forbidden("Você não tem permissão para operar o caixa.", keys[0]);
-}
-
-/** Cash that stayed in the till when earlier turns ended, without what waits for the acceptance of a closing. */
-function cashLeft(context: Context): Cents {
-  const open = turns(context)
-    .list({ match: { aberto: true } })
-    .reduce((sum, turn) => sum + cashIn(context, turn), 0);
-  const waiting = waitingClosings(context).reduce((sum, closing) => sum + cashWaiting(context, closing), 0);
-  return Math.max(
-    0,
-    balanceOf(context, accountOf(context).id!, undefined, { tipoPagamento: "DINHEIRO" }) - open - waiting,
-  );
-}
-
-/**
- * How much of the change lay in the till already, so that it is no new money. Mostly the last closing still waits then: what
- * is taken of it will not be withdrawn when somebody accepts it.
- */
-function keepChange(context: Context, turno: TurnoCaixaJson, amount: Cents, left: Cents): Cents {
-  let missing = Math.max(0, amount - left);
-  for (const closing of waitingClosings(context)) {
-    const { operadorId = "" } = turns(context).find(closing.turnoId!) ?? {};
-    const part = Math.min(missing, cashWaiting(context, closing));
-    if (part <= 0 || (operadorId && operadorId !== turno.operadorId)) continue;
-    closings(context).update(closing.id!, {
-      ...closing,
-      trocoMantido: fromCents(toCents(closing.trocoMantido) + part),
-    });
-    missing -= part;
-  }
-  return amount - missing;
 }
 
 rule(CaixaOperadorService.method.situacao, (_request, context) => {
@@ -93,7 +62,7 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     if (request.caixaId)
       return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
     // It leaves the past turns and enters this one.
-    const kept = request.veioDeFora ? 0 : keepChange(context, turno, amount, left);
+    const kept = request.veioDeFora ? 0 : takeFromDrawer(context, turno, amount, left);
     const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
     if (kept)
       postMovement(context, {

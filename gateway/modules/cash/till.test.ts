@@ -269,3 +269,37 @@ it("lets the owner count the drawer of a cashier who was taken out with it open,
     diferenca: 0,
   });
 });
+
+it("expects of the next turn what really lies in the drawer", async () => {
+  if (currentTurn(ana)) await closeTill(0);
+  for (const { id } of (await post<{ fechamentoCaixaList: FechamentoCaixaJson[] }>("list", {})).fechamentoCaixaList)
+    await outcome(post("aceita", { id, realizarSangria: true, caixaDestinoId: safe }));
+  if (cash() > 0) await post("sangria", { valor: cash(), caixaId: safe });
+  else if (cash() < 0) await post("suprimento", { valor: -cash() });
+  if (currentTurn(ana)) await closeTill(0);
+  const before = inSafe();
+
+  // The goods come back when their money is counted already.
+  const [sold] = [sell("r1", 300_00, "DINHEIRO"), sell("r2", 100_00, "DINHEIRO")];
+  const counted = await closeTill(400);
+  reverseMovement(ana, sold!.id!, "Desistência");
+  const { fechamentoCaixa } = await post<{ fechamentoCaixa: FechamentoCaixaJson }>("aceita", {
+    id: counted.id,
+    realizarSangria: true,
+    caixaDestinoId: safe,
+  });
+  expect(fechamentoCaixa).toMatchObject({ sangria: 100, saidasDepois: "Estorno: Venda r1" });
+  sell("r3", 100_00, "DINHEIRO");
+  const next = await closeTill(100);
+  expect(next).toMatchObject({ apurado: 100, diferenca: 0 });
+  await post("aceita", { id: next.id, realizarSangria: true, caixaDestinoId: safe });
+  expect([inSafe() - before, cash()]).toEqual([200, 0]);
+
+  // What was paid by Pix was typed as cash, and 5.00 are missing that nobody books.
+  sell("r4", 260_00, "DINHEIRO");
+  const mixed = await closeTill(195, { pix: 60 });
+  expect(mixed.diferenca).toBe(-5);
+  await post("aceita", { id: mixed.id, realizarSangria: true, caixaDestinoId: safe });
+  expect(await post("situacao")).toMatchObject({ dinheiroNoCaixa: 0 });
+  expect([inSafe() - before, cash()]).toEqual([395, 0]);
+});

@@ -11,11 +11,12 @@ import { fromCents, toCents, type Cents } from "../../../../src/core/money/money
 import { neutralSources, type MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
-import { Records } from "../../../core/records.ts";
+import { newId, Records } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
-import { joinTurn, stillOpen } from "./turns.ts";
+import { cashLeft, takeFromDrawer } from "./drawer.ts";
+import { cashIn, joinTurn, stillOpen } from "./turns.ts";
 import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
 /** Who and what a movement is about, and by which means: said again by the one that takes it back. */
@@ -117,7 +118,7 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
       name: user?.name ?? "Sistema",
     });
     const usual = neutralSources.includes(source) || details.reversesId ? {} : usualPlaces(context, amount > 0);
-    return records.create({
+    const movement = records.create({
       ...details,
       ...placesOf(details, usual),
       code: String(records.nextNumber("code")).padStart(8, "0"),
@@ -137,7 +138,26 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
       userId: user?.id,
       userName: user?.name,
     });
+    if (amount < 0 && movement.turnoId && movement.tipoPagamento === "DINHEIRO" && source !== "ABERTURA")
+      coverTurn(context, movement);
+    return movement;
   });
+}
+
+/** Who gives out more cash than his turn has takes it from what lies in the drawer beside it, such as a counted closing. */
+function coverTurn(context: Context, { turnoId = "", descricao = "" }: MovimentoCaixaJson): void {
+  const turn = stillOpen(context, turnoId);
+  const missing = turn ? -cashIn(context, turn) : 0;
+  const taken = missing > 0 ? takeFromDrawer(context, turn!, missing, cashLeft(context), descricao) : 0;
+  if (!taken) return;
+  const posting = {
+    source: "ABERTURA" as const,
+    sourceId: turn!.id!,
+    tipoPagamento: "DINHEIRO",
+    descricao: `Dinheiro de antes, que estava no caixa: ${descricao}`.slice(0, 200),
+  };
+  postMovement(context, { ...posting, key: newId(), amount: -taken, turnoId: "" });
+  postMovement(context, { ...posting, key: newId(), amount: taken, turnoId: turn!.id });
 }
 
 /** The bank has money for which nothing stands here any more: its line waits again, so that the difference has a reason. */
