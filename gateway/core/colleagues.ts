@@ -2,7 +2,7 @@
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import { dayOf, dayText, today } from "../../src/core/money/days.ts";
-import { joinChanges } from "../../src/core/services/bothChanged.ts";
+import { isAlike, joinChanges } from "../../src/core/services/bothChanged.ts";
 import { captionOf } from "./captions.ts";
 import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
@@ -88,6 +88,23 @@ export function besideColleagues<Desc extends DescMessage>(
     throw new Refusal(409, "CHANGED_MEANWHILE", text);
   }
   return { ...mine, ...Object.fromEntries(joined) } as MessageJsonType<Desc>;
+}
+
+/**
+ * For steps that cannot be taken back, such as issuing or approving what stands on a page: who has another one on his screen than
+ * the stored one is told so first. `contents` names what he must have seen. True where the page holds the newest record, and
+ * whatever differs was typed there.
+ */
+export function demandSeen<Row extends object>(
+  stored: Row,
+  sent: Row,
+  contents: (row: Row) => unknown,
+  { what, now = "" }: { what: string; now?: string },
+): boolean {
+  if (!(changedAt(sent as JsonObject) < changedAt(stored as JsonObject))) return true;
+  if (isAlike(contents(stored), contents(sent))) return false;
+  const text = `${what} mudou enquanto estava aberta nesta tela${now && `: agora é ${now}`}. Nada foi feito: confira o que vale agora e repita.`;
+  throw new Refusal(409, "CHANGED_MEANWHILE", text);
 }
 
 /**

@@ -4,7 +4,10 @@ import { followMailed } from "../nfe/shared/sending.ts";
 import { NfseSchema, type NfseJson, type ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import { NfseService, type ListNfseRequestJson } from "#schema/nfse/service_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
+import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -19,6 +22,7 @@ import { followUp, issueNote, xmlOf } from "./shared/emission.ts";
 import {
   changeNote,
   completed,
+  customerOf,
   demandOpen,
   headerOf,
   labelOf,
@@ -95,15 +99,23 @@ rule(method.delete, ({ id = "", hard }, context) =>
   }),
 );
 
-/** A copy starts anew, with the day of today: what the city hall said belongs to the first. */
+/** A copy sells the same to the same customer, on the company's terms of today and to the address that he has by now. */
 rule(method.clone, ({ id = "" }, context) => {
-  const { dataCompetencia: _, ...header } = headerOf(notes(context).get(id));
+  const first = notes(context).get(id);
+  const header = headerOf(first);
+  const person = first.tomador?.id ? context.records(PersonSchema).find(first.tomador.id) : undefined;
   return {
     nfse: makeNote(context, {
       ...header,
-      servicos: notes(context)
-        .get(id)
-        .servicos?.map((item) => ({ ...item, id: "", vendaItemId: "" })),
+      dataCompetencia: undefined,
+      serie: undefined,
+      optanteSimplesNacional: undefined,
+      regApTribSn: undefined,
+      aliquotaSimplesNacional: undefined,
+      numeroNotaSubstituta: undefined,
+      regimeEspecial: header.regimeEspecial === "REGIME_ESPECIAL_MEI" ? undefined : header.regimeEspecial,
+      tomador: person ? customerOf(person) : header.tomador,
+      servicos: first.servicos?.map((item) => ({ ...item, id: "", vendaItemId: "" })),
     }),
   };
 });
@@ -150,14 +162,24 @@ rule(method.deleteServico, ({ nfseId, id }, context) => ({
 
 // --- At the city hall
 
+/** Whom a note is for, and what it charges. */
+const contentsOf = ({ tomador, servicos, descontoGeral }: NfseJson) => ({
+  customer: [tomador?.nome, tomador?.cpfCnpj],
+  services: servicos?.map((item) => [item.servicoNome, item.quantidade, item.valorUnitario, item.descontoIncondicional]),
+  descontoGeral,
+});
+
 rule(method.emitir, async ({ nfse = {} }, context) => {
   if (!nfse.id) context.demand("fiscal.nfse.cria");
   const stored = nfse.id
     ? notes(context).get(nfse.id)
     : makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos });
   // What stands in the form goes out, where it comes along; a note that was sent already takes no changes, and is asked for instead.
-  if (nfse.id && mayChange(stored) && nfse.dataCompetencia)
-    changeNote(context, nfse.id, (note) => withHeader(note, nfse));
+  if (nfse.id && mayChange(stored) && nfse.dataCompetencia) {
+    const now = `${stored.tomador?.nome || "ninguém"}, ${formataDinheiro(stored.total)}`;
+    if (demandSeen(stored, nfse, contentsOf, { what: "A nota", now }))
+      changeNote(context, nfse.id, (note) => withHeader(note, nfse));
+  }
   return { nfse: withXml(context, await issueNote(context, stored.id!)) };
 });
 

@@ -394,6 +394,44 @@ describe("at the city hall", () => {
     expect(Number(next.numero)).toBe(Number(note.numero) + 1);
   });
 
+  it("issues only what its page showed, and a page that typed nothing takes no colleague's work away", async () => {
+    const id = await typed([{ quantidade: 1, valorUnitario: 110 }]);
+    const page = await read(id);
+    vi.setSystemTime(Date.now() + 5000);
+    const other = { nome: "Clínica Beira Rio", cpfCnpj: "11222333000181", endereco };
+    await ask("PUT", `/nfse/${id}`, { nfse: { ...page, tomador: other }, updateMask: { paths: ["tomador"] } });
+    await ask("PUT", `/nfse/${id}/servicos/${page.servicos![0].id}`, {
+      servico: { ...page.servicos![0], quantidade: 10 },
+    });
+    expect(await outcome(ask("POST", "/nfse/emitir", { nfse: page }))).toMatch(
+      /^CHANGED_MEANWHILE: .*Clínica Beira Rio, R\$.1\.100,00/,
+    );
+    const { nfse } = await ask("POST", "/nfse/emitir", { nfse: await read(id) });
+    expect(nfse).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", tomador: other, total: 1100 });
+  });
+
+  it("a copy is made on the company's terms of today, for the customer as the register has him", async () => {
+    const context = companies.as("oficina.admin");
+    const person = context.records(PersonSchema).create({
+      name: "Ana Prado",
+      cpfCnpj: "52998224725",
+      emails: [{ email: "ana@antigo.example" }],
+    });
+    const config = context.records(ConfigSchema);
+    const before = config.get("oficina");
+    const dfe = { ...before.dfe, regimeTributario: "SIMPLES" };
+    config.update("oficina", { ...before, dfe });
+    const customer = { ...tomador, id: person.id, nome: "Ana Prado", email: "ana@antigo.example" };
+    const id = await typed([{ quantidade: 1, valorUnitario: 500 }], { tomador: customer });
+    const first = await read(id);
+    config.update("oficina", before);
+    context.records(PersonSchema).update(person.id!, { ...person, name: "Ana Prado Lima" });
+    const { nfse } = await ask("POST", "/nfse/clone", { id });
+    expect([first.optanteSimplesNacional, first.impostos?.issValor ?? 0]).toEqual([true, 0]);
+    expect([Boolean(nfse.optanteSimplesNacional), nfse.impostos?.issValor]).toEqual([false, 25]);
+    expect(nfse.tomador?.nome).toBe("Ana Prado Lima");
+  });
+
   it("a note takes the place of another, and each names the other", async () => {
     const old = await emit(await typed([{ quantidade: 2, valorUnitario: 140 }]));
     const request = (descricaoMotivo: string) =>

@@ -8,7 +8,8 @@ const isObject = (value: unknown): value is Members => typeof value === "object"
 const isBlank = (value: unknown): boolean => (isObject(value) ? Object.values(value).every(isBlank) : !value);
 const isRows = (value: unknown): value is Rows => Array.isArray(value) && value.every((row) => isObject(row) && row.id);
 
-function isAlike(one: unknown, other: unknown): boolean {
+/** The same to a user. */
+export function isAlike(one: unknown, other: unknown): boolean {
   if (one === other || (isBlank(one) && isBlank(other))) return true;
   if (!isObject(one) || !isObject(other) || Array.isArray(one) !== Array.isArray(other)) return false;
   return Object.keys({ ...one, ...other }).every((name) => isAlike(one[name], other[name]));

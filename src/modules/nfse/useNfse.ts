@@ -6,6 +6,7 @@ import { $confirm, $showMessage, $showReport } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { type ErrorRecord, orAsItStands } from "@/core/services/errors";
+import { cloneDeep } from "@/core/services/records";
 import { during } from "@/core/services/waitText";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
@@ -117,11 +118,12 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
 
   /** What was typed is stored first, so that a second press finds the same note. */
   async function issue(): Promise<void> {
+    const shown = cloneDeep(service.record);
     if (!(await steps.settle())) return;
     const { id = "" } = service.record;
     let nfse: NfseJson | undefined;
     try {
-      nfse = await orAsFound(() => service.emitir(), id);
+      nfse = await orAsFound(() => service.emitir(shown.id ? shown : service.record), id);
     } catch (failure) {
       if ((failure as ErrorRecord).timeout) return void acompanha(id);
       await refresh();

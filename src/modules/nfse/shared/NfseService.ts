@@ -29,7 +29,7 @@ import { errorRecord } from "@/core/services/errors";
 import { type OnceKey, OnceKeys } from "@/core/services/once";
 import { daysText, rpsHtml, situationHtml } from "../cells";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
-import { nextLocalId } from "@/core/services/records";
+import { changedMembers, nextLocalId } from "@/core/services/records";
 import { input, newItem, newNfse, output, type ShownNfse, withGroups } from "./display";
 import { nfseFields } from "./fields";
 import { NfseServicoService } from "./NfseServicoService";
@@ -307,7 +307,11 @@ export class NfseService extends BaseService<ShownNfse> {
   }
 
   override async crudUpdate(): Promise<{ record: ShownNfse }> {
-    const { nfse } = await this.call(calls.update, { id: this.record.id!, nfse: input(this.record) }, EACH);
+    const { record, receivedRecord } = this;
+    // What a colleague has changed in the header meanwhile stands.
+    const paths = receivedRecord.id === record.id && changedMembers(input(record), input(receivedRecord));
+    const updateMask = paths ? { paths: paths.length ? paths : ["id"] } : undefined;
+    const { nfse } = await this.call(calls.update, { id: record.id!, nfse: input(record), updateMask }, EACH);
     if (!nfse) throw errorRecord("Resposta inválida do servidor");
     return { record: output(nfse) };
   }
@@ -383,8 +387,9 @@ export class NfseService extends BaseService<ShownNfse> {
 
   // --- At the city hall
 
-  async emitir(): Promise<NfseJson | undefined> {
-    return (await this.call(calls.emitir, { nfse: input(this.record) })).nfse;
+  /** `shown` is the note as the user had it before him when he asked for it. */
+  async emitir(shown = this.record): Promise<NfseJson | undefined> {
+    return (await this.call(calls.emitir, { nfse: input(shown) })).nfse;
   }
 
   async consultar(id = this.record.id!): Promise<NfseJson | undefined> {
