@@ -14,7 +14,7 @@ import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { noteFromOrders } from "../nfse/shared/fromOrders.ts";
+import { notesFromOrders } from "../nfse/shared/fromOrders.ts";
 import { openDocuments } from "../orders/billable.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
@@ -789,7 +789,7 @@ it("goes over to years with the next cycle, and back", async () => {
 it("has a note of services over what was charged", async () => {
   at("2027-03-10");
   const noted = (order: PedidoJson) =>
-    noteFromOrders(ana, { ids: [order.id!] }).servicos!.map(({ quantidade = 0, valorUnitario = 0 }) =>
+    notesFromOrders(ana, { ids: [order.id!] })[0].servicos!.map(({ quantidade = 0, valorUnitario = 0 }) =>
       toCents(Number(quantidade) * Number(valorUnitario)),
     );
   const longer = await post(await march(), "due-date", { dueDate: startOf("2027-03-20") });

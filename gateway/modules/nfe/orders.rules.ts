@@ -9,7 +9,7 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { isNoteKind, noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { notesOn } from "../../../src/modules/orders/shared/notes.ts";
+import { notesOn, serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { rehearseCancellation as rehearseServices } from "../nfse/shared/cancellation.ts";
@@ -95,14 +95,16 @@ rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, co
 );
 
 rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
-  const { nfeId, nfceId, nfseId } = readOrder(context, id);
+  const order = readOrder(context, id);
+  const { nfeId, nfceId } = order;
   for (const noteId of [nfeId, nfceId]) {
     if (!noteId || !notes(context).find(noteId)) continue;
     const note = await followUp(context, noteId);
     context.transaction(() => tellOrders(context, note));
   }
-  if (nfseId && serviceNotes(context).find(nfseId)) {
-    const note = await followServices(context, nfseId);
+  for (const { id: noteId } of serviceNotesOn(order)) {
+    if (!serviceNotes(context).find(noteId)) continue;
+    const note = await followServices(context, noteId);
     context.transaction(() => tellOfServices(context, note));
   }
   return { pedido: readOrder(context, id) };

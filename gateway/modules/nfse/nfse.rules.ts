@@ -8,6 +8,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { demandSeen } from "../../core/colleagues.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -16,6 +17,8 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan, namedDay } from "../../core/zone.ts";
 import { explain } from "../nfe/shared/explain.ts";
+import { ordersOf } from "../nfe/shared/orders.ts";
+import { notesFromOrders, otherwiseSold } from "./shared/fromOrders.ts";
 import { cancelNote, replaceNote } from "./shared/cancellation.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { followUp, issueNote, xmlOf } from "./shared/emission.ts";
@@ -93,7 +96,7 @@ rule(method.delete, ({ id = "", hard }, context) =>
     // Done again after a lost answer, it finds nothing left to do.
     if (!note) return {};
     demandOpen(note);
-    tellOrders(context, { ...note, id: "", numero: "" });
+    tellOrders(context, note, { isDeleted: true });
     notes(context).delete(id, hard);
     return {};
   }),
@@ -155,17 +158,34 @@ rule(method.updateServico, ({ nfseId, id, servico = {} }, context) => {
   });
   return { nfse, servico: nfse.servicos!.find((row) => row.id === id) };
 });
-rule(method.deleteServico, ({ nfseId, id }, context) => ({
-  result: "ok",
-  nfse: changeNote(context, nfseId, (note) => ({ ...note, servicos: note.servicos?.filter((row) => row.id !== id) })),
-}));
+rule(method.deleteServico, ({ nfseId, id }, context) =>
+  context.transaction(() => {
+    const removed = notes(context)
+      .get(nfseId ?? "")
+      .servicos?.find((row) => row.id === id);
+    const nfse = changeNote(context, nfseId, (note) => ({
+      ...note,
+      servicos: note.servicos?.filter((row) => row.id !== id),
+    }));
+    // A sale's service of another code has its place in a note of its own.
+    const code = removed?.codigoTributacaoNacional;
+    const isOther = nfse.servicos?.length && nfse.servicos.every((row) => row.codigoTributacaoNacional !== code);
+    if (removed?.vendaItemId && code && isOther) notesFromOrders(context, { ids: ordersOf(nfse) });
+    return { result: "ok", nfse };
+  }),
+);
 
 // --- At the city hall
 
 /** Whom a note is for, and what it charges. */
 const contentsOf = ({ tomador, servicos, descontoGeral }: NfseJson) => ({
   customer: [tomador?.nome, tomador?.cpfCnpj],
-  services: servicos?.map((item) => [item.servicoNome, item.quantidade, item.valorUnitario, item.descontoIncondicional]),
+  services: servicos?.map((item) => [
+    item.servicoNome,
+    item.quantidade,
+    item.valorUnitario,
+    item.descontoIncondicional,
+  ]),
   descontoGeral,
 });
 
@@ -230,10 +250,13 @@ rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, de
     codigo: codigoMotivo,
     motivo: descricaoMotivo,
   });
+  const sold = otherwiseSold(context, next);
   const mensagem =
     next.situacao === "SITUACAO_PROCESSANDO"
       ? "A prefeitura ainda não respondeu. A nota atual vale até que a nova seja autorizada."
-      : "";
+      : sold
+        ? `${sold.sales.map((order) => documentLabel(order)).join(" e ")} ainda cobra ${formataDinheiro(sold.total)} por estes serviços, e a nova nota é de ${formataDinheiro(next.total)}. Corrija os serviços também na venda, para que o cliente deva o valor da nota.`
+        : "";
   return { nfseOriginal: original, nfseNova: next, mensagem };
 });
 

@@ -19,6 +19,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import type { Content } from "../../core/content.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -415,7 +416,6 @@ describe("at the city hall", () => {
     const person = context.records(PersonSchema).create({
       name: "Ana Prado",
       cpfCnpj: "52998224725",
-      emails: [{ email: "ana@antigo.example" }],
     });
     const config = context.records(ConfigSchema);
     const before = config.get("oficina");
@@ -647,6 +647,90 @@ describe("from a sale", () => {
     });
     expect(await read(nfseId)).toMatchObject({ situacao: "SITUACAO_DIGITADA", total: 440 });
   });
+});
+
+describe("of services with two codes", () => {
+  beforeAll(() => {
+    const tributacao = { tributacaoId: "oficina-servicos", codigoServicoCodigo: "1719", codigoNbs: "113021100" };
+    companies
+      .as("oficina.admin")
+      .records(ServicoSchema)
+      .create({ nome: "Consultoria de cardápio", tributacao }, "advice");
+  });
+  const sold = async () => {
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+        servicos: [
+          { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150 },
+          { servicoId: "advice", servicoNome: "Consultoria de cardápio", quantidade: 1, valorUnitario: 480 },
+        ],
+      },
+    });
+    return pedido.id!;
+  };
+  const noted = async (id: string) =>
+    serviceNotesOn((await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido);
+  const make = (id: string, apenasGerar = false) =>
+    ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar });
+  const totals = async (id: string) =>
+    Promise.all((await noted(id)).map(async (note) => [note.situacao, (await read(note.id)).total]));
+
+  it("each gets its note, once, and the sale names both", async () => {
+    const id = await sold();
+    await make(id);
+    await make(id);
+    expect(await totals(id)).toEqual([
+      ["AUTORIZADA", 300],
+      ["AUTORIZADA", 480],
+    ]);
+    const [first, second] = await noted(id);
+    const cancel = { codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS", motivoCancelamento: "A venda foi desfeita" };
+    await ask("POST", "/nfse/cancelar", { id: first.id, ...cancel });
+    expect(await outcome(ask("POST", `/pedidos/${id}/cancel`, { reason: "Engano" }))).toContain(second.numero);
+    await ask("POST", "/nfse/cancelar", { id: second.id, ...cancel });
+    expect(await outcome(ask("POST", `/pedidos/${id}/cancel`, { reason: "Engano" }))).toBe("done");
+  });
+
+  it("a service that is added later goes into the draft of its code, or waits for a note of its own", async () => {
+    const id = await sold();
+    await make(id, true);
+    const line = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 };
+    await ask("POST", `/pedidos/${id}/servicos`, { pedidoId: id, service: line, servico: line });
+    expect(await totals(id)).toEqual([
+      ["DIGITADA", 450],
+      ["DIGITADA", 480],
+    ]);
+    await make(id);
+    expect((await totals(id)).map(([state]) => state)).toEqual(["AUTORIZADA", "AUTORIZADA"]);
+  });
+});
+
+it("under a note that took another one's place, the sale may become what it says, and nothing else", async () => {
+  const { pedido } = await soldHours();
+  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse" });
+  const sold = () => ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`);
+  const old = await read((await sold()).pedido.nfseId!);
+  // The service was taken out in the window, and put in again.
+  const [{ vendaItemId: _, ...line }] = old.servicos!;
+  const { mensagem } = await ask<{ mensagem: string }>("POST", "/nfse/substituir", {
+    nfseIdOriginal: old.id,
+    codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+    descricaoMotivo: "Foi uma hora, e não duas",
+    novaNfse: { ...old, servicos: [{ ...line, quantidade: 1 }] },
+  });
+  expect(mensagem).toMatch(/ainda cobra R\$.300,00 .* é de R\$.150,00/);
+  const [own] = (await sold()).pedido.servicos!;
+  const change = (quantidade: number) => {
+    const service = { ...own, quantidade };
+    const request = { pedidoId: pedido.id, id: own.id, serviceId: own.id, service, servico: service };
+    return outcome(ask("PUT", `/pedidos/${pedido.id}/servicos/${own.id}`, request));
+  };
+  expect(await change(3)).toContain("NOTA_VALIDA");
+  expect(await change(1)).toBe("done");
+  expect(await change(2)).toContain("NOTA_VALIDA");
+  expect((await sold()).pedido).toMatchObject({ valorTotal: 150, nfseSituacao: "AUTORIZADA" });
 });
 
 /** 300.00 of services for Rita, on credit, and their note with 15.00 of ISS withheld. */

@@ -8,7 +8,7 @@ import { makeDice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { isOptician } from "../optics/shared/trade.ts";
 import { issueSample } from "./shared/emission.ts";
-import { noteFromOrders } from "./shared/fromOrders.ts";
+import { notesFromOrders } from "./shared/fromOrders.ts";
 import { customerOf, keepNote, makeNote, rejection } from "./shared/notes.ts";
 
 export const after = ["config", "person", "serviceCodes", "soldDocuments"];
@@ -100,7 +100,8 @@ const sample: Sample = (context, size) => {
 
   const closed = context.records(PedidoSchema).list({ match: { tipo: "os", situacao: "FECHADO" }, limit: 6 });
   for (const { id = "", servicos, nfseId } of closed)
-    if (servicos?.length && !nfseId) issueSample(context, noteFromOrders(context, { ids: [id] }).id!, now);
+    if (servicos?.length && !nfseId)
+      for (const note of notesFromOrders(context, { ids: [id] })) issueSample(context, note.id!, now);
 };
 export default sample;
 export const demoOnly = true;

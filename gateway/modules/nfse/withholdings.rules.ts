@@ -3,6 +3,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -18,7 +19,8 @@ import { followCancellations } from "./shared/cancellation.ts";
 import { afterDecision } from "./shared/emission.ts";
 import { noteEvent, notes } from "./shared/notes.ts";
 
-const keyOf = ({ id = "" }: NfseJson) => `nfse-${id}`;
+const KEY = "nfse-";
+const keyOf = ({ id = "" }: NfseJson) => KEY + id;
 /** With the invoices and renegotiated instalments that stand for them now. */
 const titlesFor = (context: Context, note: NfseJson) =>
   withSuccessors(
@@ -70,7 +72,9 @@ function lowerDebts(context: Context, note: NfseJson): { excess: Cents; paid: Co
     const paid = all.filter(({ situacao, baixadoSistema }) => situacao === "QUITADO" && !baixadoSistema);
     // Whoever took the payment may have left the taxes out of it already.
     const letOff = paid
-      .flatMap(({ pagamentos = [] }) => pagamentos.filter((payment) => payment.id !== keyOf(note) && isBooked(payment)))
+      .flatMap(({ pagamentos = [] }) =>
+        pagamentos.filter((payment) => !payment.id?.startsWith(KEY) && isBooked(payment)),
+      )
       .reduce((sum, { valorDesconto }) => sum + toCents(valorDesconto), 0);
     return { excess: paid.length ? Math.max(0, left - owed - letOff) : 0, paid };
   });
@@ -114,7 +118,10 @@ followCancellations((context, note) => {
 joinSales("withheldTaxes", {
   after: ["payments"],
   paid: (context, order, payment) => {
-    const note = order.nfseId && isEffective(payment) ? notes(context).find(order.nfseId) : undefined;
-    if (note) lowerDebts(context, note);
+    if (!isEffective(payment)) return;
+    for (const { id } of serviceNotesOn(order)) {
+      const note = notes(context).find(id);
+      if (note) lowerDebts(context, note);
+    }
   },
 });

@@ -2,7 +2,7 @@ import type { CodigoCancelamentoJson, NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { CodigoMotivoSubstituicaoJson } from "#schema/nfse/service_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import type { DocumentSteps } from "@/core/crud/useDocument";
-import { $confirm, $showMessage, $showReport } from "@/core/dialogs";
+import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { type ErrorRecord, orAsItStands } from "@/core/services/errors";
@@ -202,6 +202,8 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
         "success",
         `NFS-e Nº ${original.numero ?? ""} substituída com sucesso! Nova NFS-e Nº ${nfseNova?.numero ?? ""} gerada.`,
       );
+    if (mensagem && nfseNova?.situacao === "SITUACAO_AUTORIZADA")
+      await $alert({ title: "A venda cobra outro valor", text: mensagem, icon: "warning" });
     await show(nfseOriginal);
     await refresh();
   }

@@ -7,8 +7,9 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, lineTotal, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { asCharged } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -18,7 +19,7 @@ import { demandOneCustomer, isServiceProduct, proportionalOfGoods } from "../../
 import { orderOrigin, ordersOf } from "../../nfe/shared/orders.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { issueNote } from "./emission.ts";
-import { computed, customerOf, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
+import { completed, computed, customerOf, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
 
 const gone = new Set<string | undefined>(["SITUACAO_CANCELADA", "SITUACAO_SUBSTITUIDA"]);
@@ -122,23 +123,60 @@ export interface ServiceNoteRequest {
   pessoaId?: string;
 }
 
-/** The sales' note: the one that they have, or a new one. Whether the user may see the sales is asked before. */
-export function noteFromOrders(context: Context, { ids, pessoaId }: ServiceNoteRequest): NfseJson {
+/** The notes of these sales that count, or still may. */
+function standingOf(context: Context, sales: readonly PedidoJson[]): NfseJson[] {
+  const ids = new Set(sales.flatMap((order) => serviceNotesOn(order).map(({ id }) => id)));
+  return [...ids].flatMap((id) => notes(context).find(id) ?? []).filter(({ situacao }) => !gone.has(situacao));
+}
+
+/** A note names one service code. Services without one stay with the first, until somebody has chosen theirs. */
+function byCode(items: readonly ServicoItemJson[]): ServicoItemJson[][] {
+  const codes = [...new Set(items.flatMap(({ codigoTributacaoNacional }) => codigoTributacaoNacional || []))];
+  if (codes.length < 2) return items.length ? [[...items]] : [];
+  return codes.map((code) => items.filter((item) => (item.codigoTributacaoNacional || codes[0]) === code));
+}
+
+/** The services that no note names. A line that somebody typed anew stands for one of them. */
+function unnoted(items: readonly ServicoItemJson[], living: readonly NfseJson[]): ServicoItemJson[] {
+  const lines = living.flatMap(({ servicos = [] }) => servicos);
+  const known = new Set(lines.map(({ vendaItemId }) => vendaItemId));
+  const left = items.filter(({ vendaItemId }) => !known.has(vendaItemId));
+  for (const { servicoId } of lines.filter(({ vendaItemId }) => !vendaItemId))
+    left.splice(
+      Math.max(
+        0,
+        left.findIndex((item) => item.servicoId === servicoId),
+      ),
+      1,
+    );
+  return left;
+}
+
+/** What a draft holds of another code than its first goes into a note of its own. */
+function withOneCode(context: Context, note: NfseJson): NfseJson {
+  const [own, ...others] = byCode(note.servicos ?? []);
+  return others.length && mayChange(note) ? keepNote(context, computed(context, { ...note, servicos: own })) : note;
+}
+
+/**
+ * The sales' notes, one for each service code: those that they have, and new ones for what has none. Whether the user may see the
+ * sales is asked before.
+ */
+export function notesFromOrders(context: Context, { ids, pessoaId }: ServiceNoteRequest): NfseJson[] {
   return context.transaction(() => {
     const sales = ids.map((id) => orders(context).get(id));
     if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
-    const living = sales
-      .flatMap(({ nfseId, dfe }) => notes(context).find(nfseId || dfe?.nfse?.id || "") ?? [])
-      .find(({ situacao }) => !gone.has(situacao));
-    if (living) {
-      const missing = sales.find(({ id }) => !living.origens?.includes(orderOrigin(id!)));
-      if (missing)
-        throw invalid(
-          `Um dos pedidos já tem uma NFS-e, sem ${documentLabel(missing)}. Gere as notas em separado.`,
-          "ids",
-        );
-      return living;
-    }
+    const living = standingOf(context, sales).map((note) => withOneCode(context, note));
+    const missing =
+      living.length && sales.find(({ id }) => !living.every(({ origens }) => origens?.includes(orderOrigin(id!))));
+    if (missing)
+      throw invalid(
+        `Um dos pedidos já tem uma NFS-e, sem ${documentLabel(missing)}. Gere as notas em separado.`,
+        "ids",
+      );
+    const items = withLineKeys(sales).flatMap((order) => itemsOf(context, order));
+    const due = unnoted(items, living);
+    if (living.length && !due.length) return living;
     for (const order of sales) {
       if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
         throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
@@ -146,82 +184,123 @@ export function noteFromOrders(context: Context, { ids, pessoaId }: ServiceNoteR
         throw invalid(`${documentLabel(order)} não custa nada: um crédito o pagou, e não há nota a emitir.`, "ids");
     }
     if (!pessoaId) demandOneCustomer(sales);
-    const servicos = withLineKeys(sales).flatMap((order) => itemsOf(context, order));
-    if (!servicos.length) throw invalid("Não há serviços para a nota. Os produtos vão na NF-e ou na NFC-e.", "ids");
+    if (!due.length) throw invalid("Não há serviços para a nota. Os produtos vão na NF-e ou na NFC-e.", "ids");
     const [first] = sales;
-    const tomador = customerFrom(context, first, pessoaId);
-    const note = makeNote(context, {
-      servicos,
-      tomador,
-      semTomador: !tomador?.nome,
-      informacoesComplementares: { numeroPedido: first.customerPurchase?.orderNumber },
-      obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
-      origens: sales.map(({ id }) => orderOrigin(id!)),
-    });
-    tellOrders(context, note);
-    return note;
+    const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
+    const made = byCode(due.map((item) => completed(context, item))).map((servicos) =>
+      makeNote(context, {
+        servicos,
+        tomador,
+        semTomador: !tomador?.nome,
+        informacoesComplementares: { numeroPedido: first.customerPurchase?.orderNumber },
+        obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
+        origens: sales.map(({ id }) => orderOrigin(id!)),
+      }),
+    );
+    for (const note of made) tellOrders(context, note);
+    return [...living, ...made];
   });
 }
 
-/** Makes the note and sends it, unless it is only to be made. While the city hall is silent the answer is PROCESSANDO. */
+/**
+ * Makes the notes and sends them, unless they are only to be made. While the city hall is silent they are PROCESSANDO. One that is
+ * refused keeps no other from being sent.
+ */
 export async function issueFromOrders(
   context: Context,
   request: ServiceNoteRequest & { apenasGerar?: boolean },
-): Promise<NfseJson> {
-  const note = noteFromOrders(context, request);
-  return request.apenasGerar ? note : issueNote(context, note.id!);
+): Promise<void> {
+  const failures: Refusal[] = [];
+  for (const { id = "" } of notesFromOrders(context, request))
+    if (!request.apenasGerar)
+      try {
+        await issueNote(context, id);
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        failures.push(error);
+      }
+  if (failures.length) throw failures[0];
 }
 
-const servicesOf = (context: Context, order: PedidoJson): string =>
-  JSON.stringify(itemsOf(context, order).map(({ id: _, ...item }) => item));
+const servicesOf = (items: readonly ServicoItemJson[]): string =>
+  JSON.stringify(items.map(({ id: _, ...item }) => item));
+const amountsOf = (items: readonly ServicoItemJson[]): string =>
+  JSON.stringify(
+    items.map((item) => [item.quantidade, item.valorUnitario, item.descontoIncondicional ?? 0].join()).sort(),
+  );
+
+/** What a note's sales charge for its services, where that is not what it says. */
+export function otherwiseSold(context: Context, note: NfseJson): { sales: PedidoJson[]; total: number } | undefined {
+  const sales = ordersOf(note).flatMap((id) => orders(context).find(id) ?? []);
+  const others = standingOf(context, sales).filter(({ id }) => id !== note.id);
+  const items = unnoted(
+    withLineKeys(sales).flatMap((order) => itemsOf(context, order)),
+    others,
+  );
+  const cents = items.reduce(
+    (total, item) => total + lineTotal(item.valorUnitario, item.quantidade) - toCents(item.descontoIncondicional),
+    0,
+  );
+  return sales.length && cents !== toCents(note.total) ? { sales, total: fromCents(cents) } : undefined;
+}
 
 /**
- * A note that was not sent yet follows what changes in its sale: services, prices and customer. Under one that was sent,
- * the services and their prices stay.
+ * Notes that were not sent yet follow what changes in their sale: services, prices and customer. What was sent stays: under it, the
+ * sale may only become what the note says, such as after another note has taken the first one's place.
  */
 export function followSale(context: Context, order: PedidoJson, before: PedidoJson): void {
-  const note = order.nfseId ? notes(context).find(order.nfseId) : undefined;
-  if (!note || gone.has(note.situacao) || !note.servicos?.some(({ vendaItemId }) => vendaItemId)) return;
-  const isOther = servicesOf(context, order) !== servicesOf(context, before);
-  if (!mayChange(note)) {
-    if (isOther && servicesOf(context, asCharged(order)) !== servicesOf(context, asCharged(before)))
+  const living = standingOf(context, [order]);
+  const drafts = living.filter(mayChange);
+  const sent = living.filter((note) => !mayChange(note));
+  if (!living.length) return;
+  const itemsWith = (own: PedidoJson) =>
+    withLineKeys(
+      [...new Set(living.flatMap(ordersOf))].map((id) => (id === order.id ? own : orders(context).get(id))),
+    ).flatMap((sale) => itemsOf(context, sale));
+  const [now, then] = [itemsWith(order), itemsWith(before)];
+  const isOther = servicesOf(now) !== servicesOf(then);
+  if (isOther && sent.length) {
+    const noted = sent.flatMap(({ servicos = [] }) => servicos);
+    const under = (items: ServicoItemJson[]) => {
+      const free = drafts.length ? unnoted(items, sent) : [];
+      return items.filter((item) => !free.includes(item));
+    };
+    // A discount that was agreed on with a charge from afar leaves the note as it is.
+    const [charged, wasCharged] = [order, before].map((own) => servicesOf(under(itemsWith(asCharged(own)))));
+    if (charged !== wasCharged && amountsOf(under(now)) !== amountsOf(noted))
       throw new Refusal(
         409,
         "NOTA_VALIDA",
-        `Os serviços não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`,
+        `Os serviços não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(sent[0]!)} emitida. Cancele ou substitua a nota antes.`,
       );
-    return;
   }
-  const isOtherCustomer =
-    JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa) &&
-    (note.tomador?.id ?? "") === (before.pessoa?.id ?? "");
-  if (!isOther && !isOtherCustomer) return;
-  const sales = ordersOf(note).map((id) => (id === order.id ? order : orders(context).get(id)));
-  const known = new Map(note.servicos.map((item) => [item.vendaItemId, item]));
-  // What somebody typed into a line's codes stays.
-  const fresh = withLineKeys(sales)
-    .flatMap((sale) => itemsOf(context, sale))
-    .map((item) => {
-      const own = known.get(item.vendaItemId);
-      return own
-        ? {
-            ...own,
-            quantidade: item.quantidade,
-            valorUnitario: item.valorUnitario,
-            descontoIncondicional: item.descontoIncondicional,
-            servicoNome: item.servicoNome,
-          }
-        : item;
+  const isOtherCustomer = JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa);
+  const added = unnoted(now, living).map((item) => completed(context, item));
+  const [first, ...others] = drafts.filter(({ servicos = [] }) => servicos.some(({ vendaItemId }) => vendaItemId));
+  /** With the draft of its code, where there is one. */
+  const placeOf = ({ codigoTributacaoNacional: code }: ServicoItemJson) =>
+    others.find(({ servicos = [] }) => servicos.some((item) => item.codigoTributacaoNacional === code)) ?? first;
+  for (const note of drafts) {
+    const { servicos = [] } = note;
+    const isHis = isOtherCustomer && (note.tomador?.id ?? "") === (before.pessoa?.id ?? "");
+    const follows = isOther && (note === first || others.includes(note));
+    if (!follows && !isHis) continue;
+    // What somebody typed into a line's codes stays.
+    const own = now.flatMap((item) => {
+      const line = servicos.find(({ vendaItemId }) => vendaItemId === item.vendaItemId);
+      const { quantidade, valorUnitario, descontoIncondicional, servicoNome } = item;
+      return line ? { ...line, quantidade, valorUnitario, descontoIncondicional, servicoNome } : [];
     });
-  const added = note.servicos.filter(({ vendaItemId }) => !vendaItemId);
-  const tomador = isOtherCustomer ? customerFrom(context, order) : note.tomador;
-  keepNote(
-    context,
-    computed(context, {
-      ...note,
-      tomador,
-      semTomador: isOtherCustomer ? !tomador?.nome : note.semTomador,
-      servicos: isOther ? [...fresh, ...added] : note.servicos,
-    }),
-  );
+    const typed = servicos.filter(({ vendaItemId }) => !vendaItemId);
+    const tomador = isHis ? customerFrom(context, order) : note.tomador;
+    keepNote(
+      context,
+      computed(context, {
+        ...note,
+        tomador,
+        semTomador: isHis ? !tomador?.nome : note.semTomador,
+        servicos: follows ? [...own, ...added.filter((item) => placeOf(item) === note), ...typed] : servicos,
+      }),
+    );
+  }
 }

@@ -1,5 +1,8 @@
 /** Sales know how their notes of services stand. */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
+import type { NfseJson as SaleNoteJson } from "#schema/pedido/dfe_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { ordersOf, storeInOrders } from "../../nfe/shared/orders.ts";
 import type { Context } from "../../../core/context.ts";
 
@@ -10,26 +13,49 @@ const withKey = new Set<string>(["AUTORIZADA", "CANCELADA", "SUBSTITUIDA"]);
 const isAside = ({ notaSubstituta, situacao }: NfseJson): boolean =>
   Boolean(notaSubstituta?.eSubstituidora) && !withKey.has((situacao ?? "").replace("SITUACAO_", ""));
 
-/** Writes the note's state into the sales that it was made from. Without an id the note is gone. */
-export function tellOrders(context: Context, note: NfseJson): void {
+/** What still has to be done comes first: it is what a sale shows in short. */
+const states = ["REJEITADA", "INCONSISTENTE", "DIGITADA", "PROCESSANDO", "AUTORIZADA", "CANCELADA", "SUBSTITUIDA"];
+const rankOf = ({ situacao = "" }: SaleNoteJson) => states.indexOf(situacao);
+
+/** The sale's notes with this one as it stands now. Those that count no more give way to it, as does the one that it replaces. */
+function notesWith(sale: PedidoJson, own: SaleNoteJson | undefined, { id, notaSubstituta }: NfseJson): SaleNoteJson[] {
+  const { nfseAutoEmite: _, ...first } = sale.dfe?.nfse ?? {};
+  const known = [...(first.id ? [first] : []), ...(sale.dfe?.outrasNfse ?? [])];
+  const others = known.filter(
+    (note) =>
+      note.id !== id && note.id !== notaSubstituta?.nfseIdSubstituida && rankOf(note) <= states.indexOf("AUTORIZADA"),
+  );
+  const place = known.findIndex((note) => note.id === id);
+  return others
+    .toSpliced(place < 0 ? others.length : place, 0, ...(own ? [own] : []))
+    .sort((a, b) => rankOf(a) - rankOf(b) || Number(a.numero) - Number(b.numero));
+}
+
+/** Writes the note's state into the sales that it was made from; `isDeleted`: that it is gone. */
+export function tellOrders(context: Context, note: NfseJson, { isDeleted = false } = {}): void {
   if (isAside(note)) return;
   const { id = "", numero = "", codigoVerificacao = "", urlPdf: urlDanfse = "" } = note;
-  const situacao = id ? (note.situacao ?? "").replace("SITUACAO_", "") : "";
+  const situacao = (note.situacao ?? "").replace("SITUACAO_", "");
   const chave = withKey.has(situacao) ? note.chaveAcesso : "";
+  const own = isDeleted ? undefined : { id, situacao, numero, chave, codigoVerificacao, urlDanfse };
   storeInOrders(
     context,
     ordersOf(note),
-    (order) => ({
-      ...order,
-      nfseId: id,
-      nfseNumero: numero,
-      nfseChave: chave,
-      nfseSituacao: situacao,
-      nfseUrlDanfe: urlDanfse,
-      dfe: { ...order.dfe, nfse: { ...order.dfe?.nfse, id, situacao, numero, chave, codigoVerificacao, urlDanfse } },
-    }),
-    (order) =>
-      situacao === "AUTORIZADA" && (order.nfseSituacao !== situacao || order.nfseId !== id)
+    (sale) => {
+      const [first = {}, ...outrasNfse] = notesWith(sale, own, note);
+      const { nfseAutoEmite } = sale.dfe?.nfse ?? {};
+      return {
+        ...sale,
+        nfseId: first.id ?? "",
+        nfseNumero: first.numero ?? "",
+        nfseChave: first.chave ?? "",
+        nfseSituacao: first.situacao ?? "",
+        nfseUrlDanfe: first.urlDanfse ?? "",
+        dfe: { ...sale.dfe, nfse: { ...first, nfseAutoEmite }, outrasNfse },
+      };
+    },
+    (sale) =>
+      situacao === "AUTORIZADA" && !sentNotesOn(sale).some((known) => known.id === id && known.situacao === situacao)
         ? `NFS-e ${numero} autorizada`
         : undefined,
   );

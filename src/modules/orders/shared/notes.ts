@@ -35,8 +35,23 @@ export function waitingText(order: PedidoJson): string {
   return `A ${noteName(waiting)} ainda espera a resposta ${authority}. Quando ela chegar, o cancelamento é possível.`;
 }
 
+/** Services of several codes have a note each. The first is the one that is least finished. */
+export const serviceNotesOn = (order: PedidoJson): NoteOn[] =>
+  [
+    noteOn(order, "nfse"),
+    ...(order.dfe?.outrasNfse ?? []).map(({ id = "", numero = "", chave = "", situacao = "" }) => ({
+      kind: "nfse" as const,
+      id,
+      numero,
+      chave,
+      situacao,
+    })),
+  ].filter(({ id }) => id !== "");
+
 export const notesOn = (order: PedidoJson): NoteOn[] =>
-  kinds.map((kind) => noteOn(order, kind)).filter(({ id }) => id !== "");
+  kinds
+    .flatMap((kind) => (kind === "nfse" ? serviceNotesOn(order) : noteOn(order, kind)))
+    .filter(({ id }) => id !== "");
 
 /** The sent note that bears the document's goods: with it, there is no other one of them. */
 export const goodsNoteOn = (order: PedidoJson): NoteOn | undefined =>

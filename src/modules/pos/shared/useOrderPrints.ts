@@ -15,7 +15,7 @@ import { orTell } from "@/modules/orders/shared/orTell";
 import { offerReturnNote } from "@/modules/nfe/shared/offerReturnNote";
 import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
 import { documentType } from "@/modules/orders/shared/documentTypes";
-import { noteOn } from "@/modules/orders/shared/notes";
+import { noteOn, sentNotesOn, serviceNotesOn } from "@/modules/orders/shared/notes";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { ReportService } from "@/modules/reports/shared/ReportService";
@@ -201,13 +201,12 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
   }
 
   async function imprimirDanfse(order: PedidoJson): Promise<void> {
-    const nfse = order.dfe?.nfse;
-    const id = nfse?.id || order.nfseId;
-    if (!id)
+    const sent = sentNotesOn(order).filter(({ kind }) => kind === "nfse");
+    const [first] = sent.length ? sent : serviceNotesOn(order);
+    if (!first)
       return $showMessage({ title: "Impressão", type: "warning", message: "NFS-e não encontrada para impressão." });
-    const data = await service.danfse([id]);
-    const name =
-      nomeArquivoPorChave(nfse?.chave || order.nfseChave, "nfse") || `NFSe ${nfse?.numero || order.nfseNumero || ""}`;
+    const data = await service.danfse((sent.length ? sent : [first]).map(({ id }) => id));
+    const name = nomeArquivoPorChave(first.chave, "nfse") || `NFSe ${first.numero}`;
     const title = `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`;
     $showReport(noteKinds.nfse.report, data, null, title, null, name);
   }
