@@ -185,6 +185,9 @@ export function defineDispatch<Document extends object, Request, Answer extends 
         }),
     /** Asks how it stands; throws `NoAnswer`. */
     followUp,
+    /** Takes in what was decided where somebody else brings it, such as the file of an authorised document. */
+    takeDecision: (context: Context, id: string, decision: Decision<Answer>): Document =>
+      settle(context, id, matterOf(steps.find(context, id)), decision),
     settleAll,
     /** The whole way in one step, for sample data alone. */
     issueAtOnce(context: Context, id: string, judge: (request: Request) => Decision<Answer>): Document {

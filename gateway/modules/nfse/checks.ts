@@ -1,6 +1,7 @@
 /** What a note of services lacks before it may be sent: said in the user's words, before a number is used. */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { obstaclesOf } from "../../../src/modules/nfse/shared/obstacles.ts";
 import { owesIss } from "../../../src/modules/nfse/shared/rules.ts";
@@ -186,6 +187,8 @@ export function faultsOf(
       hasUser: Boolean(settings?.webserviceUsuario),
       hasPassword: Boolean(settings?.webserviceSenha),
     }).map(({ text }) => text),
+    dayOf(note.dataCompetencia || new Date()) > today() &&
+      `A competência é ${dayText(dayOf(note.dataCompetencia!))}, um dia que ainda não chegou.`,
     !servicos.length && "A nota não tem serviços.",
     codes.size > 1 && `A NFS-e leva um só código de serviço, e esta tem ${codes.size}. Faça uma nota para cada código.`,
     Boolean(servicos.length) &&

@@ -16,7 +16,7 @@ import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml } from "../nfe/shared/xmlFiles.ts";
 import { readNote } from "./reading.ts";
 import { takePlace } from "./shared/cancellation.ts";
-import { fileKey, xmlOf } from "./shared/emission.ts";
+import { fileKey, takeDecision, xmlOf } from "./shared/emission.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
 import { noteUsedRps } from "./shared/numbers.ts";
 import { tellOrders } from "./shared/orders.ts";
@@ -88,6 +88,26 @@ function withServices(context: Context, note: NfseJson): NfseJson {
   };
 }
 
+/** The note whose declaration this is, while the city hall's answer to it is missing: the file is the answer. */
+function settleWaiting(context: Context, { chaveAcesso = "", ...read }: NfseJson, xml: string): NfseJson | undefined {
+  const { numeroRps, serie, dataHoraProcessamento } = read.rps ?? {};
+  const match = { "rps.numeroRps": numeroRps, "rps.serie": serie, situacao: "SITUACAO_PROCESSANDO" };
+  const waiting = numeroRps ? notes(context).first({ match }) : undefined;
+  return (
+    waiting &&
+    takeDecision(context, waiting.id!, {
+      answer: {
+        numero: read.numero!,
+        chave: chaveAcesso,
+        codigoVerificacao: read.codigoVerificacao ?? "",
+        at: dataHoraProcessamento ?? new Date().toISOString(),
+        url: read.urlProvedor ?? "",
+        xml,
+      },
+    })
+  );
+}
+
 type Result = { kind: "new" | "updated" | "ignored"; note?: NfseJson; message?: string };
 
 function take(
@@ -104,6 +124,8 @@ function take(
   if (issuer !== issuerOf(context).cnpj)
     return { kind: "ignored", message: `NFS-e ${read.numero}: foi emitida por outra empresa.` };
   return context.transaction(() => {
+    const settled = settleWaiting(context, read, xml);
+    if (settled) return { kind: "updated", note: settled };
     const known = notes(context).first({ match: { chaveAcesso: read.chaveAcesso } });
     if (known && modoAtualizacao === "IMPORTA_XML_MODO_IGNORAR")
       return { kind: "ignored", message: `${labelOf(known)}: já está no sistema.` };

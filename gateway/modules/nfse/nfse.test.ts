@@ -370,6 +370,11 @@ describe("at the city hall", () => {
     expect(await read(id)).toMatchObject({ obs: "Placa ABC1D23", tomador: { nome: tomador.nome }, total: 75 });
   });
 
+  it("is issued for no day that is still to come", async () => {
+    const id = await typed([{ quantidade: 1, valorUnitario: 10 }], { dataCompetencia: "2062-01-05T03:00:00Z" });
+    expect(await outcome(emit(id))).toContain("05/01/2062, um dia que ainda não chegou");
+  });
+
   it("says in plain words what is missing, before a number is used", async () => {
     const id = await typed([
       { quantidade: 1, valorUnitario: 10 },
@@ -949,6 +954,24 @@ describe("files", () => {
     expect(await send()).toMatchObject({ totalAtualizadas: 2 });
     // A month's file is longer than any typed text may be.
     expect(await importXml(known.xmlAutorizacao + " ".repeat(900_000))).toMatchObject({ totalAtualizadas: 1 });
+  });
+
+  it("the file of a note whose answer is missing is the answer", async () => {
+    const id = await typed([{ quantidade: 1, valorUnitario: 61 }]);
+    be("silent");
+    await emit(id);
+    // The city hall has it, and shows it on its pages.
+    const twin = await typed([{ quantidade: 1, valorUnitario: 61 }]);
+    be("ok");
+    const { rps, serie } = await read(id);
+    const other = await emit(twin);
+    const xml = other.xmlAutorizacao!.replaceAll(`<nDPS>${other.rps!.numeroRps}<`, `<nDPS>${rps!.numeroRps}<`);
+    const count = async () => (await ask<{ nfseList: NfseJson[] }>("POST", "/nfse/list", {})).nfseList.length;
+    const before = await count();
+    expect(await importXml(asOther({ ...other, xmlAutorizacao: xml }, 977))).toMatchObject({ totalAtualizadas: 1 });
+    await settleNotes(companies.store);
+    expect(await read(id)).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", numero: "977", serie });
+    expect(await count()).toBe(before);
   });
 
   it("of two notes for the same services one counts, also when both come from files", async () => {

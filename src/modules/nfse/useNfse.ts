@@ -6,6 +6,7 @@ import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { useWork } from "@/core/dialogs/useWork";
 import { type ErrorRecord, orAsItStands } from "@/core/services/errors";
+import { dayOf, dayText, today } from "@/core/money/days";
 import { cloneDeep } from "@/core/services/records";
 import { during } from "@/core/services/waitText";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
@@ -119,6 +120,12 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
   /** What was typed is stored first, so that a second press finds the same note. */
   async function issue(): Promise<void> {
     const shown = cloneDeep(service.record);
+    const { dataCompetencia } = shown;
+    if (dataCompetencia && dayOf(dataCompetencia).slice(0, 4) !== today().slice(0, 4)) {
+      const question = `A competência desta nota é ${dayText(dayOf(dataCompetencia))}, de outro ano. Emitir assim?`;
+      const options = { confirmButtonText: "Emitir", cancelButtonText: "Voltar", type: "warning" as const };
+      if (!(await agrees($confirm(question, EMISSION, options)))) return;
+    }
     if (!(await steps.settle())) return;
     const { id = "" } = service.record;
     let nfse: NfseJson | undefined;

@@ -19,6 +19,7 @@ import { NAMESPACE } from "../document.ts";
 import { serviceCodeTable } from "./codes.ts";
 
 export const refusals = {
+  E0015: "A data de competência informada na DPS não pode ser posterior à data de emissão da DPS.",
   E0310: "O código de tributação nacional informado não existe na lista de serviços nacional.",
   E0322: "O código NBS deve ser informado quando há informações de IBS e CBS.",
   E1235: "Falha no esquema XML do DF-e.",
@@ -26,6 +27,7 @@ export const refusals = {
 type Code = keyof typeof refusals;
 
 export const corrections: Readonly<Record<string, string>> = {
+  E0015: "Confira a competência da nota.",
   E0310: "Confira o código de tributação nacional dos serviços da nota.",
   E0322: "Informe o NBS no serviço da nota, ou no cadastro dele.",
   E1235: "Confira se os dados da nota estão completos.",
@@ -73,6 +75,7 @@ function faultOf(context: Context, xml: string, declaration: XmlRead): Code | un
     return "E1235";
   if (!textAt(declaration, "serv.cServ.xDescServ") || !(numberAt(declaration, "valores.vServPrest.vServ") > 0))
     return "E1235";
+  if (textAt(declaration, "dCompet") > textAt(declaration, "dhEmi").slice(0, 10)) return "E0015";
   const code = textAt(declaration, "serv.cServ.cTribNac");
   if (!serviceCodes.some(({ codigoNacional }) => codigoNacional === code) && !serviceCodeTable(context).find(code))
     return "E0310";

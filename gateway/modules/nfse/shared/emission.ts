@@ -158,7 +158,7 @@ const dispatch = defineDispatch<NfseJson, CityHallRequest, CityHallVerdict>({
 });
 
 /** `followUp` asks how a note without an answer stands; others come back as they are. */
-export const { followUp, settleAll: settleNotes } = dispatch;
+export const { followUp, takeDecision, settleAll: settleNotes } = dispatch;
 
 /** The whole way in one step, as of a day in the past: for sample data alone. What is missing leaves the note as it is. */
 export function issueSample(context: Context, id: string, at: string): NfseJson {

@@ -25,8 +25,10 @@ export function readReport(text: string): ImportReport {
 /** The same for people. */
 export function reportText({ created, updated, unchanged, refused }: ImportReport): string {
   const counts = [
-    countText(created + updated + unchanged, "linha importada", "linhas importadas"),
-    ...(unchanged ? [countText(unchanged, "já estava igual", "já estavam iguais")] : []),
+    countText(created + updated, "linha importada", "linhas importadas"),
+    ...(unchanged
+      ? [countText(unchanged, "já estava na tabela e ficou como era", "já estavam na tabela e ficaram como eram")]
+      : []),
     ...(refused.length ? [countText(refused.length, "linha recusada", "linhas recusadas")] : []),
   ];
   const shown = refused.slice(0, 20).map(({ line, message }) => `Linha ${line}: ${message}`);
