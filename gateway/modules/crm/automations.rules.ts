@@ -136,6 +136,10 @@ interface Task {
   dueAt: string;
   /** E-mails that wait for their hour belong to a run that has begun. */
   runId?: string;
+  /** Where the deal stood once the rules had acted: they are sent while it still stands there. */
+  stands?: string;
+  /** Places of the actions that are left to do; missing: all. */
+  left?: number[];
 }
 const TASK = "crm.AutomationTask";
 /** Which rule has acted for which deal. */
@@ -144,11 +148,16 @@ interface Mark {
   at: string;
   /** What the rule was when nothing of it worked. */
   failed?: string;
+  /** Places of e-mails that were not sent, since the deal had gone on: they are due when it comes back. */
+  left?: number[];
 }
 const contentOf = ({ actions: todo }: RuleJson) => JSON.stringify(todo);
 
 /** Filled while a rule acts, so that a deal it moves knows where it comes from. */
 let chain: string[] = [];
+
+const standsAt = ({ status, dealData }: MessageJson, { triggerType }: Task): string =>
+  [status, dealData?.pipelineId, dealData?.stageId, triggerType === STUCK && dealData?.stageEnteredAt].join("|");
 
 const markOf = (entry: RuleJson, deal: MessageJson): string =>
   `${entry.id}|${deal.id}${entry.runOnEveryEntry ? `|${deal.dealData?.stageEnteredAt}` : ""}`;
@@ -159,7 +168,10 @@ function leaveTask(context: Context, automation: PipelineAutomationJson, entry: 
   const mark = markOf(entry, deal);
   const known = store.get(MARK, orgId, mark)?.data as unknown as Mark | undefined;
   // What failed is tried again once the rule or the deal has changed.
-  const isOver = known && (!known.failed || (known.failed === contentOf(entry) && known.at >= (deal.updatedAt ?? "")));
+  const isOver =
+    known &&
+    !known.left &&
+    (!known.failed || (known.failed === contentOf(entry) && known.at >= (deal.updatedAt ?? "")));
   if (chain.includes(entry.id!) || isOver) return;
   const task: Task = {
     automationId: automation.id!,
@@ -170,6 +182,7 @@ function leaveTask(context: Context, automation: PipelineAutomationJson, entry: 
     chain,
     mark,
     dueAt: new Date().toISOString(),
+    ...(known?.left && { left: known.left }),
   };
   store.put(MARK, orgId, { id: mark, data: { at: task.dueAt } });
   store.put(TASK, orgId, { id: newId(), data: task as unknown as JsonObject });
@@ -287,6 +300,18 @@ export function runTasks(context: Context, now = Date.now()): void {
     isMore = due.length > 0;
     for (const { id, data } of due) context.transaction(() => runTask(context, id, data as unknown as Task, now));
   }
+  // Rules of one stage may close or move the deal themselves: what they have written goes out all the same.
+  for (const { id, data } of store.list(TASK, orgId)) {
+    const task = data as unknown as Task;
+    const deal = task.runId && task.stands === undefined ? findDeal(context, task.dealId) : undefined;
+    if (deal) store.put(TASK, orgId, { id, data: { ...data, stands: standsAt(deal, task) } });
+  }
+}
+
+/** The e-mails are not sent now, and go out when the deal enters the stage again. */
+function leaveMails({ store, orgId }: Context, { mark }: Task, { actionResults = [] }: RunJson): void {
+  const left = actionResults.flatMap(({ status }, place) => (status === WAITING ? place : []));
+  if (mark) store.put(MARK, orgId, { id: mark, data: { at: new Date().toISOString(), left } });
 }
 
 function runTask(context: Context, id: string, task: Task, now: number): void {
@@ -307,8 +332,11 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
   if (!deal) return giveUp("A oportunidade foi excluída antes do envio.");
   if (!automation || !entry || !isActive(automation) || !isOn(entry))
     return giveUp("A regra foi desligada antes do envio.");
-  // An e-mail that waited for the morning is no longer meant for a deal that was closed in the night.
-  if (begun && !isOpenDeal(deal)) return giveUp("A oportunidade já foi fechada.");
+  // An e-mail that waited for the morning is no longer meant for a deal that went on in the night.
+  if (begun && task.stands !== undefined && standsAt(deal, task) !== task.stands) {
+    leaveMails(context, task, begun);
+    return giveUp(isOpenDeal(deal) ? "A oportunidade saiu da etapa antes do envio." : "A oportunidade já foi fechada.");
+  }
   const sendAt = nextSend(now, entry.trigger?.sendAtTime, automation.sendWindow);
   const outer = chain;
   chain = [...task.chain, entry.id!];
@@ -324,15 +352,13 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
       };
       return noteFailure(context, task, entry, runs.update(begun.id!, finished(begun, resumed), { version: false }));
     }
-    const results = entry.actions!.map((action): ActionResultJson =>
-      action.type === "send_email" && sendAt > now
-        ? {
-            actionType: action.type,
-            status: WAITING,
-            detail: `Sai em ${new Date(sendAt).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" })}`,
-          }
-        : act(context, fresh(), action),
-    );
+    const results = entry.actions!.map((action, place): ActionResultJson => {
+      if (task.left && !task.left.includes(place))
+        return { actionType: action.type, status: "success", detail: "Feita antes" };
+      if (action.type !== "send_email" || sendAt <= now) return act(context, fresh(), action);
+      const hour = new Date(sendAt).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" });
+      return { actionType: action.type, status: WAITING, detail: `Sai em ${hour}` };
+    });
     const run: RunJson = {
       automationId: automation.id,
       ruleId: entry.id,
@@ -350,7 +376,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
     if (results.some(({ status }) => status === WAITING)) {
       store.put(TASK, orgId, {
         id: newId(),
-        data: { ...task, runId, dueAt: new Date(sendAt).toISOString() } as unknown as JsonObject,
+        data: { ...task, left: undefined, runId, dueAt: new Date(sendAt).toISOString() } as unknown as JsonObject,
       });
     }
   } finally {

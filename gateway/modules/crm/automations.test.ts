@@ -198,6 +198,38 @@ it("lets e-mails wait for the morning, and notes what failed", async () => {
   });
 });
 
+it("writes about the stage in which the deal still stands, also when a rule has closed it itself", async () => {
+  const night = () => vi.setSystemTime(new Date(2026, 11, new Date().getDate(), 22));
+  const morning = () => {
+    vi.setSystemTime(new Date(2026, 11, new Date().getDate() + 1, 8, 1));
+    runTasks(ana);
+    return mailsTo(ana.store, "bia@abre.example").map(({ subject }) => subject);
+  };
+  const mail = (subject: string) => action("send_email", { subject, body: "Oi" });
+  night();
+  await save(
+    [
+      { stageId: "b", actions: [action("create_activity"), mail("Sua amostra saiu")] },
+      { stageId: "c", actions: [mail("Obrigado")] },
+      { stageId: "c", actions: [action("mark_outcome", { outcome: "CONCLUDED" })] },
+    ],
+    { sendWindow: { startTime: "08:00", endTime: "18:00" } },
+  );
+  const { id } = deal();
+  moveDeal(ana, id!, { stageId: "b" });
+  moveDeal(ana, id!, { stageId: "a" });
+  expect(morning()).toEqual([]);
+  // The sample leaves later on: what was done for it is not done again.
+  night();
+  moveDeal(ana, id!, { stageId: "b" });
+  expect(morning()).toEqual(["Sua amostra saiu"]);
+  expect(ana.records(ActivitySchema).list()).toHaveLength(1);
+  night();
+  moveDeal(ana, id!, { stageId: "c" });
+  expect(getDeal(ana, id!).status).toBe("STATUS_CLOSED");
+  expect(morning().toSorted()).toEqual(["Obrigado", "Sua amostra saiu"]);
+});
+
 it("does nothing else in the place of an e-mail that waited while the rule was changed, and says when it was switched off", async () => {
   const window = { sendWindow: { startTime: "08:00", endTime: "18:00", weekdays: [1, 2, 3, 4, 5] } };
   const mail = action("send_email", { subject: "Oi", body: "Oi" });
