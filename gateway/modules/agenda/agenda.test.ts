@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, it } from "vitest";
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type {
   CreateEventResponseJson,
   EventJson,
@@ -10,6 +10,7 @@ import type {
 } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
+import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
@@ -31,6 +32,7 @@ const week = weekdays.flatMap((day) =>
 );
 
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-01-04T12:00:00Z") });
   const store = new Store(join(folder, String(stores.length)));
   stores.push(store);
   ana = new Context(store, { orgId: "clinica", user: new Context(store).users.create({ name: "Ana" }, "ana") });
@@ -38,6 +40,7 @@ beforeEach(() => {
   schedule("lisboa", { timezone: "Europe/Lisbon" });
   for (const id of ["marta", "sala"]) ana.records(ResourceSchema).create({ name: id, scheduleId: "salas" }, id);
 });
+afterEach(() => void vi.useRealTimers());
 afterAll(() => {
   for (const open of stores) open.close();
   rmSync(folder, { recursive: true });
@@ -159,6 +162,63 @@ it("offers the free times of a day, and the rest of a shift", async () => {
     slots: [],
     closedReason: "Sem atendimento neste dia da semana.",
   });
+});
+
+describe("a weekly lesson of which three took place", () => {
+  const all = () => list("2027-01-01T00:00:00Z", "2027-05-01T00:00:00Z");
+  const days = async () => (await all()).map(({ startTime }) => startTime!.slice(5, 16));
+  let series: EventJson;
+  beforeEach(async () => {
+    series = (
+      await create({
+        startTime: "2027-03-03T12:00:00Z",
+        endTime: "2027-03-03T13:00:00Z",
+        recurrenceRule: "FREQ=WEEKLY;COUNT=5",
+        customerEmail: "ana@casa.example",
+      })
+    ).event!;
+    vi.setSystemTime(new Date("2027-03-18T12:00:00Z"));
+  });
+
+  it("moves its days to come, and no other", async () => {
+    const [first] = await all();
+    await call("PUT", `/agenda/events/${series.id}`, {
+      event: { ...series, title: "Aula à tarde", startTime: "2027-03-04T18:00:00Z", endTime: "2027-03-04T19:00:00Z" },
+    });
+    expect(await days()).toEqual(["03-03T12:00", "03-10T12:00", "03-17T12:00", "03-25T18:00", "04-01T18:00"]);
+    expect((await all()).map(({ title }) => title)).toEqual([
+      ...Array<string>(3).fill("Consulta"),
+      ...Array<string>(2).fill("Aula à tarde"),
+    ]);
+    expect((await call<{ event: EventJson }>("GET", `/agenda/events/${first.id}`)).event.title).toBe("Consulta");
+  });
+
+  it("leaves them behind when it is deleted", async () => {
+    await call("DELETE", `/agenda/events/${series.id}`);
+    expect(await days()).toEqual(["03-03T12:00", "03-10T12:00", "03-17T12:00"]);
+    await expect(call("GET", `/agenda/events/${series.id}`)).rejects.toThrow("excluído");
+  });
+});
+
+it.each([
+  ["to its last day's evening", "2027-02-09T21:30", "FREQ=WEEKLY;UNTIL=20270223T235959Z", ["02-09", "02-16", "02-23"]],
+  ["at the end of shorter months", "2027-01-31T09:00", "FREQ=MONTHLY;COUNT=4", ["01-31", "02-28", "03-31", "04-30"]],
+  ["on the 30th, or the last of February", "2027-01-30T09:00", "FREQ=MONTHLY;COUNT=3", ["01-30", "02-28", "03-30"]],
+])("repeats %s", async (_, start, recurrenceRule, days) => {
+  const startTime = new Date(`${start}:00-03:00`).toISOString();
+  await create({ startTime, recurrenceRule });
+  const found = await list("2027-01-01T00:00:00Z", "2027-12-31T00:00:00Z");
+  expect(found.map((event) => wallOf(event.startTime!).day.slice(5))).toEqual(days);
+});
+
+it("keeps to the end of the month when its past is left behind", async () => {
+  const { event } = await create({ startTime: "2027-01-31T12:00:00Z", recurrenceRule: "FREQ=MONTHLY;COUNT=4" });
+  vi.setSystemTime(new Date("2027-02-05T12:00:00Z"));
+  await call("PUT", `/agenda/events/${event!.id}`, {
+    event: { ...event, startTime: "2027-01-31T13:00:00Z", endTime: "2027-01-31T14:00:00Z" },
+  });
+  const found = await list("2027-01-01T00:00:00Z", "2027-12-31T00:00:00Z");
+  expect(starts(found)).toEqual(["2027-01-31T12:00", "2027-02-28T13:00", "2027-03-31T13:00", "2027-04-30T13:00"]);
 });
 
 it("books a time once: the second one is shown who has it, and decides", async () => {

@@ -32,7 +32,7 @@ import {
 } from "./events.ts";
 import { noteChange } from "./notices.ts";
 import { closingHoliday, openHours, without, type Stretch } from "./hours.ts";
-import { dayId, endOfSeries, readRule, shiftedDays } from "./series.ts";
+import { dayId, endOfSeries, readRule, shiftedDays, splitSeries, withoutMonthEnd } from "./series.ts";
 
 const MINUTE = 60_000;
 const USUAL_LENGTH = 60;
@@ -232,6 +232,36 @@ function moveChangedDays({ store, orgId }: Context, series: EventJson, starts: r
     store.put(kind, orgId, { ...entry, id, data: { ...entry.data, id, originalStart } });
 }
 
+/** What took place stays as it was: its days get records of their own, and the series goes on with the first day to come. */
+function keepPast(context: Context, series: EventJson): EventJson | undefined {
+  const { past, rest } = splitSeries(series, Date.now(), zonesOf(context)(series.scheduleId));
+  for (const { id, createdAt: _1, updatedAt: _2, fields: _3, ...day } of past) events(context).create(day, id);
+  if (!rest || rest === series) return rest;
+  return events(context).update(series.id!, { ...series, ...rest }, { version: false });
+}
+
+/** The change of a series as its first day of today has it: what was sent counts from the day on which it began. */
+function fromNow(sent: EventJson, series: EventJson, rest: EventJson, zone: string): EventJson {
+  if (rest.startTime === series.startTime) return sent;
+  const dayOf = (stamp = "") => wallOf(stamp, zone).day;
+  const later = Math.round((Date.parse(dayOf(rest.startTime)) - Date.parse(dayOf(series.startTime))) / DAY);
+  const moved = (stamp: string | undefined) => {
+    if (!stamp) return stamp;
+    const { day, time } = wallOf(stamp, zone);
+    return new Date(momentOf(addDay(day, later), time, zone)).toISOString();
+  };
+  const isSameRule = (sent.recurrenceRule ?? "") === (series.recurrenceRule ?? "");
+  const isSameDay = dayOf(sent.startTime) === dayOf(series.startTime);
+  const rule = isSameRule ? rest.recurrenceRule : sent.recurrenceRule;
+  return {
+    ...sent,
+    startTime: moved(sent.startTime),
+    endTime: moved(sent.endTime),
+    recurrenceRule: isSameDay ? rule : withoutMonthEnd(rule),
+    changedDays: rest.changedDays,
+  };
+}
+
 /** Changes an event, a whole series, or one day of it, as its id says. */
 export function changeEvent(
   context: Context,
@@ -240,11 +270,14 @@ export function changeEvent(
   { ignoreConflicts, endsPaid }: BookingTerms = {},
 ): Booked {
   return context.transaction(() => {
-    const before = getEvent(context, id);
-    const key = before.id!;
+    const known = getEvent(context, id);
+    const key = known.id!;
+    const before = known.recurrenceRule ? keepPast(context, known) : known;
+    if (!before) throw invalid("Todos os dias desta repetição já passaram. Mude só o compromisso de um dia.");
+    const sent = fromNow(next(known), known, before, zonesOf(context)(known.scheduleId));
     const after = prepared(
       context,
-      { ...next(before), id: key, seriesId: before.seriesId, originalStart: before.originalStart },
+      { ...sent, id: key, seriesId: before.seriesId, originalStart: before.originalStart },
       before,
     );
     const isMoved = !sameTimes(before, after);
@@ -286,19 +319,21 @@ export function cancelSeries(context: Context, series: EventJson, cancelReason =
   });
 }
 
-/** One day of a series goes alone; the others stay. */
+/** One day of a series goes alone; the others stay. Of a whole series, what took place stays too. */
 export function deleteEvent(context: Context, id: string, hard = false): void {
   context.transaction(() => {
-    const event = ownRecord(context, id);
+    const stored = ownRecord(context, id);
+    const event = (stored.recurrenceRule && keepPast(context, stored)) || stored;
     const { id: key = "", seriesId, recurrenceRule } = event;
     if (!isCancelled(event)) for (const end of endings) end(context, event, {});
     noteChange(context, event);
-    // The days that were changed by themselves belong to the series.
-    const own = recurrenceRule
-      ? events(context)
-          .list({ match: { seriesId: key } })
-          .map((day) => day.id!)
-      : [];
+    const days = recurrenceRule ? events(context).list({ match: { seriesId: key } }) : [];
+    const isOver = ({ startTime, status }: EventJson) =>
+      timeOf(startTime) <= Date.now() || status === "EVENT_STATUS_COMPLETED";
+    for (const day of days.filter(isOver))
+      events(context).update(day.id!, { ...day, seriesId: "", originalStart: undefined });
+    // The days to come that were changed by themselves belong to the series.
+    const own = days.filter((day) => !isOver(day)).map((day) => day.id!);
     for (const each of [key, ...own]) {
       // Removed for good, the day would come back by the rule of its series if the series forgot it.
       if (hard && !seriesId) events(context).remove(each);

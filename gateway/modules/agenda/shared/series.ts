@@ -14,9 +14,28 @@ export const isSeries = ({ recurrenceRule }: EventJson): boolean => Boolean(recu
 
 const known = new Map<string, RRuleTemporal>();
 
+/** The last days of shorter months, for a series that begins on the 29th or later. */
+const MONTH_END = /;(?:BYMONTH=2;)?BYMONTHDAY=28,29[\d,]*;BYSETPOS=-1/;
+
+function monthEnd(rule: string, day: string): string {
+  const number = Number(day.slice(8));
+  if (number < 29 || /;BY/.test(rule)) return "";
+  const days = [28, 29, 30, 31].slice(0, number - 27).join();
+  if (/FREQ=MONTHLY/.test(rule)) return `;BYMONTHDAY=${days};BYSETPOS=-1`;
+  return /FREQ=YEARLY/.test(rule) && day.slice(5) === "02-29" ? `;BYMONTH=2;BYMONTHDAY=${days};BYSETPOS=-1` : "";
+}
+
+/** A last day belongs to the series until its midnight, at the place of the schedule. */
+const withWholeDay = (rule: string, zone: string): string =>
+  rule.replace(/UNTIL=(\d{4})(\d\d)(\d\d)(T235959Z)?(?=;|$)/, (_, year, month, day) => {
+    const end = momentOf(addDay(`${year}-${month}-${day}`), "00:00", zone) - 1000;
+    return `UNTIL=${stampOf(end)}`;
+  });
+
 function ruleOf({ recurrenceRule = "", startTime }: EventJson, zone: string): RRuleTemporal {
   const { day, time: clock } = wallOf(startTime!, zone);
-  const text = `DTSTART;TZID=${zone}:${day.replaceAll("-", "")}T${clock.replace(":", "")}00\nRRULE:${recurrenceRule}`;
+  const rrule = withWholeDay(recurrenceRule, zone) + monthEnd(recurrenceRule, day);
+  const text = `DTSTART;TZID=${zone}:${day.replaceAll("-", "")}T${clock.replace(":", "")}00\nRRULE:${rrule}`;
   const found = known.get(text);
   if (found) return found;
   const rule = new RRuleTemporal({ rruleString: text, includeDtstart: true });
@@ -39,6 +58,36 @@ export function readRule(text = ""): string {
     throw invalid(`Um compromisso se repete de 1 a ${MOST_DAYS} vezes.`, "recurrenceRule");
   return rule;
 }
+
+/** The series from its first day after a moment on, and the days before; nothing, where no day is left. */
+export function splitSeries(
+  series: EventJson,
+  moment: number,
+  zone: string,
+): { past: EventJson[]; rest?: Pick<EventJson, "startTime" | "endTime" | "recurrenceRule" | "changedDays"> } {
+  const begin = time(series.startTime);
+  if (begin > moment) return { past: [], rest: series };
+  const past = daysBetween(series, begin, moment + 1, zone).filter((day) => time(day.startTime) <= moment);
+  const next = ruleOf(series, zone).next(new Date(moment))?.epochMilliseconds;
+  if (next === undefined) return { past };
+  const over = ruleOf(series, zone).between(new Date(begin), new Date(next - 1), true).length;
+  const { recurrenceRule = "" } = series;
+  const [old, now] = [wallOf(begin, zone).day, wallOf(next, zone).day];
+  return {
+    past,
+    rest: {
+      startTime: new Date(next).toISOString(),
+      endTime: dayOf(series, next, zone).endTime,
+      recurrenceRule:
+        recurrenceRule.replace(/COUNT=(\d+)/, (_, count) => `COUNT=${Number(count) - over}`) +
+        (now.slice(8) < old.slice(8) ? monthEnd(recurrenceRule, old) : ""),
+      changedDays: (series.changedDays ?? []).filter((start) => time(start) >= next),
+    },
+  };
+}
+
+/** Of a series that goes on from another day of the month. */
+export const withoutMonthEnd = (rule = ""): string => rule.replace(MONTH_END, "");
 
 /** When the last day of the series ends, or nothing for one without an end. */
 export function endOfSeries(event: EventJson, zone: string): string | undefined {

@@ -48,7 +48,7 @@ export function writeRecurrence({ frequency, interval, ends, count, until, rest 
     `FREQ=${frequency}`,
     interval > 1 ? `INTERVAL=${Math.trunc(interval)}` : "",
     ends === "count" ? `COUNT=${Math.max(1, Math.trunc(count))}` : "",
-    // The last day belongs to it until its evening at Greenwich.
+    // The whole day, at the place of the schedule.
     ends === "until" && until ? `UNTIL=${until.replaceAll("-", "")}T235959Z` : "",
     rest,
   ]
