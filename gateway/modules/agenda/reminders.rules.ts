@@ -10,6 +10,7 @@ import { escapeHtml } from "../../core/pages.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
 import { changesToTell, endNotice } from "./shared/notices.ts";
 import { isSent, noteSent } from "./shared/reminders.ts";
@@ -30,8 +31,8 @@ async function tellCustomer(
   what: keyof typeof KINDS,
   isFirst: () => boolean,
 ): Promise<void> {
-  const mail = event.customerEmail?.trim() ?? "";
-  const phone = event.customerPhone ?? "";
+  const mail = addressNow(context, event.customerId, "email", event.customerEmail).trim();
+  const phone = addressNow(context, event.customerId, "phone", event.customerPhone);
   const channel = isEmailAddress(mail) ? "CHANNEL_EMAIL" : isPhoneNumber(phone) ? whatsAppOf(context) : undefined;
   const { day, time } = wallOf(event.startTime!, zonesOf(context)(event.scheduleId));
   const org = context.orgs.find(context.orgId);
@@ -73,21 +74,24 @@ async function orLater(step: Promise<void>): Promise<void> {
   }
 }
 
-/** What fell due while the gateway was off is sent as long as the event is still to come. */
+/** Those that are due, and not sent yet: whoever hears of his time once has heard of it. */
+const dueReminders = (context: Context, event: EventJson, now: number) =>
+  (event.reminders ?? []).filter(
+    (reminder) =>
+      timeOf(event.startTime) - (reminder.minutesBefore ?? 0) * MINUTE <= now && !isSent(context, event, reminder),
+  );
+
+/** What fell due while the gateway was off is sent as long as the event is still to come: one message for all of it. */
 export async function remindCustomers(context: Context, now = Date.now()): Promise<void> {
   for (const event of eventsBetween(context, now, now + AHEAD)) {
     const start = timeOf(event.startTime);
     if (isCancelled(event) || start <= now) continue;
-    for (const reminder of event.reminders ?? []) {
-      const { minutesBefore = 0 } = reminder;
-      if (start - minutesBefore * MINUTE > now || isSent(context, event, reminder)) continue;
-      const isFirst = () => {
-        const isNew = !isSent(context, event, reminder);
-        if (isNew) noteSent(context, event, reminder);
-        return isNew;
-      };
-      await orLater(tellCustomer(context, event, "reminder", isFirst));
-    }
+    const isFirst = () => {
+      const due = dueReminders(context, event, now);
+      for (const reminder of due) noteSent(context, event, reminder);
+      return due.length > 0;
+    };
+    if (dueReminders(context, event, now).length) await orLater(tellCustomer(context, event, "reminder", isFirst));
   }
 }
 
@@ -97,7 +101,11 @@ export async function tellChanges(context: Context, now = Date.now()): Promise<v
     const event = events(context).find(known.id!);
     const isOff = !event || isCancelled(event);
     const isMoved = !isOff && timeOf(event.startTime) !== timeOf(known.startTime);
-    const isFirst = () => endNotice(context, known);
+    const isFirst = () => {
+      // The new time is the reminder too.
+      if (isMoved) for (const reminder of dueReminders(context, event, now)) noteSent(context, event, reminder);
+      return endNotice(context, known);
+    };
     // Moved back, or over: there is nothing to say any more.
     if (!(isOff || isMoved) || timeOf((isOff ? known : event).startTime) <= now) isFirst();
     else await orLater(tellCustomer(context, isOff ? known : event, isOff ? "cancelled" : "moved", isFirst));

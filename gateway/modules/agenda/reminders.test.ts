@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, it } from "vitest";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
@@ -72,6 +73,30 @@ it("tells a customer once that his time was moved or cancelled by the company", 
     expect.stringContaining("foi cancelado"),
     expect.stringContaining("mudou para"),
   ]);
+});
+
+it("reminds once of several times that are due together, at the address that the customer has by now", async () => {
+  const company = new Context(store, { orgId: "loja" });
+  const people = company.records(PersonSchema);
+  const contacts = (email: string) => ({ name: "Eva", contacts: [{ id: "1", email }] });
+  const { id: customerId = "" } = people.create(contacts("eva@velho.example"));
+  const start = Date.now() + 200 * 3_600_000;
+  const event = {
+    title: "Unhas",
+    scheduleId: "salas",
+    customerId,
+    customerEmail: "eva@velho.example",
+    startTime: new Date(start).toISOString(),
+    reminders: [{ minutesBefore: 1440 }, { minutesBefore: 180 }, { minutesBefore: 60 }],
+  };
+  book(company, event);
+  people.update(customerId, { id: customerId, ...contacts("eva@novo.example") });
+  for (const minutes of [50, 49]) await remindCustomers(company, start - minutes * 60_000);
+  expect(["eva@velho.example", "eva@novo.example"].map((address) => mailsTo(store, address).length)).toEqual([0, 1]);
+  // Typed for this appointment alone, such as that of her office.
+  book(company, { ...event, customerEmail: "sala@firma.example" }, { ignoreConflicts: true });
+  await remindCustomers(company, start - 48 * 60_000);
+  expect(mailsTo(store, "sala@firma.example")).toHaveLength(1);
 });
 
 it("says of no reminder that it went out while the customer has no address", async () => {

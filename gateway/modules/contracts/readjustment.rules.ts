@@ -33,6 +33,7 @@ import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 import { listIndexes, typeIndex } from "./indexes.ts";
 import { withRise } from "./facts.ts";
 import { changeIn, isNear, promisedRise, riseDay, risenTotal, riseOf } from "./readjustment.ts";
@@ -478,8 +479,9 @@ async function tell(
     const isMail = canal !== "CANAL_WHATSAPP";
     const channel: ChannelJson = isMail ? "CHANNEL_EMAIL" : whatsAppOf(context, plan.whatsappIntegrationId);
     const to = isMail
-      ? order.pessoa?.email || contacts.find(({ email }) => email)?.email
-      : order.pessoa?.telefone || contacts.find(({ phone }) => phone)?.phone;
+      ? addressNow(context, item.personId, "email", order.pessoa?.email) || contacts.find(({ email }) => email)?.email
+      : addressNow(context, item.personId, "phone", order.pessoa?.telefone) ||
+        contacts.find(({ phone }) => phone)?.phone;
     if (!to) continue;
     const template = await templateFor(context, {
       eventType: "vendas.contrato.aviso_reajuste",

@@ -10,6 +10,7 @@ import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 import { configOf } from "./shipments.ts";
 
 export type DeliveryStep = "DISPATCHED" | "DELIVERED" | "FAILED";
@@ -105,7 +106,8 @@ export function tellCustomer(
   const failures = words.map(({ channel, subject, content, failure }) => {
     if (failure) return failure;
     const isMail = channel === "CHANNEL_EMAIL";
-    const to = isMail ? order.pessoa?.email : order.pessoa?.telefone;
+    const { id, email, telefone } = order.pessoa ?? {};
+    const to = addressNow(context, id, isMail ? "email" : "phone", isMail ? email : telefone);
     if (!to) return isMail ? "O cliente não tem e-mail." : "O cliente não tem telefone.";
     try {
       context.transaction(() =>

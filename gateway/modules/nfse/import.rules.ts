@@ -91,7 +91,7 @@ function withServices(context: Context, note: NfseJson): NfseJson {
 /** The note whose declaration this is, while the city hall's answer to it is missing: the file is the answer. */
 function settleWaiting(context: Context, { chaveAcesso = "", ...read }: NfseJson, xml: string): NfseJson | undefined {
   const { numeroRps, serie, dataHoraProcessamento } = read.rps ?? {};
-  const match = { "rps.numeroRps": numeroRps, "rps.serie": serie, situacao: "SITUACAO_PROCESSANDO" };
+  const match = { "rps.numeroRps": numeroRps, "rps.serie": serie, situacao: "SITUACAO_PROCESSANDO" } as const;
   const waiting = numeroRps ? notes(context).first({ match }) : undefined;
   return (
     waiting &&

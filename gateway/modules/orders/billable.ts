@@ -14,6 +14,7 @@ import { CREDIT } from "../nfe/shared/supplierCredits.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { INVOICE } from "../titles/shared/gather.ts";
 import { orders } from "./shared/orders.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 
 export interface Billable {
   id: string;
@@ -177,7 +178,8 @@ export function addressesOf(context: Context, plan: BillingPlanJson, document: B
   const isMail = canal === "CANAL_EMAIL";
   const known = (list: typeof contacts) => list.map(({ email, phone }) => (isMail ? email : phone) ?? "");
   const isReseller = plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR";
-  const own = (!isReseller && (isMail ? document.email : document.phone)) || known(contacts).find(Boolean) || "";
+  const noted = isReseller ? "" : isMail ? document.email : document.phone;
+  const own = addressNow(context, payer, isMail ? "email" : "phone", noted) || known(contacts).find(Boolean) || "";
   const wanted = {
     DESTINATARIO_TODOS_CONTATOS: [own, ...known(contacts)],
     DESTINATARIO_CONTATOS_COBRANCA: known(contacts.filter(({ receivesBilling }) => receivesBilling)),

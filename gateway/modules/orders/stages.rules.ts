@@ -15,6 +15,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 import { dispatch } from "./sending.rules.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -40,7 +41,8 @@ async function tellCustomer(
 ): Promise<void> {
   for (const name of channels) {
     const isMail = name === "CHANNEL_EMAIL";
-    const to = (isMail ? order.pessoa?.email : order.pessoa?.telefone)?.trim();
+    const { id, email, telefone } = order.pessoa ?? {};
+    const to = addressNow(context, id, isMail ? "email" : "phone", isMail ? email : telefone).trim();
     let problem = to ? "" : `o cliente está sem ${isMail ? "e-mail" : "telefone"}`;
     if (to) {
       try {
