@@ -19,6 +19,9 @@ const views: Record<CalendarView, string> = {
   list: "listWeek",
 };
 
+/** Shorter entries have no line for their time: it stands before the title. */
+const ROOM_FOR_TIME = 3_600_000;
+
 interface Settings {
   view: CalendarView;
   date?: string;
@@ -111,7 +114,7 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
       timeText,
       view,
     }: {
-      event: { title: string; extendedProps: { lines?: string[] } };
+      event: { title: string; start: Date | null; end: Date | null; extendedProps: { lines?: string[] } };
       timeText: string;
       view: { type: string };
     }) => {
@@ -128,9 +131,10 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
       const add = (tag: string, text: string) => {
         if (text) holder.appendChild(Object.assign(document.createElement(tag), { textContent: text }));
       };
-      add("b", event.title);
+      const isShort = timeText && Number(event.end) - Number(event.start) < ROOM_FOR_TIME;
+      add("b", isShort ? `${timeText.split(" ")[0]} ${event.title}` : event.title);
       for (const line of event.extendedProps.lines ?? []) add("span", line);
-      add("small", timeText);
+      if (!isShort) add("small", timeText);
       return { domNodes: [holder] };
     },
   });
