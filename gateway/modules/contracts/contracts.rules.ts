@@ -3,7 +3,7 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import {
@@ -83,6 +83,20 @@ function demandOwnNumber(context: Context, { id, pessoa }: PedidoJson, number: s
     );
 }
 
+/** What a customer has taken out by himself begins with its first payment, also weeks later. */
+function begunByPayment(order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const { contract = {}, createdAt } = order;
+  const isLate =
+    before &&
+    order.origem === "portal" &&
+    paidCents(order) > 0 &&
+    isBeingMade(before) &&
+    dayOf((contract.startDate ?? createdAt)!) < today();
+  if (!isLate) return order;
+  const { recurrenceDueDate: _1, previousDueDate: _2, dueDate: _3, ...terms } = contract;
+  return { ...order, contract: firstCycle({ contract: { ...terms, startDate: startOf(today()) }, createdAt }) };
+}
+
 joinSales("contracts", {
   of: [CONTRACT],
   terms: (next, stored) => {
@@ -119,7 +133,7 @@ joinSales("contracts", {
       );
     return contract;
   },
-  amounts: laidOut,
+  amounts: (context, order, before) => laidOut(context, begunByPayment(order, before), before),
   stored: followDocument,
   complete: (context, order, before) => {
     const { contract } = order;

@@ -1,4 +1,5 @@
 /** Benefit agreements that customers see, and what each of them has to have for one. */
+import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import { PartnershipSchema, type PartnershipJson } from "#schema/partnership/partnership_pb.js";
@@ -13,9 +14,14 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { PortalAgreementJson, PortalOfferJson, PortalProfessionalJson } from "#schema/portal/portal_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
+import { toBusinessDay } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
-import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
+import { periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
+import { CARD, isPaid, isValid } from "../../../src/modules/membershipcards/shared/cards.ts";
 import type { Context } from "../../core/context.ts";
+import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { hasValidCard } from "../membershipcards/shared/cards.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { payAddress } from "./shared/views.ts";
@@ -79,7 +85,48 @@ export const contractsFor = (context: Context, personId: string, serviceId: stri
 
 export const isUnpaid = ({ situacao, divida }: PedidoJson): boolean => situacao === "PENDENTE" && toCents(divida) > 0;
 
+/** Money that is on its way is waited for. */
+export const isBeingPaid = (context: Context, id: string): boolean =>
+  context
+    .records(TransactionSchema)
+    .list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" }, limit: 20 })
+    .some(({ paid, timeout }) => paid || timeout);
+
 // --- Whom it serves
+
+/** What falls due on a day without banks can be paid on the next one with them. */
+const isOverdue = (cycle: PedidoJson): boolean =>
+  isUnpaid(cycle) &&
+  Boolean(cycle.contract?.dueDate) &&
+  toBusinessDay(dayOf(cycle.contract!.dueDate!), isBusinessDay) < today();
+
+/** A contract serves while it runs, from its first payment on, and none of its cycles is overdue. */
+function runs(cycles: readonly PedidoJson[]): boolean {
+  const covers = (cycle: PedidoJson) => {
+    const period = periodOf(cycle);
+    return !period || (period.start <= today() && period.end > today());
+  };
+  return (
+    cycles.some((cycle) => covers(cycle) && cycle.contract?.status !== "CONTRACT_STATUS_SUSPENDED") &&
+    cycles.some(isPaid) &&
+    !cycles.some(isOverdue)
+  );
+}
+
+/** Whether what somebody took out of a service serves him today. */
+export const isServed = (taken: readonly PedidoJson[]): boolean =>
+  taken.some((order) => order.tipo === CARD && isValid(order)) ||
+  [
+    ...Map.groupBy(
+      taken.filter(({ tipo }) => tipo !== CARD),
+      firstIdOf,
+    ).values(),
+  ].some(runs);
+
+/** Whether he belongs to those whom it covers: what is paid for days to come counts as well. */
+export const isCovered = (taken: readonly PedidoJson[]): boolean =>
+  isServed(taken) ||
+  taken.some((order) => order.tipo !== CARD && isPaid(order) && (periodOf(order)?.end ?? "") > today());
 
 /** Why somebody can't ask for an authorization yet, or "ready"; an unpaid document comes with its reason. */
 export function accessOf(
@@ -89,13 +136,19 @@ export function accessOf(
 ): { access: string; unpaid?: PedidoJson } {
   const { contractServiceId = "", requireValidCarteirinha } = person;
   const asksHolders = context.records(ConfigSchema).find(context.orgId)?.vendasAutorizadas?.titularPorConvenio;
-  const isHolder =
-    !asksHolders ||
-    context.records(PartnershipContactSchema).exists({ match: { partnershipId: partnership.id, personId } });
-  const hasCard = !requireValidCarteirinha || hasValidCard(context, personId, contractServiceId);
-  if (isHolder && hasCard) return { access: "ready" };
-  const [last] = contractServiceId ? contractsFor(context, personId, contractServiceId) : [];
-  if (last && isUnpaid(last)) return { access: "payment", unpaid: last };
+  const holder = context
+    .records(PartnershipContactSchema)
+    .first({ match: { partnershipId: partnership.id, personId } });
+  const isHolder = !asksHolders || Boolean(holder);
+  const taken = contractServiceId ? contractsFor(context, personId, contractServiceId) : [];
+  // Whom the staff has entered need not take anything out here.
+  const hasRight = requireValidCarteirinha
+    ? hasValidCard(context, personId, contractServiceId)
+    : !contractServiceId || (holder && !holder.contractId) || isServed(taken);
+  if (isHolder && hasRight) return { access: "ready" };
+  const [last] = taken;
+  const unpaid = last?.tipo === CARD ? last : taken.findLast(isUnpaid);
+  if (unpaid && isUnpaid(unpaid)) return { access: "payment", unpaid };
   if (isHolder && last?.tipo === CARD) return { access: "card" };
   return { access: contractServiceId ? "offer" : isHolder ? "card" : "closed" };
 }
@@ -109,11 +162,21 @@ export const resourceOf = (context: Context, personId = ""): ResourceJson | unde
         .find(({ inactive, scheduleId }) => !inactive && scheduleId)
     : undefined;
 
+/** Has an agenda that takes nobody now, such as during an illness. */
+export const isAway = (context: Context, personId = ""): boolean =>
+  Boolean(personId) &&
+  !resourceOf(context, personId) &&
+  context.records(ResourceSchema).exists({ match: { personId } });
+
+/** What the company still sells of what the agreement covers. */
 export const servicesOf = (context: Context, partnershipId: string) =>
   context
     .records(PartnershipServiceSchema)
     .list({ match: { partnershipId }, orderBy: [{ fieldName: "serviceName" }] })
-    .filter(({ inactive }) => !inactive);
+    .filter(({ inactive, serviceId = "" }) => {
+      const service = inactive ? undefined : context.records(ServicoSchema).find(serviceId);
+      return service && service.situacao !== "INATIVO";
+    });
 
 export const professionalsOf = (context: Context, partnershipId: string): PartnershipProfessionalJson[] =>
   context

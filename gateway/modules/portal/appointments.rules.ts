@@ -10,13 +10,16 @@ import {
   type PortalAppointmentJson,
   type PortalWorkdayJson,
 } from "#schema/portal/portal_pb.js";
+import { dayText } from "../../../src/core/money/days.ts";
+import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { book, changeEvent } from "../agenda/shared/bookings.ts";
-import { events, isCancelled } from "../agenda/shared/events.ts";
+import { events, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
+import { openHours } from "../agenda/shared/hours.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { resourceOf } from "./agreements.ts";
 import { bookable, zoneOf } from "./bookings.ts";
@@ -216,7 +219,44 @@ rule(PortalService.method.getMyAgenda, (_request, context) => agendaView(context
 
 const isTime = (text = "") => /^([01]\d|2[0-3]):[0-5]\d$/.test(text);
 
-rule(PortalService.method.updateMyAgenda, ({ days = [] }, context) => {
+const hoursClosed = defineEvent({
+  key: "portal.agenda.fechada",
+  name: "Profissional fechou um horário marcado",
+  description: "Um profissional mudou a agenda dele pelo portal, e há clientes marcados fora dos novos horários",
+  group: "portal",
+  permission: "agenda.evento.consulta",
+  hasGroups: true,
+});
+
+/** Who is booked in hours that would no longer be open. */
+function leftOutside(context: Context, before: ResourceJson, after: ResourceJson): EventJson[] {
+  const isOpen = (event: EventJson, resource: ResourceJson) => {
+    const schedule = context.records(ScheduleSchema).find(event.scheduleId ?? "");
+    if (!schedule) return false;
+    const { day } = wallOf(event.startTime!, zoneOf(context, schedule.id));
+    const [start, end] = [event.startTime!, event.endTime!].map((time) => Date.parse(time));
+    return openHours(schedule, [resource], day).open.some(([from, to]) => from <= start! && end! <= to);
+  };
+  return eventsToCome(context, { resourceIds: [before.id!] }).filter(
+    (event) => isOpen(event, before) && !isOpen(event, after),
+  );
+}
+
+const MOST_TOLD = 5;
+
+function bookedText(context: Context, booked: readonly EventJson[]): string {
+  const entries = booked
+    .toSorted((a, b) => a.startTime!.localeCompare(b.startTime!))
+    .slice(0, MOST_TOLD)
+    .map(({ startTime, scheduleId, customerName, title }) => {
+      const { day, time } = wallOf(startTime!, zoneOf(context, scheduleId));
+      return `${dayText(day)} às ${time}, ${customerName || title}`;
+    });
+  const rest = booked.length - entries.length;
+  return entries.join("; ") + (rest ? `; e mais ${rest}` : "");
+}
+
+rule(PortalService.method.updateMyAgenda, ({ days = [], keepsBooked }, context) => {
   const resource = ownResource(context);
   const shown = agendaView(context, resource).days;
   const availability = weekdays.flatMap((dayOfWeek, index): AvailabilityRuleJson[] => {
@@ -233,5 +273,23 @@ rule(PortalService.method.updateMyAgenda, ({ days = [] }, context) => {
   // Without any hours of his own, all of the schedule's would be open.
   if (!availability.some(({ active }) => active))
     throw invalid("Deixe ao menos um dia com atendimento. Para se ausentar de todo, fale com a empresa.", "days");
-  return agendaView(context, context.records(ResourceSchema).update(resource.id!, { ...resource, availability }));
+  return context.transaction(() => {
+    const next = { ...resource, availability };
+    const booked = leftOutside(context, resource, next);
+    if (booked.length && !keepsBooked)
+      throw new Refusal(
+        409,
+        "HOURS_BOOKED",
+        `Há clientes marcados fora destes horários: ${bookedText(context, booked)}.`,
+      );
+    const stored = context.records(ResourceSchema).update(resource.id!, next);
+    if (booked.length)
+      notify(context, {
+        event: hoursClosed,
+        title: `${resource.name} fechou horários com clientes marcados`,
+        body: bookedText(context, booked),
+        actionUrl: "/agenda",
+      });
+    return agendaView(context, stored);
+  });
 });

@@ -1,5 +1,4 @@
 /** Attendances under a benefit agreement that customers ask for, with a time where one is needed. */
-import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -24,6 +23,8 @@ import { joinSales } from "../orders/shared/joining.ts";
 import {
   accessOf,
   agreementView,
+  isAway,
+  isBeingPaid,
   isUnpaid,
   professionalsOf,
   resourceOf,
@@ -35,7 +36,7 @@ import { slotsOf } from "./bookings.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
 import { sellerOf } from "./sellers.ts";
 import { personId } from "./shared/own.ts";
-import { orderView } from "./shared/views.ts";
+import { orderView, payAddress } from "./shared/views.ts";
 import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
 const AUTHORIZATION = "TIPO_AUTHORIZATION";
@@ -94,13 +95,6 @@ function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson 
     { right: null },
   );
 }
-
-/** Money that is on its way is waited for. */
-const isBeingPaid = (context: Context, id: string): boolean =>
-  context
-    .records(TransactionSchema)
-    .list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" }, limit: 20 })
-    .some(({ paid, timeout }) => paid || timeout);
 
 export function endHolds(context: Context, now = new Date()): void {
   for (const { id, data } of context.store.list(HOLD, context.orgId)) {
@@ -192,7 +186,14 @@ function chosenBy(
   const professional = professionals.find((row) => row.personId === professionalId);
   if (professionals.length && !professional) throw invalid("Escolha o profissional.", "professionalId");
   const resource = resourceOf(context, professional?.personId);
-  if (owner.authorizationRequiresSchedule && resource && !startTime) throw invalid("Escolha o horário.", "startTime");
+  if (owner.authorizationRequiresSchedule && !startTime) {
+    if (resource) throw invalid("Escolha o horário.", "startTime");
+    if (isAway(context, professional?.personId))
+      throw invalid(
+        `${professional!.personName} não tem horários agora. Escolha outro profissional, ou fale com a empresa.`,
+        "professionalId",
+      );
+  }
   if (startTime && (!resource || resource.id !== resourceId))
     throw invalid("Este profissional não atende com hora marcada. Escolha de novo.", "resourceId");
   return { serviceIds, names: chosen.map((service) => service!.serviceName).join(", "), professional, resource };
@@ -247,7 +248,9 @@ function request(
         professionalName: professional?.personName,
       },
     });
-    const minutes = owner.authorizationPaymentMinutes || (isPublic ? USUAL_MINUTES : 0);
+    // Who has signed in and can't pay from afar settles it with the company.
+    const isAwaited = isPublic || payAddress(context, order);
+    const minutes = owner.authorizationPaymentMinutes || (isAwaited ? USUAL_MINUTES : 0);
     return minutes && isUnpaid(order) ? hold(context, order, minutes) : order;
   });
 }
@@ -262,14 +265,31 @@ rule(PortalService.method.createAuthorization, (wish, context) => {
   const agreement = findAgreement(context, wish.partnershipId);
   const person = context.records(PersonSchema).get(personId(context));
   demandAccess(context, agreement, person);
+  demandFewUnpaid(context, person);
   return { authorization: orderView(context, request(context, person, agreement, wish, false)) };
 });
 
-/** Nobody fills the agenda under one name. */
-function demandNoOther(context: Context, person: PersonJson): void {
-  const pending = orders(context)
+const pendingOf = (context: Context, person: PersonJson): PedidoJson[] =>
+  orders(context)
     .list({ match: { tipo: AUTHORIZATION, "pessoa.id": person.id, situacao: "PENDENTE" } })
     .filter(({ origem }) => origem === "portal");
+
+/** A family's appointments, and not a professional's whole day. */
+const MOST_UNPAID = 3;
+
+function demandFewUnpaid(context: Context, person: PersonJson): void {
+  const unpaid = pendingOf(context, person).filter((order) => order.agendaEventId && isUnpaid(order));
+  if (unpaid.length >= MOST_UNPAID)
+    throw new Refusal(
+      409,
+      "REQUEST_OPEN",
+      `Você já tem ${MOST_UNPAID} horários à espera de pagamento. Pague um deles para marcar outro, ou aguarde: o que não é pago volta para a agenda.`,
+    );
+}
+
+/** Nobody fills the agenda under one name. */
+function demandNoOther(context: Context, person: PersonJson): void {
+  const pending = pendingOf(context, person);
   if (pending.some((order) => isUnpaid(order) && context.store.get(HOLD, context.orgId, order.id!))) {
     throw new Refusal(
       409,

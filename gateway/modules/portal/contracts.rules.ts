@@ -1,23 +1,31 @@
 /** Contracts and membership cards that customers take out by themselves. */
-import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
+import {
+  PartnershipContactSchema,
+  type PartnershipContactJson,
+} from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService, type CreateContractRequestJson } from "#schema/portal/portal_pb.js";
 import { isAreaOpen } from "../../../src/core/config/portalAreas.ts";
 import { dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { CARD, cardFacts, isPaid, isValid, PHOTO_FOLDER } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { firstIdOf } from "../contracts/shared/cycles.ts";
+import { cancelOrder } from "../orders/shared/cancel.ts";
 import { cardsOf, renewCard } from "../membershipcards/shared/cards.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
 import { withUploads } from "../orders/shared/files.ts";
 import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { agreements, contractsFor, isUnpaid, offerOf, shownAgreements } from "./agreements.ts";
+import { everyDay } from "../titles/shared/daily.ts";
+import { agreements, contractsFor, isBeingPaid, isCovered, isUnpaid, offerOf, shownAgreements } from "./agreements.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
 import { readPicture } from "./shared/pictures.ts";
 import { sellerOf } from "./sellers.ts";
@@ -74,7 +82,12 @@ function takeOut(
     const waiting = known.find(
       (order) => isUnpaid(order) && order.origem === "portal" && order.situacao === "PENDENTE",
     );
-    if (waiting) return waiting;
+    // What is offered at another price by now is taken out anew, unless money for it is on its way.
+    const isSame =
+      waiting?.contract?.renewalNumber ||
+      waiting?.servicos?.every((line) => toCents(line.valorUnitarioOriginal) === toCents(offer.valor));
+    if (waiting && (isSame || paidCents(waiting) || isBeingPaid(context, waiting.id!))) return waiting;
+    if (waiting) cancelOrder(context, waiting.id!, "Contratado de novo, por outro valor", null);
     const card = offer.carteirinha ? known.find((order) => order.tipo === CARD && isValid(order)) : undefined;
     if (card) {
       const { podeRenovar, renovacaoId, validade, renovacaoDisponivelEm } = cardFacts(card);
@@ -136,18 +149,36 @@ rule(PortalService.method.confirmPublicContract, ({ token }, { store }) => ({
 }));
 
 joinSales("portalAgreements", {
-  /** Whoever has paid what an agreement asks for belongs to it. */
+  /** Whoever has paid what an agreement asks for belongs to it, until that ends or the payment is taken back. */
   changed: (context, order) => {
     const { id: personId, nome: personName } = order.pessoa ?? {};
-    if (!order.contract || !personId || !isPaid(order)) return;
+    if (!order.contract || !personId) return;
+    const holders = context.records(PartnershipContactSchema);
     for (const { partnership, person } of agreements(context)) {
       if (!person.contractServiceId || !order.servicos?.some(({ servicoId }) => servicoId === person.contractServiceId))
         continue;
       const holder = { partnershipId: partnership.id, personId };
-      const holders = context.records(PartnershipContactSchema);
-      if (!holders.exists({ match: holder })) holders.create({ ...holder, personName });
+      const known = holders.first({ match: holder });
+      if (known) endHolder(context, known, person.contractServiceId);
+      else if (isPaid(order)) holders.create({ ...holder, personName, contractId: firstIdOf(order) });
     }
   },
+});
+
+/** Whom the staff has entered stays. */
+function endHolder(context: Context, { id, personId = "", contractId }: PartnershipContactJson, serviceId: string) {
+  if (contractId && !isCovered(contractsFor(context, personId, serviceId)))
+    context.records(PartnershipContactSchema).remove(id!);
+}
+
+everyDay((context) => {
+  for (const { partnership, person } of agreements(context)) {
+    const conditions = [{ fieldName: "contractId", operator: "NOT_NULL" as const }];
+    const holders = context
+      .records(PartnershipContactSchema)
+      .list({ match: { partnershipId: partnership.id }, conditions });
+    if (person.contractServiceId) for (const holder of holders) endHolder(context, holder, person.contractServiceId);
+  }
 });
 
 // --- The card

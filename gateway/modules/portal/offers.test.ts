@@ -9,12 +9,14 @@ import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type {
   PortalContractJson,
   PortalDailyReportJson,
   PortalOrderJson,
+  PortalWorkdayJson,
   PublicRequestViewJson,
 } from "#schema/portal/portal_pb.js";
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
@@ -260,6 +262,13 @@ describe("a membership card", () => {
 describe("an authorization", () => {
   // The cards of the customers are good then.
   beforeEach(() => void at("2027-01-05T15:00:00Z"));
+  beforeAll(() => {
+    const holder = { partnershipId: ids.partnership, personId: ids.ana };
+    const holders = system.records(PartnershipContactSchema);
+    // Her card had lapsed when she was made one for 2031.
+    expect(holders.exists({ match: holder })).toBe(false);
+    holders.create({ ...holder, personName: "ana" });
+  });
   const tomorrow = "2027-01-06";
   const time = (clock: string) => new Date(`${tomorrow}T${clock}:00-03:00`).toISOString();
   const wish = (clock?: string) => ({
@@ -302,6 +311,49 @@ describe("an authorization", () => {
     expect(states()).toEqual(["FECHADO", "EVENT_STATUS_CONFIRMED"]);
     expect(await office("POST", "/cancel", { reason: "Médico doente", cancelPaid: true })).toBe("done");
     expect(states()).toEqual(["CANCELADO", "EVENT_STATUS_CANCELLED"]);
+  });
+
+  it("asked for by who has signed in holds few times, each for half an hour, and none while the doctor is away", async () => {
+    system.records(PaymentMethodSchema).create({
+      nome: "Pix",
+      tipoPagamento: "PIX",
+      disponivelCheckout: true,
+      integration: { gateway: "PIX", gatewayPix: { chavePix: cpfs.ana } },
+    });
+    const made = [];
+    for (const clock of ["09:00", "09:30", "10:00"]) made.push((await ask(customers.bia, clock)).authorization);
+    expect(await outcome(ask(customers.bia, "10:30"))).toContain("à espera de pagamento");
+    endHolds(system, new Date(Date.now() + 31 * 60_000));
+    expect(made.map(({ id }) => orders(system).get(id!).situacao)).toEqual(["CANCELADO", "CANCELADO", "CANCELADO"]);
+
+    const owner = system.records(PersonSchema).get(ids.clinic);
+    const resource = system.records(ResourceSchema).get(ids.resource);
+    system.records(PersonSchema).update(ids.clinic, { ...owner, authorizationRequiresSchedule: true });
+    system.records(ResourceSchema).update(ids.resource, { ...resource, inactive: true });
+    expect(await outcome(ask(customers.bia))).toContain("não tem horários agora");
+    system.records(ResourceSchema).update(ids.resource, resource);
+    system.records(PersonSchema).update(ids.clinic, owner);
+  });
+
+  it("keeps its time when the doctor closes the day, and both she and the company are told", async () => {
+    const { authorization } = await ask(customers.bia, "11:00");
+    pay(authorization.id!);
+    const doctor = createAccount(system, system.records(PersonSchema).get(ids.doctor), { status: "active" });
+    setPassword(system, doctor.id!, await credentialOf(password));
+    const herself = await enterAs("doutora@x.example");
+    const { days } = await call<{ days: PortalWorkdayJson[] }>(herself, "GET", "/portal/my-agenda");
+    const save = (body: object = {}) =>
+      call<{ days: PortalWorkdayJson[] }>(herself, "PUT", "/portal/my-agenda", {
+        days: days.map((one) => ({ ...one, active: one.dayOfWeek !== "DAY_OF_WEEK_WEDNESDAY" })),
+        ...body,
+      });
+    expect(await outcome(save())).toContain("06/01/2027 às 11:00, bia");
+    expect((await save({ keepsBooked: true })).days[2]!.active).toBe(false);
+    const { agendaEventId = "" } = orders(system).get(authorization.id!);
+    expect(system.records(EventSchema).get(agendaEventId).status).toBe("EVENT_STATUS_CONFIRMED");
+    system
+      .records(ResourceSchema)
+      .update(ids.resource, { ...system.records(ResourceSchema).get(ids.resource), availability: [] });
   });
 
   it("asked for without an account tells nothing of a person, and gives its time back when nobody pays", async () => {
@@ -348,6 +400,94 @@ describe("an authorization", () => {
       "done",
       expect.stringContaining("REQUEST_OPEN"),
     ]);
+  });
+});
+
+describe("an agreement that comes with a monthly service", () => {
+  let club: string;
+  const access = async (customer: Context) =>
+    (
+      await call<{ agreements: { id: string; access: string }[] }>(customer, "POST", "/portal/partnerships/list")
+    ).agreements.find(({ id }) => id === club)!.access;
+  const join = async (customer: Context) =>
+    (await call<Contract>(customer, "POST", "/portal/contracts", { serviceId: "club" })).contract;
+  const holdersByContract = (asks: boolean) =>
+    system.records(ConfigSchema).update("loja", {
+      ...system.records(ConfigSchema).get("loja"),
+      vendasAutorizadas: { titularPorConvenio: asks },
+    });
+
+  beforeAll(() => {
+    system.records(ServicoSchema).create({ nome: "Clube", valorUnitario: 69.9 }, "club");
+    const person = system.records(PersonSchema).create({
+      name: "Clube",
+      status: "PERSON_STATUS_ACTIVE",
+      showInPortal: true,
+      contractServiceId: "club",
+    });
+    club = system.records(PartnershipSchema).create({ name: "Clube", personId: person.id }).id!;
+    for (const serviceId of ["visit", "exam"])
+      system.records(PartnershipServiceSchema).create({ partnershipId: club, serviceId, serviceName: serviceId });
+  });
+  afterAll(() => void holdersByContract(true));
+
+  it.each([true, false])("serves while it is paid, with holders registered: %s", async (asks) => {
+    at("2027-01-04T15:00:00Z");
+    holdersByContract(asks);
+    expect(await access(customers.cleo)).toBe("offer");
+    const first = await join(customers.cleo);
+    expect(await access(customers.cleo)).toBe("payment");
+    pay(first.id!);
+    expect(await access(customers.cleo)).toBe("ready");
+    // The next month is due, and nobody pays it.
+    at("2027-02-01T15:00:00Z");
+    const { pedido: next } = await call<{ pedido: PedidoJson }>(
+      world.as("loja.admin"),
+      "POST",
+      `/pedidos/${first.id}/clone`,
+    );
+    expect(await access(customers.cleo)).toBe("ready");
+    at("2027-02-10T15:00:00Z");
+    expect(await access(customers.cleo)).toBe("payment");
+    pay(next.id!);
+    expect(await access(customers.cleo)).toBe("ready");
+    cancelOrder(system, next.id!, "Desistiu", null);
+    cancelOrder(system, first.id!, "Desistiu", null);
+    expect(await access(customers.cleo)).toBe("offer");
+  });
+
+  it("begins on the day of its payment, at the price that was offered last", async () => {
+    at("2027-03-01T15:00:00Z");
+    const first = await join(customers.bia);
+    expect((await join(customers.bia)).id).toBe(first.id);
+    system.records(ServicoSchema).update("club", { nome: "Clube", valorUnitario: 89.9 });
+    at("2027-03-29T15:00:00Z");
+    const { id = "", valorTotal } = await join(customers.bia);
+    expect([valorTotal, orders(system).get(first.id!).situacao]).toEqual([89.9, "CANCELADO"]);
+    at("2027-04-10T15:00:00Z");
+    const { contract, valorTotal: paid, divida = 0 } = pay(id);
+    expect([day(contract!.startDate), day(contract!.recurrenceDueDate), paid, divida]).toEqual([
+      "2027-04-10",
+      "2027-05-10",
+      89.9,
+      0,
+    ]);
+    expect(await access(customers.bia)).toBe("ready");
+    // What the company no longer does is no longer offered.
+    const offered = async () =>
+      (
+        await call<{ agreements: { id: string; services: { serviceId: string }[] }[] }>(
+          customers.bia,
+          "POST",
+          "/portal/partnerships/list",
+        )
+      ).agreements
+        .find((one) => one.id === club)!
+        .services.map(({ serviceId }) => serviceId);
+    const exam = system.records(ServicoSchema).get("exam");
+    system.records(ServicoSchema).update("exam", { ...exam, situacao: "INATIVO" });
+    expect(await offered()).toEqual(["visit"]);
+    system.records(ServicoSchema).update("exam", exam);
   });
 });
 

@@ -10,6 +10,8 @@ import type {
 } from "#schema/ecommerce/checkout_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentType, isDocumentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
@@ -19,7 +21,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { amountFor, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
+import { amountFor, boletoDay, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { companyAddress, companyLine } from "./address.ts";
 import { accountData } from "./buyers.ts";
@@ -206,11 +208,19 @@ export const isHosted = ({ integration }: PaymentMethodJson): boolean =>
   !integration?.publicKey ||
   (integration.modalidadeCartao ?? "MODALIDADE_CARTAO_TRANSPARENTE") !== "MODALIDADE_CARTAO_TRANSPARENTE";
 
+/** A time that a customer has booked is given back before he could pay a boleto. */
+function endsBefore({ tipo, origem, agendaEventId, transactionsOnline }: PedidoJson, due: Day): boolean {
+  const until = transactionsOnline?.paymentLinkExpirationDate;
+  return (
+    tipo === "TIPO_AUTHORIZATION" && origem === "portal" && Boolean(agendaEventId && until) && dayOf(until!) <= due
+  );
+}
+
 /** What the page offers. A payment from it may name nothing else: the till's own methods have other discounts. */
-const isOffered = (
-  { valorTotal }: PedidoJson,
-  { disponivelCheckout, valorVendaMaiorQue }: PaymentMethodJson,
-): boolean => Boolean(disponivelCheckout) && Number(valorVendaMaiorQue ?? 0) <= Number(valorTotal ?? 0);
+const isOffered = (order: PedidoJson, method: PaymentMethodJson): boolean =>
+  Boolean(method.disponivelCheckout) &&
+  Number(method.valorVendaMaiorQue ?? 0) <= Number(order.valorTotal ?? 0) &&
+  !(method.tipoPagamento === "BOLETO" && endsBefore(order, boletoDay(order, method)));
 
 export function demandOffered(order: PedidoJson, store: EcommerceJson | undefined, method: PaymentMethodJson): void {
   if (!isOffered(order, method) || store?.paymentMode === "PAYMENT_MODE_OFFLINE")

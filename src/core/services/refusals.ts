@@ -13,6 +13,7 @@ export const refusalCodes = [
   "DEVOLUCAO_EXISTENTE",
   "DONE_BY_OTHER",
   "EVENT_PAID",
+  "HOURS_BOOKED",
   "INCONSISTENT",
   "LOJA_DESATIVADA",
   "MESA_OCUPADA",

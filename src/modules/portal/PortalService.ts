@@ -277,7 +277,9 @@ class Portal extends PortalBaseService {
     (await this.call(calls.createAppointment, wish, { once: this.once.of("appointment", JSON.stringify(wish)) }))
       .appointment!;
   getMyAgenda = () => this.call(calls.getMyAgenda, {});
-  updateMyAgenda = (days: PortalWorkdayJson[]) => this.call(calls.updateMyAgenda, { days });
+  /** With `keepsBooked`, also where somebody is booked in hours that close by it. */
+  updateMyAgenda = (days: PortalWorkdayJson[], keepsBooked = false) =>
+    this.call(calls.updateMyAgenda, { days, keepsBooked });
 
   // --- Service orders and their daily reports
 

@@ -10,7 +10,7 @@ import { makeBoleto } from "../../../../src/core/brazil/boleto.ts";
 import { pixCode } from "../../../../src/core/brazil/pix.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCents, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
@@ -180,6 +180,12 @@ interface Options {
   isOnly?: boolean;
 }
 
+/** When a boleto of today would be due. */
+export function boletoDay({ transactionsOnline }: PedidoJson, { integration }: PaymentMethodJson): Day {
+  const wanted = transactionsOnline?.preferredDueDate ? dayOf(transactionsOnline.preferredDueDate) : "";
+  return wanted >= today() ? wanted : addDays(today(), Number(integration?.gatewayDiasValidade) || USUAL_DAYS);
+}
+
 export function chargeBoleto(
   context: Context,
   order: PedidoJson,
@@ -190,14 +196,8 @@ export function chargeBoleto(
   if (!(cpfCnpj || order.pessoa?.cpfCnpj))
     throw invalid("Informe o CPF ou CNPJ do cliente para emitir o boleto.", "personData.cpfCnpj");
   const amount = amountFor(context, order, method, part);
-  const {
-    gatewayDiasValidade,
-    diasPagamentoAposVencimento,
-    convenioCobranca = "",
-    carteiraCobranca = "",
-  } = method.integration ?? {};
-  const wanted = order.transactionsOnline?.preferredDueDate ? dayOf(order.transactionsOnline.preferredDueDate) : "";
-  const due = wanted >= today() ? wanted : addDays(today(), Number(gatewayDiasValidade) || USUAL_DAYS);
+  const { diasPagamentoAposVencimento, convenioCobranca = "", carteiraCobranca = "" } = method.integration ?? {};
+  const due = boletoDay(order, method);
   const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
   const free = `${digits(convenioCobranca, 7)}${digits(String(Date.now()), 16)}${digits(carteiraCobranca || "17", 2)}`;
   const until = endOf(addDays(due, Number(diasPagamentoAposVencimento) || 0));
