@@ -1,8 +1,15 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { DayOfWeekJson } from "#schema/agenda/common/common_pb.js";
+import { EventSchema } from "#schema/agenda/event/event_pb.js";
+import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
+import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
+import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
+import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let shop: TestCompanies;
@@ -86,4 +93,67 @@ it("passes on no more than the agreement charges, and has each service once", as
     "O repasse de Retorno não pode ser maior que o valor",
   );
   expect(await add({ serviceId: "visit", amount: 10 })).not.toBe("done");
+});
+
+it("follows whoever serves, with price, share and appointment, unless somebody has typed the price", async () => {
+  const person = (name: string) => ana.records(PersonSchema).create({ name, status: "PERSON_STATUS_ACTIVE" }).id!;
+  const [otavio, helena] = [person("Otávio"), person("Helena")];
+  const hours = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY"].map((day) => ({
+    dayOfWeek: `DAY_OF_WEEK_${day}` as DayOfWeekJson,
+    startTime: "08:00",
+    endTime: "18:00",
+    active: true,
+  }));
+  const schedule = ana.records(ScheduleSchema).create({ name: "Clínica", active: true, availability: hours });
+  const resource = (personId: string, name: string) =>
+    ana.records(ResourceSchema).create({ name, personId, scheduleId: schedule.id }).id!;
+  const [his, hers] = [resource(otavio, "Otávio"), resource(helena, "Helena")];
+  const row = { partnershipId: agreement, prices: [{ serviceId: "visit", amount: 120, commission: 80 }] };
+  ana.records(PartnershipProfessionalSchema).create({ ...row, personId: otavio, personName: "Otávio" });
+  ana.records(PartnershipProfessionalSchema).create({
+    ...row,
+    personId: helena,
+    personName: "Helena",
+    prices: [{ serviceId: "visit", amount: 100, commission: 70 }],
+  });
+  const book = (startTime: string, resourceId: string) =>
+    ana.records(EventSchema).create({
+      title: "Consulta",
+      startTime,
+      endTime: new Date(Date.parse(startTime) + 3_600_000).toISOString(),
+      status: "EVENT_STATUS_CONFIRMED",
+      scheduleId: schedule.id,
+      resources: [{ resourceId }],
+    }).id!;
+  const agendaEventId = book("2027-04-07T17:00:00Z", his);
+  const partnership = { partnershipId: agreement, professionalId: otavio, professionalName: "Otávio" };
+  const { id = "" } = (await call("POST", "/authorized-sales", { pedido: { partnership, agendaEventId } })).pedido;
+  const add = (service: object) =>
+    call("POST", `/authorized-sales/${id}/servicos`, { serviceId: newId(), service: { servicoId: "visit", ...service } });
+  await add({ quantidade: 2 });
+  await add({ quantidade: 1, valorUnitario: 90 });
+  const change = (next: object) =>
+    call("PUT", `/authorized-sales/${id}`, {
+      id,
+      pedido: { partnership: { ...partnership, ...next } },
+      updateMask: { paths: ["partnership"] },
+    });
+  const toHelena = { professionalId: helena, professionalName: "Helena" };
+  const taken = book("2027-04-07T17:30:00Z", hers);
+  expect(await outcome(change(toHelena))).toContain("Helena não está livre em 07/04/2027 às 14:00");
+  ana.records(EventSchema).remove(taken);
+  const { servicos = [], valorTotal } = (await change(toHelena)).pedido;
+  expect([valorTotal, ...servicos.map(({ valorUnitario, repasseValor }) => [valorUnitario, repasseValor])]).toEqual([
+    290,
+    [100, 140],
+    [90, 70],
+  ]);
+  const { resources = [] } = ana.records(EventSchema).get(agendaEventId);
+  expect(resources.map(({ resourceName }) => resourceName)).toEqual(["Helena"]);
+
+  const other = (await call<{ partnership: { id: string } }>("POST", "/convenios", { partnership: { name: "Outro" } }))
+    .partnership.id;
+  expect(await outcome(change({ partnershipId: other, partnershipName: "Outro" }))).toContain(
+    'Outro não atende "Consulta"',
+  );
 });

@@ -18,7 +18,7 @@ import { headerChanges, newDocument, PRESCRIBE, withWholeDay } from "./shared/do
 import { joinSales } from "./shared/joining.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
-import { withCustomersPrices } from "./shared/lines.ts";
+import { withAgreedTerms, withCustomersPrices } from "./shared/lines.ts";
 import {
   changeOrder,
   demandOpen,
@@ -260,6 +260,11 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
       if (stored.situacao === "PENDENTE" && hasOtherCustomer && !stored.pagamentos?.some(isEffective))
         next = withCustomersPrices(context, next, stored);
+      const agreed = withAgreedTerms(context, next, stored);
+      if (differs(next, agreed, ["servicos"])) {
+        demandOpen(stored);
+        next = agreed;
+      }
       if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers))
         next = withDiscounts(context, next, stored);
       const whole = settled(context, next);

@@ -12,7 +12,7 @@ import { PartnershipServiceSchema } from "#schema/partnershipservice/partnership
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { PortalAgreementJson, PortalOfferJson, PortalProfessionalJson } from "#schema/portal/portal_pb.js";
-import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
+import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
@@ -21,6 +21,7 @@ import { toCents } from "../../../src/core/money/money.ts";
 import { periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { CARD, isPaid, isValid } from "../../../src/modules/membershipcards/shared/cards.ts";
 import type { Context } from "../../core/context.ts";
+import { resourceOf } from "../agenda/shared/bookings.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { hasValidCard } from "../membershipcards/shared/cards.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -152,15 +153,6 @@ export function accessOf(
   if (isHolder && last?.tipo === CARD) return { access: "card" };
   return { access: contractServiceId ? "offer" : isHolder ? "card" : "closed" };
 }
-
-/** Where a professional's times are booked. */
-export const resourceOf = (context: Context, personId = ""): ResourceJson | undefined =>
-  personId
-    ? context
-        .records(ResourceSchema)
-        .list({ match: { personId } })
-        .find(({ inactive, scheduleId }) => !inactive && scheduleId)
-    : undefined;
 
 /** Has an agenda that takes nobody now, such as during an illness. */
 export const isAway = (context: Context, personId = ""): boolean =>

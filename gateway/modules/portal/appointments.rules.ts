@@ -17,11 +17,10 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
-import { book, changeEvent } from "../agenda/shared/bookings.ts";
+import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
 import { openHours } from "../agenda/shared/hours.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { resourceOf } from "./agreements.ts";
 import { bookable, zoneOf } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
 

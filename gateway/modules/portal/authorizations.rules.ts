@@ -14,7 +14,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { beforeEnding, book, changeEvent } from "../agenda/shared/bookings.ts";
+import { beforeEnding, book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events } from "../agenda/shared/events.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
@@ -27,7 +27,6 @@ import {
   isBeingPaid,
   isUnpaid,
   professionalsOf,
-  resourceOf,
   servicesOf,
   shownAgreements,
   type Agreement,

@@ -69,6 +69,15 @@ function placeOf(
   return { schedule: isGone ? { id: wanted, name: before.scheduleName } : scheduleOf(context, wanted), resources };
 }
 
+/** Where a professional's times are booked. */
+export const resourceOf = (context: Context, personId = ""): ResourceJson | undefined =>
+  personId
+    ? context
+        .records(ResourceSchema)
+        .list({ match: { personId } })
+        .find(({ inactive, scheduleId }) => !inactive && scheduleId)
+    : undefined;
+
 export const usualLength = (schedule: ScheduleJson): number => schedule.config?.defaultEventDuration || USUAL_LENGTH;
 
 export function freeTimes(context: Context, wish: Wish): { slots: AvailableSlotJson[]; closedReason: string } {

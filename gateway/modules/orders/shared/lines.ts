@@ -298,6 +298,38 @@ function agreedTerms(
   };
 }
 
+/**
+ * Services follow the agreement and the professional who serves: what somebody has typed stays the price, and the share is
+ * always that of whoever serves.
+ */
+export function withAgreedTerms(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
+  const [now, was] = [order.partnership ?? {}, before.partnership ?? {}];
+  const isSame = (name: "partnershipId" | "professionalId") => (now[name] ?? "") === (was[name] ?? "");
+  if (isSame("partnershipId") && isSame("professionalId")) return order;
+  const servicos = order.servicos?.map((line) => {
+    const former = agreedTerms(context, before, line.servicoId);
+    const agreed = agreedTerms(context, order, line.servicoId);
+    if (!former && !agreed) return line;
+    if (!agreed && now.partnershipId)
+      throw invalid(
+        `${now.partnershipName || "O convênio"} não atende "${line.servicoNome}". Retire o serviço antes de trocar o convênio.`,
+        "pedido.partnership",
+      );
+    const service = context.records(ServicoSchema).find(line.servicoId ?? "");
+    const original = agreed?.amount ?? Number(service?.valorUnitario ?? line.valorUnitarioOriginal ?? 0);
+    const repasseValor = fromCents(Math.round(toCents(agreed?.commission) * Number(line.quantidade ?? 1)));
+    const valorUnitario = line.precoManual ? line.valorUnitario : original;
+    return {
+      ...line,
+      repasseValor,
+      valorUnitario,
+      valorUnitarioOriginal: original,
+      precoManual: valorUnitario !== original,
+    };
+  });
+  return { ...order, servicos };
+}
+
 export function serviceLine(
   context: Context,
   order: PedidoJson,
