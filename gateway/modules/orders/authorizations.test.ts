@@ -129,7 +129,10 @@ it("follows whoever serves, with price, share and appointment, unless somebody h
   const partnership = { partnershipId: agreement, professionalId: otavio, professionalName: "Otávio" };
   const { id = "" } = (await call("POST", "/authorized-sales", { pedido: { partnership, agendaEventId } })).pedido;
   const add = (service: object) =>
-    call("POST", `/authorized-sales/${id}/servicos`, { serviceId: newId(), service: { servicoId: "visit", ...service } });
+    call("POST", `/authorized-sales/${id}/servicos`, {
+      serviceId: newId(),
+      service: { servicoId: "visit", ...service },
+    });
   await add({ quantidade: 2 });
   await add({ quantidade: 1, valorUnitario: 90 });
   const change = (next: object) =>

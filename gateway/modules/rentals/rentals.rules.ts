@@ -4,9 +4,12 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
 import { RentCarService } from "#schema/rentcar/rentcar_pb.js";
+import type { ChargeJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { isRateLine, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
+import { isRateLine, lateDays, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
 import { carOf } from "../../../src/modules/rentals/shared/vehicle.ts";
 import { Context } from "../../core/context.ts";
 import { pick } from "../../core/pick.ts";
@@ -72,10 +75,27 @@ function chosenCar(context: Context, block: RentCarJson, before: RentCarJson): R
 
 const time = (date?: string) => (date ? formatDatetime(date, "HH:mm") : "");
 
+const carName = ({ vehicleMake, vehicleModel, vehicleLicensePlate }: RentCarJson) =>
+  [vehicleMake, vehicleModel, vehicleLicensePlate].filter(Boolean).join(" ");
+
+/** A car on the road comes back first: else somebody else would get it, and the used days would be given away. */
+function demandBack(order: PedidoJson): void {
+  const { vehicleId, startDate, returnedAt, notPickedUp } = order.rentCar ?? {};
+  const isOut = vehicleId && startDate && Date.parse(startDate) <= Date.now() && !returnedAt && !notPickedUp;
+  if (!isOut || order.situacao === "CANCELADO") return;
+  throw new Refusal(
+    409,
+    "CARRO_COM_CLIENTE",
+    `${carName(order.rentCar!)} saiu em ${formatDatetime(startDate, "DD/MM HH:mm")} e ainda não voltou. Registre antes a devolução, e cobre os dias usados. Se o cliente nem retirou o carro, diga isso em "Opções", "Carro não foi retirado".`,
+  );
+}
+
 // Restored, it is stored again, and needs its car to be free.
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "REMOVE")) return;
   const records = reservations(new Context(store, { orgId: org }));
+  const order = action === "DELETE" ? (store.get(typeName, org, id)?.data as PedidoJson | undefined) : undefined;
+  if (order?.tipo === TYPE) demandBack(order);
   if (records.find(id)) records.remove(id);
 });
 
@@ -120,8 +140,12 @@ joinSales("rentals", {
       reservationNumber: block.hqRentalId ? block.reservationNumber : String(order.numero ?? ""),
     };
     const next = { ...order, rentCar };
-    reserve(context, next);
+    reserve(context, next, { isOut: Boolean(stored.returnedAt) && !rentCar.returnedAt });
     return next;
+  },
+  cancel: (_context, order) => {
+    if (order.tipo === TYPE) demandBack(order);
+    return order;
   },
   /** A copy is another rental: same renter and car, with neither its days nor what happened on the way. */
   clone: (context, order, useCurrentPrices) => {
@@ -229,19 +253,22 @@ rule(method.addExtra, ({ reservationId = "", extra: sent = {} }, context) => ({
   }),
 }));
 
-rule(method.addCharge, ({ reservationId = "", charge: sent = {} }, context) => ({
-  reservation: changeRental(context, reservationId, (order) => {
-    if (isGone(order, sent.id)) return order;
-    const { charge, line } = chargeOf(
-      context,
-      sent,
-      order.rentCar?.charges?.find(({ id }) => id && id === sent.id),
-    );
-    return {
-      ...withLine(context, order, line),
-      rentCar: { ...order.rentCar, charges: placed(order.rentCar?.charges, charge) },
-    };
-  }),
+function withCharge(context: Context, order: PedidoJson, sent: ChargeJson): PedidoJson {
+  const { charge, line } = chargeOf(
+    context,
+    sent,
+    order.rentCar?.charges?.find(({ id }) => id && id === sent.id),
+  );
+  return {
+    ...withLine(context, order, line),
+    rentCar: { ...order.rentCar, charges: placed(order.rentCar?.charges, charge) },
+  };
+}
+
+rule(method.addCharge, ({ reservationId = "", charge = {} }, context) => ({
+  reservation: changeRental(context, reservationId, (order) =>
+    isGone(order, charge.id) ? order : withCharge(context, order, charge),
+  ),
 }));
 
 rule(method.removeExtra, ({ reservationId = "", extraId = "" }, context) => ({
@@ -287,10 +314,23 @@ rule(method.cancelReservation, ({ id = "", reason = "" }, context) => {
   return { reservation: cancelOrder(context, id, reason) };
 });
 
+/** The charge for days beyond those agreed on; a rental has one at most. */
+const LATE = "atraso";
+/** So far ahead it matters who has been promised a car. */
+const PROMISED_DAYS = 30;
+
+const lateCharge = ({ days, cents }: { days: number; cents: number }): ChargeJson => ({
+  id: LATE,
+  type: "LATE_RETURN",
+  name: countText(days, "diária a mais", "diárias a mais"),
+  amount: fromCents(cents),
+});
+
 const km = (value: unknown) => `${Number(value).toLocaleString("pt-BR")} km`;
 
 /** The car comes back: it is free from now on, and the fleet knows how far it has gone. What is owed stays owed. */
-rule(method.completeReservation, ({ id = "", finalOdometer = 0, finalFuelLevel = "", notes = "" }, context) => {
+rule(method.completeReservation, (request, context) => {
+  const { id = "", finalOdometer = 0, finalFuelLevel = "", notes = "", chargesLateDays } = request;
   rentalOf(context, id);
   const reservation = changeOrder(context, id, (order) => {
     const { rentCar = {} } = order;
@@ -322,8 +362,11 @@ rule(method.completeReservation, ({ id = "", finalOdometer = 0, finalFuelLevel =
       };
       fleet.update(vehicle.id!, next, { version: false });
     }
+    const late = chargesLateDays && !rentCar.returnedAt ? lateDays(order, vehicle?.dailyRate) : undefined;
+    const charged = late?.cents ? withCharge(context, order, lateCharge(late)) : order;
     const returned = {
-      ...rentCar,
+      ...charged.rentCar,
+      notPickedUp: false,
       returnedAt: rentCar.returnedAt ?? new Date().toISOString(),
       finalOdometer,
       finalFuelLevel,
@@ -331,9 +374,59 @@ rule(method.completeReservation, ({ id = "", finalOdometer = 0, finalFuelLevel =
     };
     return withEvent(
       context,
-      { ...order, rentCar: returned },
+      { ...charged, rentCar: returned },
       "PEDIDO_EVENT_TYPE_RENTAL_CHANGED",
       `Carro devolvido com ${km(finalOdometer)}`,
+    );
+  });
+  return { reservation };
+});
+
+/** Returned in the wrong rental: the car is out again, and whoever has been promised it since is named. */
+rule(method.undoReturn, ({ id = "" }, context) => {
+  rentalOf(context, id);
+  const reservation = changeOrder(context, id, (order) => {
+    const { returnedAt, finalOdometer, finalFuelLevel: _1, returnNotes: _2, ...rentCar } = order.rentCar ?? {};
+    if (!returnedAt) return order;
+    const fleet = context.records(VehicleSchema);
+    const vehicle = rentCar.vehicleId ? fleet.find(rentCar.vehicleId) : undefined;
+    if (vehicle && vehicle.odometer === finalOdometer)
+      fleet.update(
+        vehicle.id!,
+        {
+          ...vehicle,
+          odometer: rentCar.vehicleOdometer,
+          fuelLevel: rentCar.vehicleFuelLevel,
+          updatedAt: new Date().toISOString(),
+        },
+        { version: false },
+      );
+    const next = withoutLine(context, { ...order, rentCar }, LATE);
+    return withEvent(context, next, "PEDIDO_EVENT_TYPE_RENTAL_CHANGED", "Devolução do carro desfeita");
+  });
+  const { vehicleId = "", startDate } = reservation.rentCar ?? {};
+  const [next] = conflictsOf(context, {
+    id: vehicleId,
+    startDate,
+    endDate: new Date(Date.now() + PROMISED_DAYS * 86_400_000).toISOString(),
+    except: [id],
+  });
+  const promised =
+    next &&
+    `${carName(reservation.rentCar!)} está reservado de ${formatDatetime(next.startDate, "DD/MM HH:mm")} a ${formatDatetime(next.endDate, "DD/MM HH:mm")}${next.sourceNumber ? ` na Locação Nº ${next.sourceNumber}` : ""}.`;
+  return { reservation, promised };
+});
+
+rule(method.setNotPickedUp, ({ id = "", notPickedUp = false }, context) => {
+  rentalOf(context, id);
+  const reservation = changeOrder(context, id, (order) => {
+    if (Boolean(order.rentCar?.notPickedUp) === notPickedUp) return order;
+    if (order.rentCar?.returnedAt) throw invalid("O carro desta locação já foi devolvido.");
+    return withEvent(
+      context,
+      { ...order, rentCar: { ...order.rentCar, notPickedUp } },
+      "PEDIDO_EVENT_TYPE_RENTAL_CHANGED",
+      notPickedUp ? "O cliente não retirou o carro" : "O cliente retirou o carro",
     );
   });
   return { reservation };

@@ -97,6 +97,38 @@ it("charges days, extras and what happened on the way, to the cent", async () =>
   expect(await read(id)).toMatchObject({ situacao: "FECHADO", valorTotal: 525 });
 });
 
+it("a car on the road comes back before its rental ends, and what it was out longer is charged", async () => {
+  const now = new Date();
+  try {
+    const { id = "" } = await rent("argo", at("2027-05-10"), at("2027-05-12"));
+    await post(`/rentcar/${id}/rates`);
+    await pay(id, 360.7);
+    const noShow = await rent("mobi", at("2027-05-10"), at("2027-05-12"));
+    vi.setSystemTime(new Date(at("2027-05-13", "18:00")));
+    const cancel = (one = "") => outcome(post(`/pedidos/${one}/cancel`, { reason: "Desistiu" }));
+    expect(await cancel(id)).toContain("saiu em 10/05 10:00 e ainda não voltou");
+    expect(await outcome(shop.call(ana, "DELETE", `/pedidos/${noShow.id}`))).toContain("ainda não voltou");
+    await post(`/rentcar/${noShow.id}/not-picked-up`, { notPickedUp: true });
+    expect(await cancel(noShow.id)).toBe("done");
+
+    // Four begun days, of which two were agreed on.
+    const back = () => post(`/rentcar/${id}/complete`, { finalOdometer: 900, chargesLateDays: true });
+    const { reservation } = await back();
+    expect([reservation.valorTotal, reservation.divida, (await back()).reservation.valorTotal]).toEqual([
+      721.4, 360.7, 721.4,
+    ]);
+    // It was another car: this one is still out, although somebody was promised it.
+    const next = await rent("argo", at("2027-05-14"), at("2027-05-16"));
+    const undone = await post<{ reservation: PedidoJson; promised: string }>(`/rentcar/${id}/undo-return`);
+    expect(undone.promised).toContain(`de 14/05 10:00 a 16/05 10:00 na Locação Nº ${next.numero}`);
+    expect([undone.reservation.valorTotal, ana.records(VehicleSchema).get("argo").odometer]).toEqual([360.7, 500]);
+    expect(await outcome(rent("argo", at("2027-05-13", "19:00"), at("2027-05-14")))).toContain("deveria ter voltado");
+    await back();
+  } finally {
+    vi.setSystemTime(now);
+  }
+});
+
 it("a paid rental that gets longer owes the days that are new, in the cheapest mix of the car's rates", async () => {
   const { id } = await rent("mobi", at("2027-07-01"), at("2027-07-04"));
   await post(`/rentcar/${id}/rates`);

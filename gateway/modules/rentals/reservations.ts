@@ -55,8 +55,11 @@ function statusOf({ situacao, rentCar }: PedidoJson): string {
 
 const shortDate = (text?: string) => formatDatetime(text, "DD/MM HH:mm");
 
-/** Tests the car's calendar and writes the rental into it, both in the transaction that stores the rental. */
-export function reserve(context: Context, order: PedidoJson): void {
+/**
+ * Tests the car's calendar and writes the rental into it, both in the transaction that stores the rental. A car that turns out
+ * to be on the road is taken, whoever was promised it.
+ */
+export function reserve(context: Context, order: PedidoJson, { isOut = false } = {}): void {
   const { id = "", numero, pessoa, rentCar = {} } = order;
   const { vehicleId, startDate, endDate, vehicleMake, vehicleModel, vehicleLicensePlate } = rentCar;
   const records = reservations(context);
@@ -72,7 +75,7 @@ export function reserve(context: Context, order: PedidoJson): void {
     known.entity?.id === vehicleId &&
     moment(known.startDate) === moment(startDate) &&
     moment(known.endDate) === moment(endDate);
-  if (BLOCKING.includes(status) && !(isSame && BLOCKING.includes(known.status ?? ""))) {
+  if (!isOut && BLOCKING.includes(status) && !(isSame && BLOCKING.includes(known.status ?? ""))) {
     const [taken] = conflictsOf(context, { id: vehicleId, startDate, endDate, except: [id] });
     if (taken) {
       const by = taken.sourceNumber ? ` na Locação Nº ${taken.sourceNumber}` : "";

@@ -289,11 +289,22 @@ export class RentCarService extends PedidoService {
     );
   }
 
-  complete(finalOdometer: number, finalFuelLevel: string, notes: string): Promise<PedidoJson> {
-    const request = { id: this.record.id, finalOdometer, finalFuelLevel, notes };
+  complete(finalOdometer: number, finalFuelLevel: string, notes: string, chargesLateDays = false): Promise<PedidoJson> {
+    const request = { id: this.record.id, finalOdometer, finalFuelLevel, notes, chargesLateDays };
     return this.changed(
       this.call(calls.completeReservation, request, { once: this.keys.of("return", JSON.stringify(request)) }),
     );
+  }
+
+  /** The car is on the road after all; answers with whom it was promised to meanwhile. */
+  async undoReturn(): Promise<string> {
+    const answer = await this.call(calls.undoReturn, { id: this.record.id }, { skipDedup: true });
+    this.take(answer.reservation!);
+    return answer.promised ?? "";
+  }
+
+  setNotPickedUp(notPickedUp: boolean): Promise<PedidoJson> {
+    return this.changed(this.call(calls.setNotPickedUp, { id: this.record.id, notPickedUp }, { skipDedup: true }));
   }
 
   /** Makes the services of rentals that the company lacks, so that their taxes can be set before the first one. */

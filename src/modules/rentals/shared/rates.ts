@@ -1,4 +1,5 @@
 /** What a car costs for the rented time. One file for client and gateway. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { VehicleJson } from "#schema/produto/produto_pb.js";
 import { toCents } from "../../../core/money/money.ts";
 
@@ -46,6 +47,18 @@ export function ratesFor(
 }
 
 export const rateCents = totalOf;
+
+/** Days that the car was out beyond those agreed on, at the rental's own price of a day, else at the fleet's. */
+export function lateDays(
+  { rentCar = {}, servicos = [] }: Pick<PedidoJson, "rentCar" | "servicos">,
+  dailyRate: number | undefined,
+  until = new Date().toISOString(),
+): { days: number; cents: number } {
+  const { startDate, endDate } = rentCar;
+  const days = endDate ? Math.max(0, rentedDays(startDate, until) - rentedDays(startDate, endDate)) : 0;
+  const agreed = servicos.find(({ id }) => id === "diaria")?.valorUnitario;
+  return { days, cents: days * toCents(agreed ?? dailyRate) };
+}
 
 /** Lines of a rental that stand for the car itself. */
 export const isRateLine = (id = ""): boolean => id === "mensal" || id === "semanal" || id === "diaria";
