@@ -1,4 +1,5 @@
 /** Returns: typed while they are pending, finished once, taken back as long as nothing of theirs was used. */
+import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import {
   DevolucaoSchema,
   DevolucaoService,
@@ -354,15 +355,24 @@ function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
 
 function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.cartaCreditoId) return record;
-  if (record.movimentoCaixaId)
-    throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
   const refund = refundFor(context, record);
+  // Beside the cash there was a letter for the rest, where it was deleted since.
+  const rest = refund.whole - toCents(record.valorDinheiro);
+  if (record.movimentoCaixaId && rest <= 0)
+    throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
   demandRefund(refund);
-  return withLetterOf(context, record, refund.whole);
+  return withLetterOf(context, record, rest);
+}
+
+/** While something of the sale is owed, the letter is for whoever owes it: it pays his instalments too. */
+function holderOf(context: Context, record: DevolucaoJson): DevolucaoJson["pessoa"] {
+  const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
+  return order?.pessoa?.id && refundFor(context, record).owed ? customerOf(order) : record.pessoa;
 }
 
 function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): DevolucaoJson {
-  const { pessoa = {}, numero, id } = record;
+  const { numero, id } = record;
+  const pessoa = holderOf(context, record) ?? {};
   if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id))
     throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
   const letter = issueLetter(context, {
@@ -451,6 +461,25 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
     return record;
   }),
 }));
+
+/** A letter that was deleted is none: the customer gets another one, or cash. Restored, it is his again unless he got that. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== CartaCreditoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
+  const { numero, origem, origemId = "" } = (store.get(typeName, org, id)?.data ?? {}) as CartaCreditoJson;
+  const records = returns(new Context(store, { orgId: org }));
+  const record = origem === ORIGIN ? records.find(origemId) : undefined;
+  if (!record) return;
+  if (action === "DELETE") {
+    if (record.cartaCreditoId === id)
+      records.update(origemId, { ...record, cartaCreditoId: "", cartaCreditoNumero: 0 }, { version: false });
+    return;
+  }
+  if (record.situacao !== "FINALIZADA" || record.cartaCreditoId || record.movimentoCaixaId)
+    throw invalid(
+      `${labelOf(record)}, de que é a carta de crédito nº ${numero}, ${record.situacao === "FINALIZADA" ? "já foi paga ao cliente de outra forma" : "não vale mais"}.`,
+    );
+  records.update(origemId, { ...record, cartaCreditoId: id, cartaCreditoNumero: numero }, { version: false });
+});
 
 // --- The fiscal note
 

@@ -796,6 +796,33 @@ it("a return whose letter was deleted gets its note all the same, and is cancell
   expect(await back(`/${devolucaoId}/cancela`, { motivo: "Engano" })).toMatchObject({ situacao: "CANCELADA" });
 });
 
+it("a letter that was deleted is replaced by another one or by cash, and does not come back beside it", async () => {
+  const id = await soldMugs([{ formaPagamentoId: "cash", valorPago: 40 }]);
+  const made = await giveBack(id, 1, { gerarCartaCredito: true });
+  const remove = (letterId = "") => shop.call(ana, "DELETE", `/cartas-credito/${letterId}`);
+  const restore = (letterId = "") => ana.records(CartaCreditoSchema).restore(letterId);
+  await remove(made.cartaCreditoId);
+  expect(returns(ana).get(made.id!).cartaCreditoId ?? "").toBe("");
+  restore(made.cartaCreditoId);
+  expect(returns(ana).get(made.id!).cartaCreditoId).toBe(made.cartaCreditoId);
+  await remove(made.cartaCreditoId);
+  expect(await back(`/${made.id}/finaliza`, { devolverDinheiro: true })).toMatchObject({ valorDinheiro: 10 });
+  expect(() => restore(made.cartaCreditoId)).toThrow("já foi paga ao cliente de outra forma");
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("gives the letter to whoever still owes the goods, whoever brings them", async () => {
+  const id = await soldMugs([{ id: newId(), formaPagamentoId: "book", valorPago: 40 }]);
+  const { id: returnId } = await back("/gera-from-pedido", {
+    pedidoId: id,
+    itens: [{ vendaItemId: "c", quantidade: 1 }],
+  });
+  const other = ana.records(PersonSchema).create({ name: "Outra", status: "PERSON_STATUS_ACTIVE" });
+  returns(ana).update(returnId!, { ...returns(ana).get(returnId!), pessoa: { id: other.id, nome: "Outra" } });
+  const { cartaCreditoId = "" } = await back(`/${returnId}/finaliza`, { gerarCartaCredito: true });
+  expect(ana.records(CartaCreditoSchema).get(cartaCreditoId).pessoa!.id).toBe("rita");
+});
+
 it("tells what the customer still owes of a sale on credit, without what his card's acquirer owes", async () => {
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "credit");
