@@ -166,15 +166,18 @@ export function changeCart(
   );
 }
 
-/** The cart for somebody who only looks at it: at today's prices, unless he holds a code or a boleto that he may be paying right now. */
-export function lookAtCart(context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson {
+/** Its buyer holds a code or a boleto that he may be paying right now. */
+export function isPromised(context: Context, id = ""): boolean {
   const now = new Date().toISOString();
-  const open = context
+  return context
     .records(TransactionSchema)
-    .list({ match: { originId: cart.id, status: "TRANSACTION_STATUS_PENDING" } });
-  const isPromised = open.some(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
-  return cart.situacao !== "PENDENTE" || isPromised ? cart : changeCart(context, store, cart.id!);
+    .list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" } })
+    .some(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
 }
+
+/** The cart for somebody who only looks at it: at today's prices, unless it may be being paid. */
+export const lookAtCart = (context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson =>
+  cart.situacao !== "PENDENTE" || isPromised(context, cart.id) ? cart : changeCart(context, store, cart.id!);
 
 // --- Stock
 

@@ -44,6 +44,8 @@ export interface Visit {
   waitsFor?: string;
   /** Where another system wants to hear of the payment. */
   callbackUrl?: string;
+  /** Carts that were split off from this one to be paid by themselves. */
+  parts?: string[];
   /** The payment method that he has chosen. */
   paymentId?: string;
 }

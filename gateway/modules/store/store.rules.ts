@@ -2,8 +2,15 @@
 import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
-import { StockAlertSchema, StoreService, type StoreConfigResponseJson } from "#schema/ecommerce/store_pb.js";
+import {
+  StockAlertSchema,
+  StoreService,
+  type CartJson,
+  type SplitCartRequestJson,
+  type StoreConfigResponseJson,
+} from "#schema/ecommerce/store_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoTrackingJson } from "#schema/pedido/pedido_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -14,13 +21,23 @@ import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { joinList } from "../marketing/shared/joinList.ts";
-import { createOrder } from "../orders/shared/orders.ts";
+import { createOrder, orders } from "../orders/shared/orders.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 import { followArrivals } from "../stock/shared/moveStock.ts";
 import { companyAddress, companyLine } from "./address.ts";
-import { cartOf, changeCart, FROM_STORE, lookAtCart, publicCart, withItem, withoutItem, withQuantity } from "./cart.ts";
-import { demandReady } from "./checkout.ts";
+import {
+  cartOf,
+  changeCart,
+  FROM_STORE,
+  isPromised,
+  lookAtCart,
+  publicCart,
+  withItem,
+  withoutItem,
+  withQuantity,
+} from "./cart.ts";
+import { demandReady, keepVisit, visitOf } from "./checkout.ts";
 import { catalogueOf, findItems, readItem } from "./catalogue.ts";
 import { shippingOptions } from "./shipping.ts";
 import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
@@ -203,32 +220,89 @@ storeRule(StoreService.method.clearCart, ({ cartId }, { context, record }) => ({
   ),
 }));
 
-storeRule(StoreService.method.splitCart, ({ cartId, selections = [] }, { context, record }) =>
-  context.transaction(() => {
-    const cart = cartOf(context, record, cartId);
-    const isChosen =
-      (type: string) =>
-      ({ id }: { id?: string }) =>
-        selections.some(({ lineId, itemType }) => lineId === id && (itemType === "service") === (type === "service"));
-    const produtos = (cart.produtos ?? []).filter(isChosen("product"));
-    const servicos = (cart.servicos ?? []).filter(isChosen("service"));
-    if (!produtos.length && !servicos.length) throw invalid("Escolha ao menos um item do carrinho.", "selections");
-    const rest = changeCart(context, record, cart.id!, (stored) => ({
-      ...stored,
-      produtos: stored.produtos?.filter((line) => !produtos.some(({ id }) => id === line.id)),
-      servicos: stored.servicos?.filter((line) => !servicos.some(({ id }) => id === line.id)),
-    }));
-    const { pessoa, tracking, deviceInfo, cupomCodigo } = cart;
-    // The coupon is no new one: where the part is too small for it, it waits as it does in the cart.
-    const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa, cupomCodigo });
-    const chosen = changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos }));
+/** Some lines of a cart become one of their own. */
+function splitCart(
+  { context, record }: StorePlace,
+  { cartId, selections = [] }: SplitCartRequestJson,
+): { chosen: PedidoJson; rest: PedidoJson } {
+  const cart = cartOf(context, record, cartId);
+  const isChosen =
+    (type: string) =>
+    ({ id }: { id?: string }) =>
+      selections.some(({ lineId, itemType }) => lineId === id && (itemType === "service") === (type === "service"));
+  const produtos = (cart.produtos ?? []).filter(isChosen("product"));
+  const servicos = (cart.servicos ?? []).filter(isChosen("service"));
+  if (!produtos.length && !servicos.length) throw invalid("Escolha ao menos um item do carrinho.", "selections");
+  const rest = changeCart(context, record, cart.id!, (stored) => ({
+    ...stored,
+    produtos: stored.produtos?.filter((line) => !produtos.some(({ id }) => id === line.id)),
+    servicos: stored.servicos?.filter((line) => !servicos.some(({ id }) => id === line.id)),
+  }));
+  const { pessoa, tracking, deviceInfo, cupomCodigo } = cart;
+  // The coupon is no new one: where the part is too small for it, it waits as it does in the cart.
+  const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa, cupomCodigo });
+  return { chosen: changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos })), rest };
+}
+
+storeRule(StoreService.method.splitCart, (request, place) => {
+  const { context, record } = place;
+  if (request.onlyCheck) {
+    let shown: CartJson = {};
+    context.rehearse(() => (shown = publicCart(context, record, splitCart(place, request).chosen)));
+    return { newCart: shown };
+  }
+  return context.transaction(() => {
+    const { chosen, rest } = splitCart(place, request);
     // What can't be paid by itself stays where it can be changed.
     demandReady(context, chosen, record);
+    keepVisit(context, rest.id!, { parts: [...(visitOf(context, rest.id).parts ?? []), chosen.id!] });
     const isEmpty = !rest.produtos?.length && !rest.servicos?.length;
     return {
       newCart: publicCart(context, record, chosen),
       remainingCart: isEmpty ? undefined : publicCart(context, record, rest),
     };
+  });
+});
+
+/** The lines of both; of the same thing there is one line. */
+function joined<L extends PedidoProdutoJson | PedidoServicoJson>(own: readonly L[] = [], more: readonly L[] = []): L[] {
+  const itemOf = (line: L) =>
+    "servicoId" in line && line.servicoId
+      ? line.servicoId
+      : "produtoId" in line
+        ? `${line.produtoId}/${line.variationProductId ?? ""}`
+        : line.id;
+  const kept = own.map((line) => {
+    const same = more.find((other) => itemOf(other) === itemOf(line));
+    return same ? { ...line, quantidade: Number(line.quantidade) + Number(same.quantidade) } : line;
+  });
+  return [...kept, ...more.filter((line) => !own.some((other) => itemOf(other) === itemOf(line)))];
+}
+
+storeRule(StoreService.method.joinCart, ({ cartId }, { context, record }) =>
+  context.transaction(() => {
+    let cart = cartOf(context, record, cartId);
+    const parts = (visitOf(context, cart.id).parts ?? []).filter((id) => {
+      const part = orders(context).find(id);
+      return part?.tipo === "cart" && part.situacao === "PENDENTE";
+    });
+    const waiting = parts.filter((id) => isPromised(context, id));
+    if (cart.situacao === "PENDENTE" && !isPromised(context, cart.id))
+      for (const id of parts.filter((part) => !waiting.includes(part))) {
+        const { produtos, servicos, pessoa, cupomCodigo } = cartOf(context, record, id);
+        changeCart(context, record, id, (stored) => ({ ...stored, produtos: [], servicos: [], cupomCodigo: "" }));
+        const { deviceId } = visitOf(context, id);
+        if (deviceId) keepVisit(context, cart.id!, { deviceId });
+        cart = changeCart(context, record, cart.id!, (stored) => ({
+          ...stored,
+          produtos: joined(stored.produtos, produtos),
+          servicos: joined(stored.servicos, servicos),
+          cupomCodigo: stored.cupomCodigo || cupomCodigo,
+          pessoa: deviceId ? pessoa : stored.pessoa,
+        }));
+        keepVisit(context, cart.id!, { parts: waiting });
+      }
+    return { cart: publicCart(context, record, cart), waitingCartId: waiting.at(-1) };
   }),
 );
 

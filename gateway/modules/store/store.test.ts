@@ -13,6 +13,7 @@ import type {
   FavoritesResponseJson,
   ProductsResponseJson,
   ShippingResponseJson,
+  JoinCartResponseJson,
   SplitCartResponseJson,
   StoreItemJson,
 } from "#schema/ecommerce/store_pb.js";
@@ -604,6 +605,21 @@ it("pays a part of a cart in three, and leaves the rest in it", async () => {
     data.paymentMethods!.find(({ tipoPagamento }) => tipoPagamento === "CARTAO CREDITO")!.installments!.at(-1),
   ]).toEqual([45, { count: 3, value: 15 }]);
   expect(remainingCart!.produtos).toMatchObject([{ produtoId: "mel" }]);
+  // Whoever steps back without paying finds all of it in his cart, unless he may be paying it right now.
+  const join = () => call<JoinCartResponseJson>("/cart/join", { cartId: cart.id });
+  const code = await pay<{ transactionId: string }>(newCart!.id!, "/pix", { formaPagamentoId: "pix" });
+  expect(await join()).toMatchObject({ waitingCartId: newCart!.id, cart: { produtos: [{ produtoId: "mel" }] } });
+  const charges = ana.records(TransactionSchema);
+  charges.update(code.transactionId, { ...charges.get(code.transactionId), expiration: new Date(0).toISOString() });
+  const whole = (await join()).cart!;
+  expect(whole.produtos!.map(({ produtoId, quantidade }) => [produtoId, quantidade])).toEqual([
+    ["mel", 1],
+    ["cachaca", 1],
+  ]);
+  expect((await join()).cart).toMatchObject({ valorTotal: whole.valorTotal });
+  const onlyCheck = { cartId: cart.id, selections: [{ lineId: line.id, itemType: "product" }], onlyCheck: true };
+  expect((await call<SplitCartResponseJson>("/cart/split-selection", onlyCheck)).newCart!.valorTotal).toBe(45);
+  await call("/cart/remove", { cartId: cart.id, itemId: "cachaca", itemType: "product", removeAll: true });
   // A part that the store would not sell by itself leaves the cart as it is.
   const least = (minimumOrder: number) =>
     staff("PUT", "/ecommerce", {

@@ -226,6 +226,32 @@ export const useCartStore = defineStore("storeCart", () => {
     });
   };
 
+  /** What the chosen lines cost by themselves; nothing where that can't be told. */
+  const checkSelection = async (selections: CartSelectionJson[]): Promise<CartJson | undefined> => {
+    const request = { slug: storeSlug.value, cartId: cartId.value ?? "", selections, onlyCheck: true };
+    try {
+      return (await ask(calls.splitCart, request)).newCart;
+    } catch (failure) {
+      console.error("Error checking a selection:", failure);
+      return undefined;
+    }
+  };
+
+  /** Whoever comes back without having paid finds what he had chosen in his cart. Answers with what still waits for its payment. */
+  const joinCart = (): Promise<string> =>
+    inTurn(async () => {
+      const id = cartId.value ?? (storeSlug.value ? loadCartFromCookie() : null);
+      if (!storeSlug.value || !id) return "";
+      try {
+        const { cart: whole, waitingCartId = "" } = await ask(calls.joinCart, { slug: storeSlug.value, cartId: id });
+        if (whole && !isOver(whole)) await setCartData(whole);
+        return waitingCartId;
+      } catch (failure) {
+        console.error("Error joining carts:", failure);
+        return "";
+      }
+    });
+
   const goToCheckoutWithPedidoId = (id: string | null): RouteLocationRaw | false =>
     id && storeSlug.value ? { name: "StoreCheckout", params: { slug: storeSlug.value, pedidoId: id } } : false;
   return {
@@ -256,6 +282,8 @@ export const useCartStore = defineStore("storeCart", () => {
     updateItemQuantity,
     clearCart,
     splitCheckoutSelection,
+    checkSelection,
+    joinCart,
     goToCheckout: () => goToCheckoutWithPedidoId(cartId.value),
     goToCheckoutWithPedidoId,
   };

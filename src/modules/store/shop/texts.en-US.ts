@@ -59,7 +59,6 @@ export default {
   "Como quer receber?": "How do you want to receive it?",
   "Compra segura": "Secure purchase",
   Comprar: "Buy",
-  "Comprar só os marcados": "Buy only the checked ones",
   "Confira o endereço: uma letra a mais ou a menos leva a outro lugar.":
     "Check the address: one letter more or less leads elsewhere.",
   "Confira o seu e-mail": "Check your e-mail",
@@ -253,7 +252,9 @@ export default {
     "Valid for {time}. This page goes on by itself after the payment.",
   "Veja também": "See also",
   "Vence em {day}. Avisamos quando o pagamento cair.": "Due on {day}. We will tell you when the payment arrives.",
+  "Uma compra sua espera o pagamento.": "A purchase of yours is waiting for its payment.",
   "Ver carrinho": "See the cart",
+  "Ver e pagar": "See and pay",
   "Ver em grade": "Show as a grid",
   "Ver em lista": "Show as a list",
   "Ver mais": "See more",
