@@ -7,7 +7,8 @@ import {
   type ListingJson,
   type PullOrderErrorJson,
 } from "#schema/marketplace/marketplace_pb.js";
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
@@ -19,6 +20,7 @@ import { oneByOne } from "../../core/imports.ts";
 import { TURN } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { livesOn } from "../../core/uses.ts";
 import { connectionsOf, workingConnection } from "../integrations/shared/connections.ts";
 import { productLine } from "../orders/shared/lines.ts";
 import { changeOrder, createOrder, orders } from "../orders/shared/orders.ts";
@@ -48,6 +50,27 @@ rule(method.list, ({ ids = [], produtoIds = [], channel, status, filter = {} }, 
     } as object),
   };
 });
+
+livesOn({
+  of: ProdutoSchema,
+  by: ListingSchema,
+  at: "produtoId",
+  words: ["o anúncio", "anúncios"],
+  only: [{ fieldName: "status", value: "ACTIVE" }],
+  remedy: "Deixe o produto inativo e sincronize o estoque do anúncio, que então sai do ar,",
+});
+
+const accountOf = ({ connectionFieldValues }: IntegrationJson = {}): string => connectionFieldValues?.profileId ?? "";
+
+/** The connection by which an account is reached now: its own, or one that was made for the same account since. */
+function reaching(context: Context, id = ""): IntegrationJson | undefined {
+  const working = connectionsOf(context, CHANNEL).filter(isOperational);
+  const former = context.store.get(IntegrationSchema.typeName, context.orgId, id)?.data as IntegrationJson | undefined;
+  return (
+    working.find((one) => one.id === id) ??
+    (former ? working.find((one) => accountOf(one) === accountOf(former)) : workingConnection(context, CHANNEL))
+  );
+}
 
 function completed(context: Context, listing: ListingJson): ListingJson {
   const { produtoId = "", channel = CHANNEL } = listing;
@@ -82,13 +105,26 @@ rule(method.create, ({ listing = {} }, context) => {
   return { listing: listings(context).create({ ...completed(context, own), status: "DRAFT" }) };
 });
 rule(method.update, (request, context, generic) => {
-  const { listing } = generic(request);
-  return { listing: listings(context).update(listing!.id!, completed(context, listing!), { version: false }) };
+  const before = listings(context).get(request.id || request.listing?.id || "");
+  return context.transaction(() => {
+    const { listing } = generic(request);
+    // Whoever buys there pays for what the channel shows.
+    if (before.externalId && listing!.produtoId !== before.produtoId)
+      throw invalid(
+        `O anúncio está no canal com "${before.produtoNome}". Para vender outro produto, faça um anúncio novo.`,
+        "produtoId",
+      );
+    return { listing: listings(context).update(listing!.id!, completed(context, listing!), { version: false }) };
+  });
 });
 rule(method.delete, ({ id = "", hard }, context) => {
-  const { status } = listings(context).get(id);
-  if (status === "ACTIVE") throw invalid("O anúncio está no ar. Encerre-o no canal antes de excluí-lo aqui.");
-  listings(context).delete(id, hard);
+  const { status, externalId } = listings(context).get(id);
+  if (status === "ACTIVE")
+    throw invalid(
+      "O anúncio está no ar. Encerre-o no canal, ou deixe o produto inativo e sincronize o estoque, antes de excluí-lo aqui.",
+    );
+  // What was sold by it may still have to come in.
+  listings(context).delete(id, hard && !externalId);
   return { id };
 });
 
@@ -98,11 +134,27 @@ const pictureOf = ({ primaryMedia, media = [], fotos = [] }: ProdutoJson) =>
 const MOST_DAYS = 60;
 const SOURCE = "MERCADO LIVRE";
 
-const salesSince = (context: Context, days: number) =>
-  salesOf(context.store, context.orgId, Date.now() - days * 86_400_000);
+const DAY = 86_400_000;
+const SINCE = "gateway.MarketSince";
+const TAKEN = "gateway.MarketTaken";
 
-/** A sale comes in once, also where somebody has deleted its order since. */
+/** From when on sales may be missing here: a week before they were brought in last, and whatever could not come in since. */
+function openSince({ store, orgId }: Context): number {
+  const known = Number(store.get(SINCE, orgId, CHANNEL)?.data.time);
+  return known ? Math.min(known, Date.now() - 7 * DAY) : Date.now() - MOST_DAYS * DAY;
+}
+
+const openSales = (context: Context) => salesOf(context.store, context.orgId, openSince(context));
+
+/** The ad of this company, also where it was deleted here. */
+function listingOf(context: Context, externalId: string): ListingJson | undefined {
+  const query = { match: { externalId } };
+  return listings(context).first(query) ?? (listings(context).hidden(query)[0]?.data as ListingJson | undefined);
+}
+
+/** A sale comes in once, whatever has become of its order since. */
 function isTaken(context: Context, { id }: MarketSale): boolean {
+  if (context.store.get(TAKEN, context.orgId, id)) return true;
   const query = { match: { externalReference: id, origem: SOURCE } };
   return orders(context).exists(query) || orders(context).hidden(query).length > 0;
 }
@@ -110,10 +162,10 @@ function isTaken(context: Context, { id }: MarketSale): boolean {
 /** What is sold there already and still counts as stock here, by product: offered again, it would be sold twice. */
 function soldThere(context: Context): Map<string, number> {
   const sold = new Map<string, number>();
-  for (const { adId, quantity } of salesSince(context, MOST_DAYS)
+  for (const { adId, quantity } of openSales(context)
     .filter((sale) => !isTaken(context, sale))
     .flatMap(({ items }) => items)) {
-    const productId = listings(context).first({ match: { externalId: adId } })?.produtoId ?? "";
+    const productId = listingOf(context, adId)?.produtoId ?? "";
     sold.set(productId, (sold.get(productId) ?? 0) + quantity);
   }
   return sold;
@@ -124,9 +176,7 @@ async function send(context: Context, id: string, isStockOnly: boolean, sold: Ma
   const listing = listings(context).find(id);
   if (!listing) return "O anúncio não existe mais.";
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
-  const connection =
-    connectionsOf(context, listing.channel).find((one) => one.id === listing.integrationId) ??
-    workingConnection(context, listing.channel ?? CHANNEL);
+  const connection = reaching(context, listing.integrationId);
   const price = Number(listing.publishedPrice) || Number(product?.valorUnitario ?? 0);
   const quantity = Math.max(0, Math.floor(product ? usableStock(context, product) - (sold.get(product.id!) ?? 0) : 0));
   const keep = (changes: ListingJson) =>
@@ -137,13 +187,18 @@ async function send(context: Context, id: string, isStockOnly: boolean, sold: Ma
     keep({ lastError, ...(listing.externalId ? {} : { status: "ERROR" }) });
     return lastError;
   };
-  if (!product) return fail("O produto não está mais no cadastro.");
   // The company has taken it off the air: neither its stock nor a new price brings it back.
   if (listing.status === "CLOSED") return fail("O anúncio está encerrado. Copie-o para anunciar de novo.");
   if (listing.channel !== CHANNEL) return fail("Por enquanto, apenas o Mercado Livre está disponível.");
-  if (!connection || !isOperational(connection))
-    return fail("A conta do canal está desconectada. Conecte-a em Integrações.");
+  if (!connection) return fail("A conta do canal está desconectada. Conecte-a em Integrações.");
   if (isStockOnly && !listing.externalId) return fail("O anúncio ainda não foi publicado.");
+  const gone = !product
+    ? "O produto não está mais no cadastro."
+    : product.situacao === "INATIVO"
+      ? "O produto está inativo."
+      : "";
+  // What is no longer sold is offered no more; anything else about it may wait.
+  if (gone && !listing.externalId) return fail(gone);
   try {
     const { title = "", categoryId = "", attributes = {} } = listing;
     const { answer, refused } = await market.ask(context, id, {
@@ -152,11 +207,11 @@ async function send(context: Context, id: string, isStockOnly: boolean, sold: Ma
       integrationId: connection.id!,
       title,
       price,
-      quantity,
-      picture: pictureOf(product),
+      quantity: gone ? 0 : quantity,
+      picture: pictureOf(product ?? {}),
       categoryId,
       attributes,
-      isStockOnly,
+      isStockOnly: isStockOnly || Boolean(gone),
     });
     if (refused) return fail(refused.text);
     const published = Number(answer.quantity ?? 0);
@@ -165,13 +220,15 @@ async function send(context: Context, id: string, isStockOnly: boolean, sold: Ma
       status,
       externalId: answer.id,
       permalink: `/mercado#${answer.id}`,
-      publishedPrice: isStockOnly ? listing.publishedPrice : price,
+      integrationId: connection.id,
+      integrationName: connection.name,
+      publishedPrice: isStockOnly || gone ? listing.publishedPrice : price,
       publishedQuantity: published,
       lastSyncAt: new Date().toISOString(),
       lastError: "",
-      channelStatusDetail: status === "ACTIVE" ? "No ar" : "Pausado: sem estoque",
+      channelStatusDetail: status === "ACTIVE" ? "No ar" : gone ? `Pausado. ${gone}` : "Pausado: sem estoque",
     });
-    return "";
+    return isStockOnly || !gone ? "" : `${gone} O anúncio ficou pausado.`;
   } catch (error) {
     if (error instanceof NoAnswer) return fail("O canal não respondeu. Tente de novo: o anúncio não será duplicado.");
     throw error;
@@ -218,22 +275,32 @@ function buyerOf(context: Context, { buyer }: MarketSale) {
   );
 }
 
-function channelMethod(context: Context) {
+const METHOD = "gateway.MarketMethod";
+
+/** The company may call it as it likes. */
+function channelMethod(context: Context): PaymentMethodJson {
+  const { store, orgId } = context;
   const methods = context.records(PaymentMethodSchema);
+  const known = methods.find(String(store.get(METHOD, orgId, CHANNEL)?.data.id ?? ""));
+  if (known) return known;
   const nome = "Mercado Livre";
-  return (
+  const method =
     methods.first({ match: { nome } }) ??
-    methods.create({ nome, tipoPagamento: "CARTEIRA DIGITAL", disponivelVenda: true })
-  );
+    methods.create({ nome, tipoPagamento: "CARTEIRA DIGITAL", disponivelVenda: true });
+  store.put(METHOD, orgId, { id: CHANNEL, data: { id: method.id! } });
+  return method;
 }
 
 /** The order as it was sold: the channel's prices stand, it is paid, and its goods leave. */
 function takeIn(context: Context, sale: MarketSale): void {
   const lines = sale.items.map((item) => {
-    const listing = listings(context).first({ match: { externalId: item.adId } });
+    const listing = listingOf(context, item.adId);
     if (!listing?.produtoId)
       throw invalid(`O anúncio ${item.adId} ("${item.title}") não está ligado a nenhum produto.`);
-    return { produtoId: listing.produtoId, quantidade: item.quantity, valorUnitario: item.price };
+    // What was deleted since was sold all the same; there is no stock of it any more.
+    const isThere = Boolean(context.records(ProdutoSchema).find(listing.produtoId));
+    const { quantity: quantidade, price: valorUnitario, title: nome } = item;
+    return isThere ? { produtoId: listing.produtoId, quantidade, valorUnitario } : { nome, quantidade, valorUnitario };
   });
   const base = {
     tipo: "ped",
@@ -244,7 +311,7 @@ function takeIn(context: Context, sale: MarketSale): void {
     createdAt: sale.at,
   };
   const produtos = lines.map((line) => ({
-    ...productLine(context, base, { ...line, id: newId() }),
+    ...productLine(context, base, { ...line, id: newId() }, "produtoId" in line ? undefined : {}),
     valorUnitario: line.valorUnitario,
     precoManual: true,
   }));
@@ -256,6 +323,7 @@ function takeIn(context: Context, sale: MarketSale): void {
     (open) => receivePayments(context, open, [{ formaPagamentoId, valorPago: Number(open.valorTotal) }]),
     { right: null },
   );
+  context.store.put(TAKEN, context.orgId, { id: sale.id, data: { orderId: order.id! } });
 }
 
 rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
@@ -264,26 +332,30 @@ rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
     await Promise.resolve();
     if (channel && channel !== CHANNEL)
       throw invalid("Por enquanto, apenas o Mercado Livre está disponível.", "channel");
-    const open = connectionsOf(context, CHANNEL)
-      .filter(isOperational)
-      .map(({ id }) => id);
-    if (!open.length) throw invalid("Nenhuma conta do Mercado Livre está conectada.");
-    const days = Math.min(MOST_DAYS, daysBack || 7);
+    if (!workingConnection(context, CHANNEL)) throw invalid("Nenhuma conta do Mercado Livre está conectada.");
+    const begun = Date.now();
+    const since = daysBack ? begun - Math.min(MOST_DAYS, daysBack) * DAY : openSince(context);
+    // What could not come in is looked for again, as long as the channel may still know of it.
+    let next = begun;
     const errors: PullOrderErrorJson[] = [];
     const counts = { imported: 0, skipped: 0 };
-    for (const sale of salesSince(context, days).filter(({ integrationId }) => open.includes(integrationId))) {
+    for (const sale of salesOf(context.store, context.orgId, since)) {
       if (isTaken(context, sale)) {
         counts.skipped++;
         continue;
       }
       try {
+        if (!reaching(context, sale.integrationId))
+          throw invalid(`A conta em que a venda ${sale.id} foi feita está desconectada. Conecte-a em Integrações.`);
         context.transaction(() => takeIn(context, sale));
         counts.imported++;
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         errors.push({ channel: CHANNEL, externalOrderId: sale.id, message: error.message });
+        next = Math.min(next, Math.max(Date.parse(sale.at), begun - MOST_DAYS * DAY));
       }
     }
+    if (since <= openSince(context)) context.store.put(SINCE, context.orgId, { id: CHANNEL, data: { time: next } });
     return { ...counts, failed: errors.length, errors };
   }),
 );

@@ -1,15 +1,16 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import {
   ListingSchema,
   type ListingJson,
   type PublishResponseJson,
   type PullOrdersResponseJson,
 } from "#schema/marketplace/marketplace_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { Context } from "../../core/context.ts";
-import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { prepareData } from "../../core/starting.ts";
 import { allAds, buy, sellStranger } from "./channel.ts";
 
@@ -37,6 +38,7 @@ beforeAll(async () => {
     "cafe",
   );
 });
+afterEach(() => void vi.useRealTimers());
 afterAll(() => shop.close());
 
 it("publishes one ad, brings each order in once, and tells the channel what is left", async () => {
@@ -98,4 +100,73 @@ it("publishes one ad, brings each order in once, and tells the channel what is l
   listings.update(listing.id!, { ...listings.get(listing.id!), status: "CLOSED" });
   expect(await ask("/marketplace/listings/sync-stock", { ids: [listing.id] })).toMatchObject({ failed: 1 });
   expect(listings.get(listing.id!).status).toBe("CLOSED");
+});
+
+const pull = () => ask<PullOrdersResponseJson>("/marketplace/listings/pull-orders");
+const sync = (...ids: (string | undefined)[]) => ask("/marketplace/listings/sync-stock", { ids });
+const later = (days: number) => vi.useFakeTimers({ now: new Date(Date.now() + days * 86_400_000), toFake: ["Date"] });
+
+/** A product whose ad is on the air. */
+async function offered(name: string) {
+  const products = ana.records(ProdutoSchema);
+  const { id: produtoId = "" } = products.create({ ...products.get("cafe"), id: undefined, nome: name });
+  const { listing } = await ask<{ listing: ListingJson }>("/marketplace/listings", {
+    listing: { channel: "mercadolivre", produtoId, categoryId: "MLB1368", attributes: { BRAND: "Serra" } },
+  });
+  expect(await ask("/marketplace/listings/publish", { ids: [listing.id] })).toMatchObject({ published: 1 });
+  const stored = () => ana.records(ListingSchema).get(listing.id!);
+  return { id: listing.id!, produtoId, adId: stored().externalId!, stored };
+}
+const orderOf = (externalReference: string) =>
+  ana.records(PedidoSchema).first({ match: { externalReference, origem: "MERCADO LIVRE" } });
+
+it("brings in what was sold over the holidays, also by an account that was connected anew", async () => {
+  const { adId } = await offered("Mel");
+  await pull();
+  const sale = buy(ana.store, adId, 1);
+  const accounts = ana.records(IntegrationSchema);
+  const former = accounts.get("ml");
+  accounts.update("ml", { ...former, status: "INTEGRATION_STATUS_ERROR" });
+  const other = accounts.create({
+    ...former,
+    id: undefined,
+    isDefault: true,
+    connectionFieldValues: { profileId: "outra" },
+  });
+  expect((await pull()).errors!.map(({ message }) => message)).toContainEqual(
+    expect.stringContaining("está desconectada"),
+  );
+  later(20);
+  accounts.update(other.id!, { ...accounts.get(other.id!), connectionFieldValues: {} });
+  expect(await pull()).toMatchObject({ imported: 1 });
+  expect(orderOf(sale.id)).toMatchObject({ situacao: "FECHADO" });
+  // Whatever becomes of its order, a sale comes in once.
+  ana.records(PedidoSchema).remove(orderOf(sale.id)!.id!);
+  expect((await pull()).imported ?? 0).toBe(0);
+  accounts.remove(other.id!);
+  accounts.update("ml", former);
+});
+
+it("sells by an ad what it shows, and nothing that the company no longer sells", async () => {
+  const { id, adId, produtoId, stored } = await offered("Geleia");
+  const change = { listing: { ...stored(), produtoId: "cafe" } };
+  expect(await outcome(ask(`/marketplace/listings/${id}`, change, "PUT"))).toContain("faça um anúncio novo");
+  expect(await outcome(ask(`/produtos/${produtoId}`, {}, "DELETE"))).toContain("o anúncio");
+  const products = ana.records(ProdutoSchema);
+  products.update(produtoId, { ...products.get(produtoId), situacao: "INATIVO" });
+  const sale = buy(ana.store, adId, 2);
+  expect(await sync(id)).toMatchObject({ synced: 1 });
+  expect([allAds(ana.store).find((ad) => ad.id === adId)!.quantity, stored().status]).toEqual([0, "PAUSED"]);
+  // Neither ad nor product is here any more; the sale is.
+  await ask(`/marketplace/listings/${id}`, { hard: true }, "DELETE");
+  products.remove(produtoId);
+  const methods = ana.records(PaymentMethodSchema);
+  const method = methods.first({ match: { nome: "Mercado Livre" } })!;
+  methods.update(method.id!, { ...method, nome: "ML da loja", descontoPercentual: 5 });
+  expect(await pull()).toMatchObject({ imported: 1 });
+  expect(orderOf(sale.id)).toMatchObject({
+    situacao: "FECHADO",
+    valorTotal: 65.8,
+    pagamentos: [{ formaPagamentoNome: "ML da loja", valorPago: 65.8 }],
+  });
 });
