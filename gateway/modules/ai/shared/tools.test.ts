@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { argumentsIn, toolFor, tools } from "./tools.ts";
+import { argumentsIn, toolFor, tools, wantedLines } from "./tools.ts";
 import { isSameThing } from "./words.ts";
 
 it.each([
@@ -39,6 +39,38 @@ it.each([
   const tool = toolFor(question, tools)!;
   expect(tool.name).toBe(name);
   if (busca !== undefined) expect(argumentsIn(tool, question).busca).toBe(busca);
+});
+
+it.each([
+  ["1,250 kg queijo", [[1.25, "queijo", 0]]],
+  [
+    "1,5 x mel, 2 cafés e 0,300 kg cera",
+    [
+      [1.5, "mel", 0],
+      [2, "cafés", 0],
+      [0.3, "cera", 0],
+    ],
+  ],
+  [
+    "3 x café 32,90\n2 x mel 20,50",
+    [
+      [3, "café", 32.9],
+      [2, "mel", 20.5],
+    ],
+  ],
+  [
+    "3 café 32,90, 2 mel 20,50",
+    [
+      [3, "café", 32.9],
+      [2, "mel", 20.5],
+    ],
+  ],
+  ["0 x mel", "quantidade"],
+  ["3 café\nmel", "quantidade"],
+])("reads the wish %s", (text, expected) => {
+  const read = () => wantedLines(text).map(({ quantidade, nome, valor }) => [quantidade, nome, valor]);
+  if (typeof expected === "string") expect(read).toThrow(expected);
+  else expect(read()).toEqual(expected);
 });
 
 it.each([

@@ -14,7 +14,7 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
 import { countText, formataDinheiro, formataNumero, quantityText } from "../../../../src/core/format/numbers.ts";
 import { formatDocument } from "../../../../src/core/format/text.ts";
-import { fromCents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -24,7 +24,7 @@ import { owedToday } from "../../titles/shared/debt.ts";
 import { ownDebt } from "../../titles/shared/titles.ts";
 import { callAsUser } from "./asUser.ts";
 import { knownPerson, knownProduct, seesPeople } from "./documents.ts";
-import { plain, readLines, singular, tidyText } from "./words.ts";
+import { type DocumentLine, plain, readLines, singular, tidyText } from "./words.ts";
 
 export type ToolCategory =
   "financial" | "fiscal" | "message_template" | "person" | "product" | "report" | "posto" | "sales";
@@ -71,8 +71,8 @@ export interface WritingTool extends Base {
 export type Tool = ReadingTool | WritingTool;
 
 const MOST_ROWS = 20;
-/** Titles, which are added up. */
-const MOST_TITLES = 500;
+/** What is counted and added up. */
+const MOST_ADDED = 500;
 const money = (value: unknown) => formataDinheiro(Number(value ?? 0));
 const day = (value?: string) => (value ? formatDatetime(value, "DD/MM/YYYY") : "");
 const cell = (value: unknown) =>
@@ -109,8 +109,26 @@ const orders = (context: Context, types: string[], status: string[], main = "") 
   list<PedidoJson>(context, "/pedidos/list", "pedidoList", {
     types,
     status,
-    filter: { ...(main && { main }), limit: MOST_ROWS + 1 },
+    filter: { ...(main && { main }), limit: MOST_ADDED + 1 },
   });
+
+/** How many there are in all, and what they come to. */
+function summed<Row>(rows: readonly Row[], centsOf: (row: Row) => number, words: readonly [string, string]): string {
+  const added = rows.slice(0, MOST_ADDED);
+  const total = money(fromCents(added.reduce((cents, row) => cents + centsOf(row), 0)));
+  const count =
+    rows.length > MOST_ADDED ? `só ${words[1]} mais recentes: ${MOST_ADDED}` : countText(rows.length, ...words);
+  return `**${total}** (${count})`;
+}
+
+const orderList = (intro: string, empty: string, found: PedidoJson[]): Answer =>
+  listed(
+    `${intro}: ${summed(found, ({ valorTotal }) => toCents(valorTotal), ["documento", "documentos"])}`,
+    empty,
+    found,
+    orderHeads,
+    orderRow,
+  );
 const orderRow = ({ numero, createdAt, pessoa, valorTotal, situacao }: PedidoJson) => [
   numero,
   day(createdAt),
@@ -149,7 +167,7 @@ const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming
     filter: {
       ...(main && { main }),
       ...(tipo === "rec" && (main || when === "overdue") && { conditions: [ownDebt] }),
-      limit: MOST_TITLES + 1,
+      limit: MOST_ADDED + 1,
       orderBy: [{ fieldName: "vencimento" }],
     },
   });
@@ -157,10 +175,7 @@ const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming
 
 /** With what they come to today: fine and interest are owed as well. */
 function owed(intro: string, empty: string, found: ContasJson[]): Answer {
-  const added = found.slice(0, MOST_TITLES);
-  const total = money(fromCents(added.reduce((cents, title) => cents + owedToday(title), 0)));
-  const count = found.length > MOST_TITLES ? `as ${MOST_TITLES} primeiras` : countText(found.length, "conta", "contas");
-  return listed(`${intro}: **${total}** (${count})`, empty, found, titleHeads, titleRow);
+  return listed(`${intro}: ${summed(found, owedToday, ["conta", "contas"])}`, empty, found, titleHeads, titleRow);
 }
 
 const owedBy = async (context: Context, tipo: "pag" | "rec", name: string): Promise<Answer> =>
@@ -199,6 +214,21 @@ const needed = (value = "", what: string) => {
   if (!value.trim()) throw invalid(`Diga ${what}.`);
   return value.trim();
 };
+
+/** "3 café, 1,250 kg queijo e 2 mel 20,50": a comma within a number parts nothing, and nothing is left out unseen. */
+export function wantedLines(text: string): DocumentLine[] {
+  const wanted = tidyText(text)
+    .replace(/(?<!\d),\s*(?=\d)|,\s+(?=\d)|\s+e\s+(?=\d)/g, "\n")
+    .split("\n")
+    .filter((line) => line.trim());
+  if (!wanted.length) throw invalid('Diga os itens com a quantidade, como "3 café".');
+  return wanted.map((line) => {
+    const [found] = readLines(line);
+    if (!found || !(found.quantidade > 0))
+      throw invalid(`Não entendi a quantidade em "${cell(line.trim())}". Diga, por exemplo, "3 café".`);
+    return found;
+  });
+}
 
 export const tools: readonly Tool[] = [
   {
@@ -259,13 +289,7 @@ export const tools: readonly Tool[] = [
     description: "Pedidos que ainda não foram fechados",
     words: /\bpedidos? (est[ãa]o )?(em )?(abert|pendente)/i,
     run: async (context) =>
-      listed(
-        "Pedidos em aberto:",
-        "Não há pedidos em aberto.",
-        await orders(context, ["ped"], ["PENDENTE"]),
-        orderHeads,
-        orderRow,
-      ),
+      orderList("Pedidos em aberto", "Não há pedidos em aberto.", await orders(context, ["ped"], ["PENDENTE"])),
   },
   {
     name: "orcamentos_abertos",
@@ -275,13 +299,7 @@ export const tools: readonly Tool[] = [
     description: "Orçamentos que esperam resposta do cliente",
     words: /\bor[çc]amentos? (est[ãa]o )?(em )?(abert|pendente)/i,
     run: async (context) =>
-      listed(
-        "Orçamentos em aberto:",
-        "Não há orçamentos em aberto.",
-        await orders(context, ["orc"], ["PENDENTE"]),
-        orderHeads,
-        orderRow,
-      ),
+      orderList("Orçamentos em aberto", "Não há orçamentos em aberto.", await orders(context, ["orc"], ["PENDENTE"])),
   },
   {
     name: "compras_do_cliente",
@@ -293,12 +311,10 @@ export const tools: readonly Tool[] = [
     words:
       /\b(o que|quanto).*\bcompr(ou|aram)|\bquanto.*\bvend\w+ (para|pra|ao|à) |\bcompras? d[aeo]|[úu]ltimos? pedidos? d/i,
     run: async (context, { busca }) =>
-      listed(
-        `Pedidos de "${cell(busca)}":`,
+      orderList(
+        `Pedidos de "${cell(busca)}"`,
         "Não achei pedidos deste cliente.",
         await orders(context, ["ped", "os"], [], needed(busca, "qual é o cliente")),
-        orderHeads,
-        orderRow,
       ),
   },
   {
@@ -601,12 +617,7 @@ export const tools: readonly Tool[] = [
       });
       if (!customer && seesPeople(context))
         throw invalid(`Não achei o cliente "${cliente}". Cadastre-o ou diga o nome completo.`);
-      const lines = readLines(
-        tidyText(itens)
-          .replace(/,\s*(?=\d+\s*(?:x|un)?\s)/g, "\n")
-          .replace(/\s+e\s+(?=\d+\s)/g, "\n"),
-      );
-      if (!lines.length) throw invalid('Diga os itens com a quantidade, como "3 café".');
+      const lines = wantedLines(itens);
       const produtos = lines.map(({ nome, quantidade, valor }) => {
         const product = knownProduct(context, { nome });
         if (!product) throw invalid(`Não achei o produto "${nome}".`);
