@@ -220,3 +220,13 @@ it("stores a connection whose provider is silent, and finds both kinds of WhatsA
   await make({ service: "whatsapp", name: "Oficial" });
   expect((await list({ channels: ["CHANNEL_WHATSAPP"] })).map(({ name }) => name)).toEqual(["Balcão", "Oficial"]);
 });
+
+it("leaves an account as it was while its provider does not answer", async () => {
+  const { id = "" } = await make(openAi(playedKey(ana.store, "openai")));
+  switchCounterpart(ana.store, "provedores", { mode: "down" });
+  const test = () => call<{ success?: boolean; message: string }>("POST", `/integrations/${id}/test`);
+  const answer = await test();
+  expect([answer.success ?? false, answer.message]).toEqual([false, expect.stringContaining("não respondeu")]);
+  await change(id, { ...ana.records(IntegrationSchema).get(id), name: "Outro nome" });
+  expect(ana.records(IntegrationSchema).get(id).status).toBe("INTEGRATION_STATUS_CONNECTED");
+});

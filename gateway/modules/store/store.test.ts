@@ -966,7 +966,7 @@ it("offers no yogurt that has expired", async () => {
   expect((await add("iogurte", { quantity: 2 })).valorTotal).toBe(18);
 });
 
-it("takes cards for the account of the method's connection as it stands now, and none once it was deleted", async () => {
+it("takes cards for the account of the method's connection as it stands now, and none once it was switched off or deleted", async () => {
   const context = new Context(shop.store, { orgId: "loja" });
   const [methods, connections] = [context.records(PaymentMethodSchema), context.records(IntegrationSchema)];
   const card = methods.first({ match: { tipoPagamento: "CARTAO CREDITO", disponivelCheckout: true } })!;
@@ -988,10 +988,11 @@ it("takes cards for the account of the method's connection as it stands now, and
     });
     choose(head);
     expect((await offered())!.integrationPublicKey).toBe("chave-matriz");
+    const paid = () => outcome(pay(cart.id!, "/card", { ...pickup, formaPagamentoId: card.id, card: {} }));
+    connections.update("matriz", { ...head, activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE" });
+    expect([await offered(), await paid()]).toEqual([undefined, expect.stringContaining("está desligada")]);
     connections.hide("matriz");
-    expect(await offered()).toBeUndefined();
-    const paid = pay(cart.id!, "/card", { ...pickup, formaPagamentoId: card.id, card: {} });
-    expect(await outcome(paid)).toMatch("CONEXAO_EXCLUIDA");
+    expect([await offered(), await paid()]).toEqual([undefined, expect.stringContaining("foi excluída")]);
   } finally {
     methods.update(card.id!, card);
   }

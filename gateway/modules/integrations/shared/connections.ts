@@ -8,6 +8,7 @@ import {
 import {
   categoryNumber,
   isActiveStatus,
+  isConnectedStatus,
   isOperational,
 } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
 import { catalogEntry, providerLabel, serviceKey } from "../../../../src/modules/integrations/shared/catalog.ts";
@@ -45,6 +46,8 @@ export interface Check {
   status: IntegrationStatusJson;
   message: string;
   milliseconds: number;
+  /** The provider was not there, which says nothing about the account. */
+  isUnanswered?: boolean;
 }
 
 const isAi = ({ providerInfo }: IntegrationJson) => providerInfo?.category === "PROVIDER_CATEGORY_AI";
@@ -81,7 +84,11 @@ async function ask(
     return { status: "INTEGRATION_STATUS_CONNECTED", message: "Conexão verificada com sucesso." };
   } catch (error) {
     if (error instanceof NoAnswer)
-      return { status: "INTEGRATION_STATUS_ERROR", message: `${name} não respondeu. Tente de novo em instantes.` };
+      return {
+        status: "INTEGRATION_STATUS_ERROR",
+        message: `${name} não respondeu. Tente de novo em instantes.`,
+        isUnanswered: true,
+      };
     if (error instanceof Refusal) return { status: "INTEGRATION_STATUS_ERROR", message: error.message };
     throw error;
   }
@@ -97,10 +104,15 @@ export async function checkConnection(
   return { ...(await ask(context, integration, credentials)), milliseconds: Date.now() - start };
 }
 
-export const checked = (context: Context, integration: IntegrationJson, { status, message }: Check): IntegrationJson =>
+/** Without an answer an account stays as it was known. */
+export const checked = (
+  context: Context,
+  integration: IntegrationJson,
+  { status, message, isUnanswered }: Check,
+): IntegrationJson =>
   withEvent(
     context,
-    { ...integration, status },
+    { ...integration, status: isUnanswered && isConnectedStatus(integration.status) ? integration.status : status },
     status === "INTEGRATION_STATUS_CONNECTED" ? event.passed : event.failed,
     message,
   );

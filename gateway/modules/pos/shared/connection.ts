@@ -3,25 +3,30 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
+import { isActiveStatus } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
 import { connectionTerms } from "../../../../src/modules/pos/shared/paymentMethods.ts";
 
 /**
  * The method as its connection stands now: provider, environment and key are read there, since a copy would send the
- * money to another account once the connection has changed. Nothing where the connection was deleted.
+ * money to another account once the connection has changed. Nothing where the connection was deleted or switched off.
  */
 export function withConnection(context: Context, method: PaymentMethodJson): PaymentMethodJson | undefined {
   const { integration } = method;
   if (!integration?.id) return method;
   const connection = context.records(IntegrationSchema).find(integration.id);
-  return connection && { ...method, integration: { ...integration, ...connectionTerms(connection) } };
+  if (!connection || !isActiveStatus(connection.activationStatus)) return undefined;
+  return { ...method, integration: { ...integration, ...connectionTerms(connection) } };
 }
 
 export function demandConnection(context: Context, method: PaymentMethodJson): PaymentMethodJson {
   const connected = withConnection(context, method);
   if (connected) return connected;
+  const isThere = context.records(IntegrationSchema).find(method.integration?.id ?? "");
   throw new Refusal(
     409,
-    "CONEXAO_EXCLUIDA",
-    `A conexão da forma de pagamento "${method.nome}" foi excluída. Escolha outra no cadastro dela.`,
+    isThere ? "CONEXAO_DESLIGADA" : "CONEXAO_EXCLUIDA",
+    isThere
+      ? `A conexão da forma de pagamento "${method.nome}" está desligada. Ligue-a em Integrações, ou escolha outra no cadastro dela.`
+      : `A conexão da forma de pagamento "${method.nome}" foi excluída. Escolha outra no cadastro dela.`,
   );
 }
