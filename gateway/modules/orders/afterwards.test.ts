@@ -129,6 +129,9 @@ it("a quote can be sold again once the order that it became has ended", async ()
   expect(order(id).situacao).toBe("PENDENTE");
   orders(ana).restore(second);
   expect([order(id).situacao, await outcome(convert())]).toEqual(["FECHADO", expect.stringContaining("já virou")]);
+  await remove(second);
+  await convert();
+  expect(() => orders(ana).restore(second)).toThrow("já virou Pedido");
 });
 
 it("whoever got a document by mistake reads nothing of the next customer, and what he answered is gone", async () => {

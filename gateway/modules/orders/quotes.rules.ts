@@ -2,6 +2,7 @@
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import { isOtherCustomer } from "./links.ts";
 import { linkTo } from "./linked.ts";
@@ -27,22 +28,29 @@ export const asConverted = (context: Context, quote: PedidoJson, made: PedidoJso
     `Virou ${documentLabel(made)}`,
   );
 
-/** The customer may come back: what was offered to him can be sold once more. A merged document ends for all that it was made of. */
-export function reopenQuotes(context: Context, order: PedidoJson, end: string): void {
-  for (const { pedidoId = "" } of order.pedidosVinculados ?? []) {
-    const part = orders(context).find(pedidoId);
-    if (part && part.mesclagemId === order.id) reopenQuotes(context, part, end);
-  }
+/** The quotes behind a document, each with what was made of it: a merged one goes on for all that it was made of. */
+function quotesBehind(context: Context, order: PedidoJson): { quote: PedidoJson; made: PedidoJson }[] {
   const quote = order.origem === "orcamento" ? orders(context).find(order.origemId ?? "") : undefined;
-  if (!quote || quote.convertidoParaId !== order.id || quote.situacao !== "FECHADO") return;
+  const parts = (order.pedidosVinculados ?? []).flatMap(({ pedidoId = "" }) => orders(context).find(pedidoId) ?? []);
+  return [
+    ...(quote ? [{ quote, made: order }] : []),
+    ...parts.filter(({ mesclagemId }) => mesclagemId === order.id).flatMap((part) => quotesBehind(context, part)),
+  ];
+}
+
+/** The customer may come back: what was offered to him can be sold once more. */
+export function reopenQuotes(context: Context, order: PedidoJson, end: string): void {
   const text = `Reaberto: ${documentLabel(order)} foi ${end}${documentType(order.tipo).artigo}`;
-  const { convertidoParaId: _1, convertedBy: _2, dataHoraFechamento: _3, ...open } = quote;
-  changeOrder(
-    context,
-    quote.id!,
-    () => withEvent(context, { ...open, situacao: "PENDENTE" }, "PEDIDO_EVENT_TYPE_REOPENED", text),
-    { right: null },
-  );
+  for (const { quote, made } of quotesBehind(context, order)) {
+    if (quote.convertidoParaId !== made.id || quote.situacao !== "FECHADO") continue;
+    const { convertidoParaId: _1, convertedBy: _2, dataHoraFechamento: _3, ...open } = quote;
+    changeOrder(
+      context,
+      quote.id!,
+      () => withEvent(context, { ...open, situacao: "PENDENTE" }, "PEDIDO_EVENT_TYPE_REOPENED", text),
+      { right: null },
+    );
+  }
 }
 
 joinSales("quotes", {
@@ -62,7 +70,15 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || action !== "RESTORE") return;
   const context = new Context(store, { orgId: org });
   const order = orders(context).get(id);
-  const quote = order.origem === "orcamento" ? orders(context).find(order.origemId ?? "") : undefined;
-  if (quote?.situacao === "PENDENTE" && order.situacao !== "CANCELADO")
-    changeOrder(context, quote.id!, (stored) => asConverted(context, stored, order), { right: null });
+  if (order.situacao === "CANCELADO") return;
+  for (const { quote, made } of quotesBehind(context, order)) {
+    const other = orders(context).find(quote.convertidoParaId ?? "");
+    // What was offered once is sold once.
+    if (other && other.id !== made.id)
+      throw invalid(
+        `O orçamento nº ${quote.numero}, do qual ${documentLabel(order)} foi criad${documentType(order.tipo).artigo}, já virou ${documentLabel(other)}. Cancele um antes de restaurar o outro.`,
+      );
+    if (quote.situacao === "PENDENTE")
+      changeOrder(context, quote.id!, (stored) => asConverted(context, stored, made), { right: null });
+  }
 });

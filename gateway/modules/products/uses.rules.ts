@@ -57,28 +57,16 @@ for (const [of, by] of [
 livesOn({ of: ProdutoSchema, by: TanqueSchema, at: "produtoId", words: ["o tanque", "tanques"] });
 livesOn({ of: ProdutoSchema, by: BicoSchema, at: "produtoId", words: ["o bico", "bicos"] });
 
-// Their notes take the taxes from the register.
+// Notes take their taxes from the register. Of the quotes only those that still hold count: many stay open for good.
 const toInvoice = [...open, { fieldName: "tipo", value: "orc", not: true }];
-livesOn({ of: ProdutoSchema, by: PedidoSchema, at: "produtos[*].produtoId", words: sales, only: toInvoice });
-livesOn({ of: ServicoSchema, by: PedidoSchema, at: "servicos[*].servicoId", words: sales, only: toInvoice });
-
-// Of the quotes only those that still hold: many stay open for good.
 const offered = [...open, { fieldName: "tipo", value: "orc" }];
 const holds = ({ validade = "" }: PedidoJson) => validade >= new Date().toISOString();
 const quotes = ["o orçamento nº", "orçamentos em aberto"] as const;
-livesOn({
-  of: ProdutoSchema,
-  by: PedidoSchema,
-  at: "produtos[*].produtoId",
-  words: quotes,
-  only: offered,
-  where: holds,
-});
-livesOn({
-  of: ServicoSchema,
-  by: PedidoSchema,
-  at: "servicos[*].servicoId",
-  words: quotes,
-  only: offered,
-  where: holds,
-});
+for (const [of, at] of [
+  [ProdutoSchema, "produtos[*].produtoId"],
+  [ProdutoSchema, "produtos[*].variationProductId"],
+  [ServicoSchema, "servicos[*].servicoId"],
+] as const) {
+  livesOn({ of, by: PedidoSchema, at, words: sales, only: toInvoice });
+  livesOn({ of, by: PedidoSchema, at, words: quotes, only: offered, where: holds });
+}
