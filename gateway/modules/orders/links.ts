@@ -1,23 +1,15 @@
 /** Addresses under which customers open their documents without a session, for as many days as the document says. */
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+
 import { adoptLinks, endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
-import { fold } from "../../core/filter.ts";
 import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { isOtherCustomer } from "./shared/customer.ts";
 import { joinSales } from "./shared/joining.ts";
 
 const PURPOSE = "document";
-
-type Customer = PedidoJson["pessoa"];
-
-/** A document that had no customer yet gets its first one, and one whose name is entered into the register stays the same. */
-export function isOtherCustomer(known: Customer, now: Customer): boolean {
-  if (known?.id && now?.id) return known.id !== now.id;
-  const [was, is] = [known, now].map((one) => fold(one?.nome?.trim() ?? ""));
-  return was !== "" && was !== is;
-}
 
 /**
  * The same for each print and message, so that the one on paper keeps working. Whoever got it by mistake reads nothing of
@@ -31,7 +23,7 @@ export function documentToken(context: Context, { id = "", pessoa, qrCodeDocumen
 }
 
 export function openDocument(store: Store, token?: string): OpenLink<{ id: string }> {
-  const link = openLink<{ id: string; customer?: Customer }>(store, PURPOSE, token);
+  const link = openLink<{ id: string; customer?: PedidoJson["pessoa"] }>(store, PURPOSE, token);
   const order = link.context.records(PedidoSchema).find(link.data.id);
   if (order && isOtherCustomer(link.data.customer, order.pessoa)) throw linkEnded();
   return link;

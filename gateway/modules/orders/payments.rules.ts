@@ -16,6 +16,7 @@ import {
   enteredProblem,
   type FormShare,
   inOrderOfCounting,
+  methodIn,
   mostInstalments,
   type PaidForm,
   receivedIn,
@@ -216,12 +217,10 @@ function withPayments(
     open,
   );
   const [fresh, methods] = [counted.map(({ payment }) => payment), counted.map(({ method }) => method)];
-  // The note has said the total, however it is paid.
-  const isNoted = sentNotesOn(order).length > 0;
   const forms = fresh.map((payment, index) => ({
     valor: payment.valorPago,
     tipoPagamento: methods[index].tipoPagamento,
-    descontoPercentual: discounts && !isNoted ? methods[index].descontoPercentual : 0,
+    descontoPercentual: discounts ? methodIn(order, methods[index]).descontoPercentual : 0,
     agreed: payment.descontoValor,
   }));
   const shares = (isPaid ? leftOut : discountsOfForms)(open, forms);

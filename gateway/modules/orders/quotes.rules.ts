@@ -1,11 +1,12 @@
 /** What becomes of a quote when the document that was made of it ends, or when it gets another customer. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
-import { isOtherCustomer } from "./links.ts";
 import { linkTo } from "./linked.ts";
+import { isOtherCustomer } from "./shared/customer.ts";
 import { joinSales } from "./shared/joining.ts";
 import { changeOrder, orders, withEvent } from "./shared/orders.ts";
 

@@ -8,11 +8,13 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { Store } from "../../core/store.ts";
-import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
+
+import { discountsOfForms, methodIn } from "../../../src/modules/orders/shared/payments.ts";
 import { isEffective, openCents, owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { isOtherCustomer } from "../orders/shared/customer.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { methodOf } from "./policies.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
@@ -192,13 +194,15 @@ function refund(context: Context, id: string, reason: string): TransactionJson |
 }
 
 /** All that is open, less what the method takes off. */
-export const wholeOf = (open: Cents, { tipoPagamento, descontoPercentual }: PaymentMethodJson): Cents =>
-  open - discountsOfForms(open, [{ valor: fromCents(open), tipoPagamento, descontoPercentual }])[0].discount;
+export const wholeOf = (order: PedidoJson, open: Cents, method: PaymentMethodJson): Cents =>
+  open - discountsOfForms(open, [{ ...methodIn(order, method), valor: fromCents(open) }])[0].discount;
 
 /** What the method takes off when the document is paid with this amount. */
 export const takenOff = (order: PedidoJson, method: PaymentMethodJson, amount: Cents): number =>
   fromCents(
-    discountsOfForms(owedCents(order, { withEntered: true }), [{ ...method, valor: fromCents(amount) }])[0].discount,
+    discountsOfForms(owedCents(order, { withEntered: true }), [
+      { ...methodIn(order, method), valor: fromCents(amount) },
+    ])[0].discount,
   );
 
 /** One for all that was open has to ask for all that is open now; one for a part serves as long as that much is owed. */
@@ -208,7 +212,7 @@ function isStillOwed(context: Context, charge: TransactionJson, was: PedidoJson,
   const [before, now] = [was, is].map((order) =>
     [openCents(order, { withEntered: true }), owedCents(order, { withEntered: true })].flatMap((open) => [
       open,
-      wholeOf(open, method),
+      wholeOf(order, open, method),
     ]),
   );
   return now.includes(value) || (!before.includes(value) && value < Math.min(...now));
@@ -235,28 +239,32 @@ joinSales("charges", {
         );
     }
   },
-  /** Whatever changes what is owed ends the charges that ask for another amount. Those that were paid, or may have been, stay. */
+  /** Whatever changes what is owed, or by whom, ends the charges that say otherwise. Those that were paid, or may have been, stay. */
   complete: (context, order, before) => {
     if (!before || order.situacao !== "PENDENTE") return order;
     const [was, is] = [before, order].map((one) => openCents(one, { withEntered: true }));
-    if (was === is) return order;
+    // A boleto names who is to pay it.
+    const isOther = isOtherCustomer(before.pessoa, order.pessoa);
+    if (was === is && !isOther) return order;
+    const [reason, text] = isOther
+      ? ["O cliente mudou.", "O cliente do documento mudou"]
+      : ["O valor a pagar mudou.", `O valor a pagar mudou para ${formataDinheiro(fromCents(is))}`];
     const isOwn = ({ id }: TransactionJson) =>
       order.pagamentos?.some((payment) => payment.id === id || payment.pagamentoOnlineId === id);
     return charges(context)
       .list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } })
       .filter(
-        (charge) => !charge.paid && !charge.timeout && !isOwn(charge) && !isStillOwed(context, charge, before, order),
+        (charge) =>
+          !charge.paid &&
+          !charge.timeout &&
+          !isOwn(charge) &&
+          (isOther || !isStillOwed(context, charge, before, order)),
       )
       .reduce(
         (next, charge) =>
           withLink(
             next,
-            changeCharge(
-              context,
-              charge,
-              { status: "TRANSACTION_STATUS_CANCELED", transactionReturn: "O valor a pagar mudou." },
-              `O valor a pagar mudou para ${formataDinheiro(fromCents(is))}`,
-            ),
+            changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED", transactionReturn: reason }, text),
             "ENCERRADO",
           ),
         order,

@@ -14,6 +14,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentType, isDocumentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { methodIn } from "../../../src/modules/orders/shared/payments.ts";
 import { owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -257,9 +258,12 @@ export function methodsFor(
               obstacle = failure.message;
               return [];
             }
-            const value = wholeOf(open, method);
+            const value = wholeOf(order, open, method);
             const most = method.tipoPagamento === "CARTAO CREDITO" ? cardInstalments(order, method) : 1;
-            const { id, nome, checkoutNomeTela, tipoPagamento, integration, descontoPercentual } = method;
+            const { id, nome, checkoutNomeTela, tipoPagamento, integration, descontoPercentual } = methodIn(
+              order,
+              method,
+            );
             return [
               {
                 formaPagamentoId: id,

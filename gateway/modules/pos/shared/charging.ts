@@ -53,7 +53,7 @@ export function methodFor(
 export function amountFor(context: Context, order: PedidoJson, method: PaymentMethodJson, part?: number): Cents {
   const open = owedCents(order, { withEntered: true });
   if (open <= 0) throw new Refusal(409, "NADA_A_PAGAR", `${documentLabel(order)} não tem valor a receber.`);
-  const whole = wholeOf(open, method);
+  const whole = wholeOf(order, open, method);
   const amount = part ? toCents(part) : whole;
   if (amount <= 0 || amount > whole) throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
   if (amount < whole && amount >= openCents(order, { withEntered: true }))

@@ -9,7 +9,7 @@ import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
 import { documentLabel } from "./documentTypes.ts";
-import { waitingText } from "./notes.ts";
+import { sentNotesOn, waitingText } from "./notes.ts";
 import { isEffective, keptCents } from "./totals.ts";
 
 export interface PaidForm {
@@ -46,6 +46,12 @@ export function discountsOfForms(open: Cents, forms: readonly PaidForm[]): FormS
     return { discount, percent, paid: tipoPagamento === "DINHEIRO" ? given : Math.min(given, gross - discount) };
   });
 }
+
+/** The method as it counts in this document: once a note has said the total, it takes nothing off. */
+export const methodIn = <Method extends Pick<PaidForm, "descontoPercentual">>(
+  order: PedidoJson,
+  method: Method,
+): Method => (sentNotesOn(order).length ? { ...method, descontoPercentual: 0 } : method);
 
 /** The currency in which a method receives, where that is not the local one. What nobody sees any more in its form rests. */
 export const receivedIn = (
