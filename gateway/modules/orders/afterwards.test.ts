@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -9,6 +10,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { outcome } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 import { orders } from "./shared/orders.ts";
 import {
   ana,
@@ -16,6 +18,7 @@ import {
   cancel,
   closeShop,
   free,
+  giveBack,
   newProduct,
   note,
   openShop,
@@ -161,6 +164,20 @@ it("names the product that keeps a quote from being sold, and says what an expir
   expect(await outcome(ask("DELETE", `/produtos/${gone}`))).toContain("o orçamento nº");
   ana.records(ProdutoSchema).hide(gone);
   expect(await outcome(ask("POST", `/pedidos/${id}/clone`))).toContain('"Vaso azul" não está mais no cadastro');
+});
+
+it("goods of a place that was closed leave from the usual one, and come back there", async () => {
+  const places = ana.records(EstoqueSchema);
+  const { id: estoqueId = "" } = places.create({ nome: "Depósito" });
+  const come = { lineId: "1", produtoId: pote, quantidade: 5, estoqueId };
+  moveStock(ana, { origem: "MANUAL", origemId: "depósito" }, [come]);
+  const { id: sold = "" } = await make({ tipo: "ped", estoqueId });
+  await pay(sold);
+  const { id: quote = "" } = await make({ tipo: "orc", estoqueId });
+  expect(await outcome(ask("DELETE", `/estoques/${estoqueId}`))).toBe("done");
+  const before = free(pote);
+  await ask("POST", `/pedidos/${quote}/generate-from-orcamento`, { id: quote, type });
+  expect([free(pote), await giveBack(sold, 2), free(pote)]).toEqual([before - 5, "done", before - 3]);
 });
 
 const importFile = (data: string, more: object = {}) =>

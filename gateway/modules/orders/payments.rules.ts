@@ -10,6 +10,7 @@ import { MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { currencyName, exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { sentNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import {
   discountsOfForms,
@@ -376,11 +377,18 @@ function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJs
   return { ...order, pagamentos };
 }
 
-/** What the method took off the document goes with its payment, unless a note has said the total meanwhile. */
-const withoutDiscount = (order: PedidoJson, { descontoValor }: PedidoPagamentoJson): PedidoJson =>
-  sentNotesOn(order).length
-    ? order
-    : { ...order, descontoValor: fromCents(Math.max(0, toCents(order.descontoValor) - toCents(descontoValor))) };
+/**
+ * What the method took off the document goes with its payment. Where a note has said the total meanwhile it stays, and needs
+ * nobody's consent: no seller has given it.
+ */
+function withoutDiscount(order: PedidoJson, { descontoValor }: PedidoPagamentoJson): PedidoJson {
+  if (!toCents(descontoValor)) return order;
+  if (!sentNotesOn(order).length)
+    return { ...order, descontoValor: fromCents(Math.max(0, toCents(order.descontoValor) - toCents(descontoValor))) };
+  const isLetPass = !order.liberacaoNecessaria;
+  const given = { ...order, pagamentos: [] };
+  return isLetPass ? { ...order, liberacao: { ...termsOf(given), userName: "Nota emitida" } } : order;
+}
 
 export function withoutPayment(
   context: Context,

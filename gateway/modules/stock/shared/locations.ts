@@ -10,6 +10,10 @@ export const isStandard = ({ nome = "" }: EstoqueJson): boolean => nome.toUpperC
 
 export const isActive = ({ situacao }: EstoqueJson): boolean => situacao !== "ESTOQUE_SITUACAO_INATIVO";
 
+/** Where documents of before want their goods. A location is empty when it is deleted, and what is sold or comes back later needs a place. */
+export const standingLocation = (context: Context, id = ""): EstoqueJson =>
+  stockLocation(context, context.records(EstoqueSchema).find(id)?.id);
+
 /** The location with this id; without one the company's standard, which comes into being with its first movement. */
 export function stockLocation(context: Context, id = ""): EstoqueJson {
   const records = context.records(EstoqueSchema);

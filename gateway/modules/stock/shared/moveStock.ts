@@ -28,7 +28,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
 import { heldBatches, inBatches, isBlockedBatch, moveBatches, returnedBatches, spoiled } from "./batches.ts";
-import { stockLocation } from "./locations.ts";
+import { standingLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
 /** What causes the movements. `origem` and `origemId` together with a line's id are the key by which a line moves once. */
@@ -163,7 +163,7 @@ function moveLine(
   if (document.origem !== "AJUSTE") checkVariation(product, line);
   const former = takenBefore(context, line, productId, quantity);
   const place = former?.estoqueId || line.estoqueId || placeOf(context, line) || open?.estoqueId;
-  const location = stockLocation(context, place);
+  const location = standingLocation(context, place);
   const { lineId: _1, variationProductId: _2, quantidade: _3, returnOf, inPlaceOf: _4, ofNoBatch, ...details } = line;
   const movement: MovimentoEstoqueJson = {
     ...document,
