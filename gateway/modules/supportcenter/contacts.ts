@@ -5,10 +5,12 @@ import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { VisitorSchema, type ChannelIdentityJson, type VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
 import { isBehind } from "../people/shared/contacts.ts";
 import { casesOf, changeCase, now, OPEN, openCaseOf } from "./cases.ts";
+import { currentVisitorId } from "./shared/merged.ts";
 
 const IDENTITY = "supportcenter.Identity";
 
@@ -24,10 +26,18 @@ export function knowAs(context: Context, visitorId: string, { channel, externalI
   context.store.put(IDENTITY, context.orgId, { id: keyOf(channel!, externalId), data: { visitorId } });
 }
 
+/** Whose address it is, also where he has gone into another contact since. */
+export const ownerOf = (context: Context, channel: ChannelJson, address: string): string =>
+  String(context.store.get(IDENTITY, context.orgId, keyOf(channel, address))?.data.visitorId ?? "");
+
 export function findVisitor(context: Context, channel: ChannelJson, address: string): VisitorJson | undefined {
-  const known = context.store.get(IDENTITY, context.orgId, keyOf(channel, address));
-  return known && visitorsOf(context).find(String(known.data.visitorId));
+  const owner = ownerOf(context, channel, address);
+  return owner ? visitorsOf(context).find(currentVisitorId(context, owner)) : undefined;
 }
+
+/** The contact, or the one into which he went. */
+export const getVisitor = (context: Context, id = ""): VisitorJson =>
+  visitorsOf(context).get(currentVisitorId(context, id));
 
 /** The person of the registry with this telephone or e-mail. */
 function findPerson(context: Context, address: string): PersonJson | undefined {
@@ -113,6 +123,11 @@ export const callerOf = (context: Context, number: string, name?: string): Visit
   findVisitor(context, "CHANNEL_PHONE", number) ??
   findVisitor(context, "CHANNEL_WHATSAPP", number) ??
   visitorFor(context, { channel: "CHANNEL_PHONE", address: number, name });
+
+/** Whoever is blocked is told nothing: his answer would be thrown away. */
+export function demandUnblocked({ blocked }: VisitorJson): void {
+  if (blocked) throw invalid("Este contato está bloqueado. Desbloqueie-o para conversar.", "visitorId");
+}
 
 /** What a case repeats of its visitor. */
 export const copiesOf = (visitor: VisitorJson): CaseJson => ({

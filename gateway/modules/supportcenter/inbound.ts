@@ -13,7 +13,7 @@ import { previewText } from "../../../src/modules/supportcenter/shared/preview.t
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
-import { noteWord } from "../messages/shared/lastWord.ts";
+import { addressKey, noteWord } from "../messages/shared/lastWord.ts";
 import {
   addLine,
   addMessage,
@@ -26,12 +26,13 @@ import {
   now,
   storeFiles,
 } from "./cases.ts";
-import { copiesOf, findVisitor, kindOf, visitorFor } from "./contacts.ts";
+import { copiesOf, findVisitor, kindOf, ownerOf, visitorFor } from "./contacts.ts";
+import { numberedAnswer } from "./numberedAnswers.ts";
 import { consoles } from "./presence.ts";
 import { BY_ITSELF } from "./ownWords.ts";
 import { answerTriage, begin } from "./routing.ts";
 import { accountOf } from "./sending.ts";
-import { VISITOR } from "./shared/customerView.ts";
+import { ADDRESS, VISITOR } from "./shared/customerView.ts";
 import { isOfficial } from "./templates.ts";
 
 const DAY = 24 * 3_600_000;
@@ -92,25 +93,17 @@ export function newCase(
   });
 }
 
-/** "5", or "5 muito atenciosos". */
-const readRating = (text = ""): { rating: number; comment: string } | undefined => {
-  const [, rating, comment = ""] = /^\s*([1-5])(?:\s*[-,.:;!]*\s+(.*)|\s*)$/s.exec(text) ?? [];
-  return rating ? { rating: Number(rating), comment: comment.trim() } : undefined;
-};
-
+/** The grade that was asked for. What he says besides may be an order or a complaint: then it is a message as well. */
 function takeRating(context: Context, item: CaseJson, content?: string): CaseJson | undefined {
-  const rating = item.csatAskedAt && item.status === "CASE_STATUS_RESOLVED" ? readRating(content) : undefined;
-  if (!rating) return undefined;
-  const rated = changeCase(context, item.id!, {
-    csatRating: rating.rating,
-    csatComment: rating.comment,
-    csatAskedAt: undefined,
-  });
-  return addLine(
+  const answer = item.csatAskedAt && item.status === "CASE_STATUS_RESOLVED" ? numberedAnswer(content) : undefined;
+  if (!answer || answer.number < 1 || answer.number > 5 || !(answer.isAll || answer.isApart)) return undefined;
+  const { number: csatRating, comment: csatComment } = answer;
+  const rated = addLine(
     context,
-    rated,
-    `O cliente avaliou o atendimento com nota ${rating.rating}${rating.comment ? `: ${rating.comment}` : ""}`,
+    changeCase(context, item.id!, { csatRating, csatComment, csatAskedAt: undefined }),
+    `O cliente avaliou o atendimento com nota ${csatRating}${csatComment ? `: ${csatComment}` : ""}`,
   );
+  return answer.isAll ? rated : undefined;
 }
 
 function reopen(context: Context, item: CaseJson): CaseJson {
@@ -150,7 +143,19 @@ export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageR
     const visitor = visitorFor(context, { channel: channel.type!, address, name, avatarUrl });
     if (visitor.blocked) return {};
     noteWord(context, accountOf(channel), address);
-    return putInto(context, { visitor, channel, content, files, facts, at, externalId, replyToInteractionId });
+    const writerId = ownerOf(context, channel.type!, address);
+    const own = { ...facts, [ADDRESS]: addressKey(address) };
+    return putInto(context, {
+      visitor,
+      writerId,
+      channel,
+      content,
+      files,
+      facts: own,
+      at,
+      externalId,
+      replyToInteractionId,
+    });
   });
 }
 
@@ -190,7 +195,8 @@ export function receiveFromDevice(
       attachments: storeFiles(context, item.id!, files),
       channelMetadata: {
         delivery_status: "DELIVERED",
-        ...(item.visitorId !== visitor.id && { [VISITOR]: visitor.id! }),
+        [VISITOR]: ownerOf(context, channel.type!, address),
+        [ADDRESS]: addressKey(address),
       },
       externalId,
       createdAt: at,
@@ -235,6 +241,8 @@ function tellAbsent(
 
 interface Letter extends Pick<Inbound, "content" | "files" | "facts" | "at" | "externalId" | "replyToInteractionId"> {
   visitor: VisitorJson;
+  /** Who he was before he went into another contact. */
+  writerId?: string;
   channel?: SupportChannelJson;
   /** The case that the customer has chosen himself. */
   item?: CaseJson;
@@ -252,10 +260,9 @@ function suspicion(visitor: VisitorJson, content = "", files: readonly CaseAttac
     : "";
 }
 
-export function putInto(
-  context: Context,
-  { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId, item: chosen }: Letter,
-): ReceiveCaseMessageResponseJson {
+export function putInto(context: Context, letter: Letter): ReceiveCaseMessageResponseJson {
+  const { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId } = letter;
+  const { item: chosen, writerId = visitor.id! } = letter;
   const found = chosen ?? caseFor(context, visitor.id!, channel?.id ?? "");
   const isByItself = facts[BY_ITSELF] === "true";
   const rated = found && !files.length && !isByItself ? takeRating(context, found, content) : undefined;
@@ -283,7 +290,7 @@ export function putInto(
     channelName: channel?.name,
     attachments: storeFiles(context, item.id!, files),
     // In a case that was joined with somebody else's it stays his own.
-    channelMetadata: { ...facts, ...(item.visitorId !== visitor.id && { [VISITOR]: visitor.id! }) },
+    channelMetadata: { ...facts, [VISITOR]: writerId },
     externalId,
     createdAt: at,
     ...(quoted?.caseId === item.id && {

@@ -20,6 +20,7 @@ import {
   casesOf,
   changeCase,
   changeMessage,
+  channelOf,
   conversationsOf,
   isOpen,
   lastOf,
@@ -28,9 +29,12 @@ import {
   numberText,
   partsOf,
 } from "./cases.ts";
-import { copiesOf, copyToCases, knowAs, visitorsOf } from "./contacts.ts";
+import { copiesOf, copyToCases, visitorsOf } from "./contacts.ts";
+import { tellTeam } from "./events.ts";
+import { newCase } from "./inbound.ts";
 import { startAssistant } from "./assistant.ts";
 import { noTransfer, resume, silence } from "./routing.ts";
+import { contactOf, isForCustomer } from "./shared/customerView.ts";
 
 const DAY = 24 * 3_600_000;
 const deadline = () => new Date(Date.now() + DAY).toISOString();
@@ -58,6 +62,66 @@ function renewTurn(context: Context, id: string): void {
     unreadCount: Math.min(item.unreadCount ?? 0, waiting.length),
     waitingSince: waiting.at(-1)?.createdAt,
   });
+}
+
+/** Somebody's words have come into the case from another one: whoever waits for an answer there must be seen. */
+function wake(context: Context, id: string): void {
+  const item = casesOf(context).get(id);
+  const recent = recentOf(context, id);
+  const answer = recent.findIndex(({ authorType }) => authorType !== "CASE_AUTHOR_TYPE_VISITOR");
+  const waiting = recent.slice(0, answer < 0 ? undefined : answer);
+  if (!waiting.length) return;
+  const status = item.operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING";
+  changeCase(context, id, {
+    ...(!isOpen(item) && { status, resolvedAt: undefined, csatAskedAt: undefined }),
+    unreadCount: Math.max(item.unreadCount ?? 0, waiting.length),
+    waitingSince: waiting.at(-1)!.createdAt,
+    lastVisitorMessageAt: waiting[0]!.createdAt,
+  });
+}
+
+function moveMessage(context: Context, message: CaseInteractionJson, caseId: string, more: CaseInteractionJson): void {
+  const files = context.records(FileSchema);
+  messagesOf(context).update(message.id!, { ...message, ...more, caseId }, { version: false });
+  for (const { fileId = "" } of message.attachments ?? []) {
+    const file = files.find(fileId);
+    if (file) files.update(fileId, { ...file, ownerId: caseId }, { version: false });
+  }
+}
+
+/** What was said with a customer in the case since then, and came from no other case. */
+const saidSince = (context: Context, caseId: string, since = ""): CaseInteractionJson[] =>
+  messagesOf(context)
+    .list({
+      match: { caseId },
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: since }],
+      orderBy: [{ fieldName: "id" }],
+    })
+    .filter((message) => isForCustomer(message) && !message.mergedFromCaseId);
+
+/**
+ * What was said since the merge goes back with those who came: by contact, and where both cases have the same one, by
+ * the channel. Tells whether there was any.
+ */
+function giveBackWords(
+  context: Context,
+  { targetCaseId = "", sourceCaseId = "", createdAt }: CaseMergeAuditJson,
+  source: CaseJson[],
+): boolean {
+  const came = new Set(source.map(({ id }) => id));
+  const stayed = partsOf(context, casesOf(context).get(targetCaseId)).filter(({ id }) => !came.has(id));
+  const contacts = (parts: CaseJson[]) => new Set(parts.map(({ visitorId = "" }) => visitorId));
+  const channels = (parts: CaseJson[]) => new Set(parts.map(({ channelId = "" }) => channelId));
+  const [theirs, others] = [contacts(source), contacts(stayed)];
+  const [ways, otherWays] = [channels(source), channels(stayed)];
+  const isTheirs = (message: CaseInteractionJson) => {
+    const id = contactOf(context, message);
+    const { channelId = "" } = message;
+    return theirs.has(id) && (!others.has(id) || (ways.has(channelId) && !otherWays.has(channelId)));
+  };
+  const words = saidSince(context, targetCaseId, createdAt as string).filter(isTheirs);
+  for (const message of words) moveMessage(context, message, sourceCaseId, {});
+  return words.length > 0;
 }
 
 /** What the list says of a case after messages came or went. */
@@ -157,20 +221,13 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
       "auditId",
     );
   context.transaction(() => {
-    const files = context.records(FileSchema);
-    for (const from of partsOf(context, casesOf(context).get(sourceCaseId)).map(({ id }) => id!)) {
-      for (const message of messagesOf(context).iterate({ match: { caseId: targetCaseId, mergedFromCaseId: from } })) {
-        messagesOf(context).update(
-          message.id!,
-          { ...message, caseId: sourceCaseId, mergedFromCaseId: from === sourceCaseId ? "" : from },
-          { version: false },
-        );
-        for (const { fileId = "" } of message.attachments ?? []) {
-          const file = files.find(fileId);
-          if (file) files.update(fileId, { ...file, ownerId: sourceCaseId }, { version: false });
-        }
-      }
+    if (visitorMergeAuditId) revertVisitorMerge(context, visitorMergeAuditId, reason);
+    const own = partsOf(context, casesOf(context).get(sourceCaseId));
+    for (const { id: from } of own) {
+      for (const message of messagesOf(context).iterate({ match: { caseId: targetCaseId, mergedFromCaseId: from } }))
+        moveMessage(context, message, sourceCaseId, { mergedFromCaseId: from === sourceCaseId ? "" : from });
     }
+    const isNews = giveBackWords(context, audit, own);
     // Its line no longer offers the way back.
     const line = messagesOf(context)
       .list({ match: { caseId: targetCaseId, isSystem: true } })
@@ -180,9 +237,9 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
     changeCase(context, targetCaseId, {
       joinedOperators: (target.joinedOperators ?? []).filter(({ id }) => !audit.joinedOperatorIds?.includes(id!)),
     });
-    if (visitorMergeAuditId) revertVisitorMerge(context, visitorMergeAuditId, reason);
     for (const id of [sourceCaseId, targetCaseId]) renewLast(context, id);
     renewTurn(context, targetCaseId);
+    if (isNews) wake(context, sourceCaseId);
     audits.update(auditId, { ...audit, revertedAt: now(), revertReason: reason });
     addLine(
       context,
@@ -248,8 +305,8 @@ export function mergeVisitorsOf(
   return context.transaction(() => {
     const cases = casesOf(context).list({ match: { visitorId: sourceId } });
     const merged = visitors.update(targetId, joined(target, source));
-    visitors.update(sourceId, { ...source, mergedIntoId: targetId });
-    for (const identity of source.channelIdentities ?? []) knowAs(context, targetId, identity);
+    const gone = visitors.update(sourceId, { ...source, mergedIntoId: targetId });
+    for (const visitor of [gone, merged]) tellTeam(context, "visitor_updated", { visitor });
     for (const { id } of cases) changeCase(context, id!, copiesOf(merged));
     copyToCases(context, merged);
     return context.records(VisitorMergeAuditSchema).create({
@@ -289,6 +346,59 @@ function closeWayBack(context: Context, auditId: string, visitorIds: string[]): 
       changeMessage(context, line, { channelMetadata: { ...line.channelMetadata, merge_until: "" } });
       addLine(context, item, `${context.user.name} separou de novo os dois contatos`);
     }
+}
+
+/**
+ * Two contacts are themselves again: a conversation that began since belongs to who began it, and what one of them said
+ * in a conversation of the other goes on in one of his own.
+ */
+function partConversations(context: Context, both: [VisitorJson, VisitorJson], since: string): void {
+  const ids = both.map(({ id }) => id!);
+  const recent = casesOf(context).list({
+    match: { visitorId: ids, mergedIntoCaseId: "" },
+    conditions: [{ fieldName: "lastActivityAt", operator: "GTE", value: since }],
+  });
+  const said = new Map(recent.map(({ id = "" }) => [id, saidSince(context, id, since)]));
+  for (const { id = "", createdAt = "", visitorId } of recent) {
+    const [first] = said.get(id)!;
+    const owner = first && createdAt > since && both.find((one) => one.id === contactOf(context, first));
+    if (owner && owner.id !== visitorId) changeCase(context, id, copiesOf(owner));
+  }
+  for (const { id = "" } of recent) {
+    const item = casesOf(context).get(id);
+    const other = both.find((one) => one.id !== item.visitorId)!;
+    const words = said.get(id)!.filter((message) => contactOf(context, message) === other.id);
+    // Somebody has joined a conversation of the other with this one on purpose: that has its own way back.
+    if (!words.length || partsOf(context, item).some(({ visitorId }) => visitorId === other.id)) continue;
+    const own = ownConversation(context, other, item, words[0]!);
+    for (const message of words)
+      moveMessage(context, message, own.id!, {
+        ...(message.authorType === "CASE_AUTHOR_TYPE_VISITOR" && {
+          authorId: other.id,
+          authorName: other.name || other.externalId,
+        }),
+      });
+    for (const changed of [id, own.id!]) renewLast(context, changed);
+    renewTurn(context, id);
+    wake(context, own.id!);
+    resume(context, own.id!);
+  }
+}
+
+/** Where his words go on that stood in somebody else's conversation: with the same operator, if he has none of his own. */
+function ownConversation(context: Context, visitor: VisitorJson, from: CaseJson, word: CaseInteractionJson): CaseJson {
+  const { channelId, channel: channelOrigin } = word;
+  const known = conversationsOf(context, { visitorId: visitor.id, channelId }).find(isOpen);
+  if (known) return known;
+  const { operatorId, operatorName, departmentId, departmentName } = from;
+  return newCase(context, visitor, channelOf(context, channelId), {
+    channelOrigin,
+    operatorId,
+    operatorName,
+    departmentId,
+    departmentName,
+    status: operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING",
+  });
 }
 
 export function revertVisitorMerge(context: Context, auditId: string, reason = ""): void {
@@ -346,9 +456,10 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
       blocked: wasDecided ? target.blocked : before.blocked,
       emailVerified: restored.email === before.email ? before.emailVerified : target.emailVerified,
     });
-    for (const identity of source.channelIdentities ?? []) knowAs(context, sourceVisitorId, identity);
     for (const id of caseIds) if (casesOf(context).find(id)) changeCase(context, id, copiesOf(source));
     copyToCases(context, stored);
+    partConversations(context, [stored, source], audit.createdAt as string);
+    for (const visitor of [stored, source]) tellTeam(context, "visitor_updated", { visitor });
     closeWayBack(context, auditId, [sourceVisitorId, targetVisitorId]);
     audits.update(auditId, { ...audit, revertedAt: now(), revertReason: reason });
   });

@@ -10,6 +10,7 @@ import {
 import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
@@ -18,6 +19,7 @@ import { isWithinHours } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
 import { assistantExpectedUntil, tellOperator } from "./events.ts";
 import { consoles, isAvailable } from "./presence.ts";
+import { numberedAnswer } from "./numberedAnswers.ts";
 import { hasHeardRule, sayByItself, wordsExpectedUntil, wroteByItself } from "./ownWords.ts";
 import { answerCustomer, lastWay } from "./sending.ts";
 import { tellSlack } from "./slack.ts";
@@ -341,10 +343,12 @@ defineAlarm("triage", (context, { id, hasWritten }) => {
 /** The customer's answer to the question for a department, by number or name. */
 export function answerTriage(context: Context, item: CaseJson, text: string): void {
   const departments = departmentsOf(context);
-  const word = text.trim().toLowerCase();
+  const { number = 0, comment = "", isAll } = numberedAnswer(text) ?? {};
+  const isCalled = ({ name = "" }: DepartmentJson, word: string) => Boolean(word) && fold(name) === fold(word.trim());
+  // "2" and "2. Financeiro", and not "2 bolos para sábado".
+  const numbered = departments[number - 1];
   const chosen =
-    departments[Number(/^\d+/.exec(word)?.[0]) - 1] ??
-    departments.find(({ name = "" }) => word && name.toLowerCase() === word);
+    numbered && (isAll || isCalled(numbered, comment)) ? numbered : departments.find((one) => isCalled(one, text));
   if (!chosen) {
     if (!isWithinHours(context))
       setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id!, hasWritten: true });

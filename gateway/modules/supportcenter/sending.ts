@@ -7,10 +7,11 @@ import type {
   SendCaseMessageRequestJson,
 } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { isWindowOpen } from "../messages/shared/lastWord.ts";
+import { addressKey, isWindowOpen } from "../messages/shared/lastWord.ts";
 import {
   addMessage,
   channelOf,
@@ -22,10 +23,10 @@ import {
   storeFiles,
   type Author,
 } from "./cases.ts";
-import { kindOf, visitorsOf } from "./contacts.ts";
+import { demandUnblocked, kindOf, ownerOf, visitorsOf } from "./contacts.ts";
 import { configOf } from "./config.ts";
 import { deliver } from "./customers.ts";
-import { contactOf, VISITOR } from "./shared/customerView.ts";
+import { ADDRESS, contactOf, VISITOR } from "./shared/customerView.ts";
 import { checkTemplate, isOfficial } from "./templates.ts";
 
 /** Meta lets free text through for a day after the customer's last message. */
@@ -53,20 +54,24 @@ const wayOn = (context: Context, channel: SupportChannelJson, visitorId: string,
   visitorId,
 });
 
+/** His addresses on one kind of channel, the one on which he was seen last first; else what is typed in his record. */
+function addressesOf({ channelIdentities = [], phone, email }: VisitorJson, kind: ChannelJson): string[] {
+  const seen = channelIdentities
+    .filter(({ channel, externalId }) => kindOf(channel) === kind && externalId)
+    .sort((a, b) => String(b.lastSeenAt ?? "").localeCompare(String(a.lastSeenAt ?? "")))
+    .map(({ externalId }) => externalId!);
+  const typed = kind === "CHANNEL_WHATSAPP" ? phone : kind === "CHANNEL_EMAIL" ? email : "";
+  return seen.length || !typed ? seen : [typed];
+}
+
 /** How one contact can be reached; on a site he has no address but himself, and there only where he has written. */
 function waysTo(context: Context, visitorId: string, cases: CaseJson[], channels: SupportChannelJson[]): Way[] {
   const visitor = visitorsOf(context).find(visitorId);
-  const identities = visitor?.channelIdentities ?? [];
-  const addresses = new Map<ChannelJson, string>([
-    ...(visitor?.phone ? [["CHANNEL_WHATSAPP", visitor.phone] as const] : []),
-    ...(visitor?.email ? [["CHANNEL_EMAIL", visitor.email] as const] : []),
-    ...identities.map(({ channel, externalId }) => [kindOf(channel), externalId!] as const),
-  ]);
   const ways = channels.flatMap((channel) => {
-    const recipient =
-      addresses.get(kindOf(channel.type)) ??
-      (channel.type === "CHANNEL_WEB" && cases.some(({ channelId }) => channelId === channel.id) ? visitorId : "");
-    return recipient ? [wayOn(context, channel, visitorId, recipient)] : [];
+    const addresses = visitor ? addressesOf(visitor, kindOf(channel.type)) : [];
+    if (!addresses.length && channel.type === "CHANNEL_WEB" && cases.some(({ channelId }) => channelId === channel.id))
+      addresses.push(visitorId);
+    return addresses.map((recipient) => wayOn(context, channel, visitorId, recipient));
   });
   // Written on a page of ours, such as the customers' portal: the answer stands there.
   if (cases.some(({ channelId, channelOrigin }) => !channelId && channelOrigin === "CHANNEL_WEB"))
@@ -86,11 +91,15 @@ export function lastWay(context: Context, item: CaseJson): { channelId?: string;
   const last = lastWordIn(context, item);
   if (!last) return { channelId: item.channelId };
   const writer = contactOf(context, last);
-  const way = waysOf(context, item).find((one) => isOn(one, last.channelId, writer));
+  const way = waysOf(context, item).find((one) => isOn(one, last, writer));
   return { channelId: last.channelId, recipient: way?.recipient };
 }
 
-const isOn = (way: Way, channelId = "", visitorId = "") => way.channelId === channelId && way.visitorId === visitorId;
+/** Whether the way leads to where this message came from. */
+const isOn = (way: Way, { channelId = "", channelMetadata }: CaseInteractionJson, writer: string) =>
+  way.channelId === channelId &&
+  way.visitorId === writer &&
+  (!channelMetadata?.[ADDRESS] || addressKey(way.recipient!) === channelMetadata[ADDRESS]);
 
 /** Through everything on which somebody has written in the case, the way of the last message first. */
 function waysOf(context: Context, item: CaseJson): Way[] {
@@ -108,7 +117,7 @@ function waysOf(context: Context, item: CaseJson): Way[] {
     .filter((channel) => isActive(channel) && channel.type !== "CHANNEL_PHONE");
   const found = [...contacts].flatMap(([id, cases]) => waysTo(context, id, cases, channels));
   const place = (way: Way) =>
-    last && isOn(way, last.channelId, writer)
+    last && isOn(way, last, writer)
       ? 0
       : way.channelId === item.channelId
         ? 1
@@ -122,7 +131,7 @@ function waysOf(context: Context, item: CaseJson): Way[] {
 }
 
 export const replyChannels = (context: Context, item: CaseJson): CaseReplyChannelJson[] =>
-  waysOf(context, item).map(({ visitorId: _, ...way }) => way);
+  waysOf(context, item).map((way) => ({ ...way, visitorName: visitorsOf(context).find(way.visitorId)?.name }));
 
 function chooseWay(context: Context, item: CaseJson, { channelId, channel, recipient }: Answer): Way {
   const ways = waysOf(context, item).filter((way) => !recipient || way.recipient === recipient);
@@ -140,6 +149,13 @@ function chooseWay(context: Context, item: CaseJson, { channelId, channel, recip
       : "Não há um canal ativo para responder a este contato.",
     "channel",
   );
+}
+
+/** Who gets it, as he is without the contacts that were merged: a merge may be undone. */
+function receiverOn(context: Context, item: CaseJson, { channel, recipient = "", visitorId }: Way): string {
+  if (channel !== "CHANNEL_WEB") return ownerOf(context, channel!, recipient) || visitorId;
+  const last = lastWordIn(context, item);
+  return (last && contactOf(context, last) === visitorId && last.channelMetadata?.[VISITOR]) || visitorId;
 }
 
 export type Answer = Omit<SendCaseMessageRequestJson, "caseId"> & {
@@ -170,6 +186,7 @@ export function answerCustomer(
   const content = answer.content?.trim() ?? "";
   if (!content && !attachments.length) throw invalid("Escreva a mensagem ou anexe um arquivo.", "content");
   const way = chooseWay(context, item, answer);
+  demandUnblocked(visitorsOf(context).find(way.visitorId) ?? {});
   if (way.sentMessageLocked && !templateName) {
     throw invalid(
       "A última mensagem do cliente neste canal tem mais de 24 horas: só um modelo aprovado chega até ele.",
@@ -207,7 +224,8 @@ export function answerCustomer(
         delivery_status: way.channel === "CHANNEL_WEB" ? "SENT" : "PENDING",
         ...(isSigned && { signed: "true" }),
         ...(templateName && { template: templateName }),
-        ...(way.visitorId !== item.visitorId && { [VISITOR]: way.visitorId }),
+        [VISITOR]: receiverOn(context, item, way),
+        ...(way.channel !== "CHANNEL_WEB" && { [ADDRESS]: addressKey(way.recipient!) }),
         ...facts,
       },
     });

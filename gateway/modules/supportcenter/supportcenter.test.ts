@@ -237,7 +237,7 @@ it("merges two conversations of one person and parts them again, each with its o
   receive(system, { channelId: "insta", address: "rita_a", content: "Obrigada" });
 
   await companies.call(camila, "POST", `/supportcenter/cases/merges/${auditId}/revert`);
-  expect([(await spoken(byMail)).length, (await spoken(byInsta)).length]).toEqual([16, 9]);
+  expect([(await spoken(byMail)).length, (await spoken(byInsta)).length]).toEqual([15, 10]);
   const fileId = (await messages(byInsta)).find(({ attachments }) => attachments?.length)!.attachments![0].fileId!;
   const links = async (id: string) =>
     (await post<{ links: object[] }>(camila, `${id}/attachments/links`, { fileIds: [fileId] })).links.length;
@@ -307,6 +307,53 @@ it("joins two contacts, tells it in their conversation, and parts them again fro
   await companies.call(camila, "POST", `/supportcenter/visitor-merges/${auditId}/revert`);
   expect([casesOf(system).get(b!.id!).visitorId, await ways()]).toEqual([b!.visitorId, []]);
   expect(told(a!.visitorId)).toEqual([["Plano", "Ouro"]]);
+});
+
+it("answers a merged contact where he wrote last, and gives each his own words back once they are parted", async () => {
+  const write = (address: string, content: string, name = "") =>
+    receive(system, { channelId: "zap", address, name, content }).case!;
+  const [vera, otavio] = ["31991110009", "31991110010"];
+  const [a, b] = [write(vera!, "Bom dia", "Vera"), write(otavio!, "Oi", "Otávio")];
+  for (const { id } of [a, b]) await act(camila, id!, "close");
+  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/visitor-merges", {
+    targetId: a.visitorId,
+    sourceId: b.visitorId,
+  });
+  later(SECOND);
+  const mixed = write(otavio!, "Meu CPF é 123, pode mandar o boleto?").id!;
+  const sentTo = async (id: string, content: string) => (await send(camila, id, content)).channelMetadata!.address;
+  expect(await sentTo(mixed, "Segue o boleto")).toBe(otavio);
+  // The other number can be chosen, and whoever writes from it is answered there.
+  expect((await send(camila, mixed, "Oi, Vera", { recipient: vera })).channelMetadata!.address).toBe(vera);
+  expect(write(vera!, "E o meu pedido?").id).toBe(mixed);
+  expect(await sentTo(mixed, "Sai hoje")).toBe(vera);
+  write(vera!, "Obrigada, e a nota?");
+
+  await companies.call(camila, "POST", `/supportcenter/visitor-merges/${auditId}/revert`);
+  expect(casesOf(system).get(mixed)).toMatchObject({ visitorId: b.visitorId, visitorName: "Otávio" });
+  expect(await spoken(mixed)).toEqual(["Meu CPF é 123, pode mandar o boleto?", "Abrimos às 8h.", "Segue o boleto"]);
+  const own = write(vera!, "Alô?").id!;
+  expect(await spoken(own)).toEqual(["Oi, Vera", "E o meu pedido?", "Sai hoje", "Obrigada, e a nota?", "Alô?"]);
+  expect(casesOf(system).get(own)).toMatchObject({ visitorId: a.visitorId, operatorId: "camila", unreadCount: 2 });
+  expect(await sentTo(mixed, "Chegou?")).toBe(otavio);
+});
+
+it("does to a merged contact's other half what somebody does who has not heard of the merge", async () => {
+  const [a, b] = [
+    rita("Oi").case!,
+    receive(system, { channelId: "mail", address: "r@x.example", content: "Oi" }).case!,
+  ];
+  await companies.call(camila, "POST", "/supportcenter/visitor-merges", {
+    targetId: a.visitorId,
+    sourceId: b.visitorId,
+  });
+  await companies.call(bruno, "PUT", `/supportcenter/visitors/${b.visitorId}`, {
+    visitor: { blocked: true },
+    updateMask: { paths: ["blocked"] },
+  });
+  expect(visitorsOf(system).get(a.visitorId!).blocked).toBe(true);
+  expect(receive(system, { channelId: "mail", address: "r@x.example", content: "Alô?" })).toEqual({});
+  expect(await outcome(send(camila, a.id!, "Ainda está aí?"))).toContain("bloqueado");
 });
 
 it("parts a conversation from another with all that had gone into it before", async () => {
@@ -475,6 +522,17 @@ it("goes on with a resolved case for a day, takes a figure as a rating, and then
   });
   later(HOUR);
   expect(rita("5").case).toMatchObject({ id, status: "CASE_STATUS_IN_SERVICE", reopenCount: 1 });
+  // An order that begins with a number is no grade, and a grade with a complaint behind it is both.
+  for (const [text, csatRating] of [
+    ["2 caixas de queijo para amanhã às 8h, por favor", 5],
+    ["3, veio quebrado", 3],
+  ] as const) {
+    await act(camila, id, "resolve");
+    expect(rita(text)).toMatchObject({
+      case: { csatRating, status: "CASE_STATUS_IN_SERVICE", unreadCount: 1 },
+      interaction: { content: text },
+    });
+  }
   await act(camila, id, "resolve");
   later(25 * HOUR);
   lookAfter(system);
@@ -555,6 +613,7 @@ it("lets the customer choose a department, and takes the usual one after five mi
   );
   expect(placed).toMatchObject({ departmentName: "Financeiro", ringOperatorId: "camila" });
   const silent = write("joao", "Oi");
+  expect(write("joao", "2 bolos para sábado, por favor")).toMatchObject({ triageMode: true });
   later(5 * 60 * SECOND);
   expect((await list(camila, { filter: { ids: [silent.id] } })).caseList).toMatchObject([
     { departmentName: "Vendas", ringOperatorId: "bruno" },

@@ -3,9 +3,9 @@
  * What a site says of him (his id there, name, e-mail) opens nothing.
  */
 import { createHash, randomBytes } from "node:crypto";
-import { VisitorSchema } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { Context } from "../../core/context.ts";
 import type { Store } from "../../core/store.ts";
+import { currentVisitorId } from "./shared/merged.ts";
 
 const KIND = "supportcenter.VisitorSecret";
 const digest = (secret: string) => createHash("sha256").update(secret).digest("hex");
@@ -17,13 +17,12 @@ export function makeVisitorSecret({ store, orgId }: Context, visitorId: string):
   return secret;
 }
 
+/** For whom it was made, also where he has gone into another contact since. */
+export const ownerOfSecret = (store: Store, orgId: string, secret: string): string | undefined =>
+  secret ? (store.get(KIND, orgId, digest(secret))?.data.visitorId as string | undefined) : undefined;
+
 /** Whose it is; of a contact that went into another one, the other. */
 export function visitorBySecret(store: Store, orgId: string, secret: string): string | undefined {
-  let id = secret ? (store.get(KIND, orgId, digest(secret))?.data.visitorId as string | undefined) : undefined;
-  for (let step = 0; id && step < 10; step++) {
-    const into = store.get(VisitorSchema.typeName, orgId, id)?.data.mergedIntoId as string | undefined;
-    if (!into) break;
-    id = into;
-  }
-  return id;
+  const id = ownerOfSecret(store, orgId, secret);
+  return id && currentVisitorId({ store, orgId }, id);
 }

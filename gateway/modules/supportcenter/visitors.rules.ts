@@ -9,7 +9,16 @@ import { guestsLately, guestsOn, identifyGuests } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
 import { isActive, OPEN, openCaseOf } from "./cases.ts";
-import { copyToCases, findVisitor, kindOf, knowAs, visitorsOf, withOpenCase } from "./contacts.ts";
+import {
+  copyToCases,
+  demandUnblocked,
+  findVisitor,
+  getVisitor,
+  kindOf,
+  knowAs,
+  visitorsOf,
+  withOpenCase,
+} from "./contacts.ts";
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { colleague, take } from "./routing.ts";
@@ -60,18 +69,13 @@ rule(method.list, (request, context) => {
   };
 });
 
-rule(method.get, ({ id = "" }, context) => {
-  const visitor = visitorsOf(context).get(id);
-  return {
-    visitor: withOpenCase(context, visitor.mergedIntoId ? visitorsOf(context).get(visitor.mergedIntoId) : visitor),
-  };
-});
+rule(method.get, ({ id }, context) => ({ visitor: withOpenCase(context, getVisitor(context, id)) }));
 
 /** What the channels prove is no matter of typing. */
 const proved: (keyof VisitorJson)[] = ["channelIdentities", "mergedIntoId", "emailVerified"];
 
 rule(method.update, (request, context, generic) => {
-  const before = visitorsOf(context).get(request.id!);
+  const before = getVisitor(context, request.id);
   const mask = request.updateMask?.paths?.filter(
     (path) => !["channel_identities", "merged_into_id", "email_verified"].includes(path),
   );
@@ -79,7 +83,8 @@ rule(method.update, (request, context, generic) => {
   const kept = Object.fromEntries(proved.map((name) => [name, before[name]]));
   const { visitor } = generic({
     ...request,
-    visitor: { ...request.visitor, ...kept },
+    id: before.id,
+    visitor: { ...request.visitor, ...kept, id: before.id },
     ...(mask && { updateMask: { paths: mask } }),
   });
   const isSameMail = visitor!.email === before.email;
@@ -91,15 +96,17 @@ rule(method.update, (request, context, generic) => {
   return { visitor: withOpenCase(context, stored) };
 });
 
-rule(method.delete, ({ id = "", hard }, context, generic) => {
+rule(method.delete, ({ id: given, hard }, context, generic) => {
+  const { id } = getVisitor(context, given);
   const match = { visitorId: id, status: OPEN };
   if (context.records(CaseSchema).exists({ match }))
     throw invalid("Este contato tem um atendimento aberto. Encerre-o antes de excluir o contato.", "id");
   return generic({ id, hard });
 });
 
-rule(method.addIdentity, ({ visitorId = "", identity = {} }, context) => {
-  const visitor = visitorsOf(context).get(visitorId);
+rule(method.addIdentity, ({ visitorId: given, identity = {} }, context) => {
+  const visitor = getVisitor(context, given);
+  const visitorId = visitor.id!;
   const { channel, externalId = "" } = identity;
   if (!channel || !externalId.trim()) throw invalid("Informe o canal e o endereço.", "identity");
   const other = findVisitor(context, channel, externalId);
@@ -109,15 +116,16 @@ rule(method.addIdentity, ({ visitorId = "", identity = {} }, context) => {
     (one) => one.channel !== kindOf(channel) || one.externalId !== externalId,
   );
   const added = { ...identity, channel: kindOf(channel), verified: false };
-  knowAs(context, visitorId, added);
+  if (!other) knowAs(context, visitorId, added);
   return { visitor: visitorsOf(context).update(visitorId, { ...visitor, channelIdentities: [...known, added] }) };
 });
 
 /** On the site if he is there, else on the channel that he wrote on last. */
-rule(method.startConversation, ({ visitorId = "", operatorId, message = "", departmentId = "" }, context) =>
+rule(method.startConversation, ({ visitorId: given, operatorId, message = "", departmentId = "" }, context) =>
   context.transaction(() => {
-    const visitor = visitorsOf(context).get(visitorId);
-    if (visitor.blocked) throw invalid("Este contato está bloqueado. Desbloqueie-o para conversar.", "visitorId");
+    const visitor = getVisitor(context, given);
+    const visitorId = visitor.id!;
+    demandUnblocked(visitor);
     const answer = (id: string) => ({ conversationId: id, visitor: withOpenCase(context, visitor) });
     const open = openCaseOf(context, { visitorId });
     const channels = context.records(SupportChannelSchema).list().filter(isActive);

@@ -11,12 +11,15 @@ import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { signedAddress } from "../../files/shared/contents.ts";
 import { conversationsOf, findCase, isOpen, partsOf } from "../cases.ts";
+import { currentVisitorId } from "./merged.ts";
 
 /** A person of the registry, or a visitor who has proved who he is. */
 export type Customer = { personId: string } | { visitorId: string };
 
-/** The fact of a message that names its contact, where it stands in the case of another one. */
+/** The fact of a message that names its contact as he was then: he may go into another one, and come back. */
 export const VISITOR = "visitor_id";
+/** The fact of a message that names the address from which it came, or to which it went. */
+export const ADDRESS = "address";
 
 const matchOf = (customer: Customer): CaseJson => {
   const [[name, id]] = Object.entries(customer) as [string, string][];
@@ -30,14 +33,9 @@ export function contactOf(
   context: Context,
   { caseId, mergedFromCaseId, channelMetadata }: CaseInteractionJson,
 ): string {
-  const visitors = context.records(VisitorSchema);
-  let id = channelMetadata?.[VISITOR] || context.records(CaseSchema).find(mergedFromCaseId || caseId!)?.visitorId || "";
-  for (let step = 0; step < 10; step++) {
-    const into = visitors.find(id)?.mergedIntoId;
-    if (!into) break;
-    id = into;
-  }
-  return id;
+  const id =
+    channelMetadata?.[VISITOR] || context.records(CaseSchema).find(mergedFromCaseId || caseId!)?.visitorId || "";
+  return currentVisitorId(context, id);
 }
 
 /** What was said with others in a case that was joined is not for him. */
@@ -48,9 +46,7 @@ function isWith(context: Context, customer: Customer): (message: CaseInteraction
     if ("visitorId" in customer) return id === customer.visitorId;
     const home = context.records(CaseSchema).find(message.mergedFromCaseId || message.caseId!);
     const personId = context.records(VisitorSchema).find(id)?.personId;
-    return personId
-      ? personId === customer.personId
-      : !message.channelMetadata?.[VISITOR] && home?.personId === customer.personId;
+    return personId ? personId === customer.personId : id === home?.visitorId && home.personId === customer.personId;
   };
   return (message) => {
     const key = `${message.mergedFromCaseId || message.caseId} ${message.channelMetadata?.[VISITOR] ?? ""}`;

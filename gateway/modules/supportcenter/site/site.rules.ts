@@ -32,7 +32,7 @@ import { followChanges, followMessages, tellOperator, tellTeam } from "../events
 import { putInto } from "../inbound.ts";
 import { contactOf, customerMessage, isForCustomer } from "../shared/customerView.ts";
 import { channelOfWidget, type WidgetPlace } from "../shared/widgets.ts";
-import { makeVisitorSecret, visitorBySecret } from "../visitorSecrets.ts";
+import { makeVisitorSecret, ownerOfSecret, visitorBySecret } from "../visitorSecrets.ts";
 import { countUploads } from "./uploads.ts";
 import { deviceOf, noteVisit } from "./visits.ts";
 
@@ -63,11 +63,14 @@ function visitorIn(context: Context, secret = ""): VisitorJson | undefined {
   return id ? visitorsOf(context).find(id) : undefined;
 }
 
-function known(outer: Context, request: { widgetKey?: string; secret?: string }): Place & { visitor: VisitorJson } {
-  const place = placeOf(outer, request.widgetKey);
-  const visitor = visitorIn(place.context, request.secret);
+function known(
+  outer: Context,
+  { widgetKey, secret = "" }: { widgetKey?: string; secret?: string },
+): Place & { visitor: VisitorJson; writerId?: string } {
+  const place = placeOf(outer, widgetKey);
+  const visitor = visitorIn(place.context, secret);
   if (!visitor) throw notFound("A sua conversa não foi encontrada. Recarregue a página.");
-  return { ...place, visitor };
+  return { ...place, visitor, writerId: ownerOfSecret(place.context.store, place.context.orgId, secret) };
 }
 
 /** What he may know of himself: the rest is the team's. */
@@ -210,7 +213,7 @@ rule(method.read, ({ seen, ...request }, outer) => {
 });
 
 rule(method.send, ({ content = "", attachments = [], ...request }, outer) => {
-  const { context, visitor, widget, channel } = known(outer, request);
+  const { context, visitor, writerId, widget, channel } = known(outer, request);
   if (!channel) throw invalid("Este chat está desligado.", "content");
   if (attachments.length && !widget.allowFiles) throw invalid("Este chat não recebe arquivos.", "attachments");
   if (!content.trim() && !attachments.length) throw invalid("Escreva a mensagem.", "content");
@@ -220,7 +223,7 @@ rule(method.send, ({ content = "", attachments = [], ...request }, outer) => {
     return { message: { id: messageId(), content: content.trim(), own: true, createdAt: now(), files: [] } };
   return context.transaction(() => {
     countUploads(context, visitor.id!, attachments);
-    const { interaction, case: item } = putInto(context, { visitor, channel, content, files: attachments });
+    const { interaction, case: item } = putInto(context, { visitor, writerId, channel, content, files: attachments });
     return { message: interaction && shown(context, interaction), caseId: item?.id };
   });
 });

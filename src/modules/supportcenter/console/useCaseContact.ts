@@ -6,6 +6,7 @@ import { $confirm } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { OnceKeys } from "@/core/services/once";
+import { offerToClose } from "../shared/blocking";
 import type { CaseRow } from "../shared/caseRow";
 import type { CaseSteps } from "./caseSteps";
 import { logged } from "../shared/logged";
@@ -88,7 +89,11 @@ export function useCaseContact(
     if (!visitorId) return;
     const question = `Bloquear ${visitorName || "este contato"}? As mensagens dele deixam de chegar, e ele não é avisado.`;
     if (blocked && !(await agrees($confirm(question, "Bloquear contato")))) return;
-    const block = async () => applyVisitor(await visitors.setBlocked(visitorId, blocked));
+    const block = async () => {
+      const changed = await visitors.setBlocked(visitorId, blocked);
+      applyVisitor(changed);
+      if (blocked && (await offerToClose(changed))) void list.reload();
+    };
     await blocking.run(block, { failed: "Não foi possível alterar o contato." });
   }
 

@@ -1,6 +1,8 @@
 /** What is read and written in the open conversation. */
-import { computed, shallowReactive, toRef } from "vue";
+import { computed, shallowReactive, toRef, watch } from "vue";
 import type { CaseInteractionJson, CaseReplyChannelJson } from "#schema/supportcenter/case/case_pb.js";
+import { $confirm } from "@/core/dialogs";
+import { agrees } from "@/core/dialogs/agrees";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { tell } from "@/core/dialogs/useWork";
 import type { CaseRow } from "../shared/caseRow";
@@ -82,14 +84,51 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
   }
 
   const asking = useLoad();
+  let asked: Promise<unknown> = Promise.resolve();
   const loadReplyChannels = (item: CaseRow) =>
-    asking.run(
+    (asked = asking.run(
       () => service.replyChannels(item.id),
       (found) => {
         if (state.selectedId === item.id) desk.replyChannels.value = found;
       },
       { lost: logged("carregar os canais de resposta") },
-    );
+    ));
+
+  /** For whom the operator has begun to write, by conversation: several people may take part in one. */
+  const meant = new Map<string, string>();
+  watch(
+    () => [state.selectedId, Boolean(state.selectedId && desk.draftOf(state.selectedId).text), way.value?.visitorId],
+    ([id, isWriting, visitorId]) => {
+      if (!isWriting) meant.delete(id as string);
+      else if (visitorId && !meant.has(id as string)) meant.set(id as string, visitorId as string);
+    },
+  );
+
+  function chooseWay(one: CaseReplyChannelJson) {
+    desk.chosenChannels.set(state.selectedId, one);
+    if (one.visitorId) meant.set(state.selectedId, one.visitorId);
+  }
+
+  /** Somebody has written: he is the one who gets the answer, and not whoever was chosen before him. */
+  function heardFrom(item: CaseRow, visitorId: string) {
+    const chosen = desk.chosenChannels.get(item.id);
+    if (chosen?.visitorId && chosen.visitorId !== visitorId) desk.chosenChannels.delete(item.id);
+    void loadReplyChannels(item);
+  }
+
+  /** If somebody else has written since the answer was begun, the operator says whether it is for him. */
+  async function isMeant(): Promise<boolean> {
+    const id = state.selectedId;
+    if (asking.isBusy) await asked;
+    const before = meant.get(id);
+    const { visitorId, visitorName, recipient } = way.value ?? {};
+    if (before && visitorId && before !== visitorId) {
+      const name = visitorName || recipient;
+      const question = `${name} escreveu enquanto você respondia, e a mensagem vai para ${name}. Enviar assim?`;
+      if (!(await agrees($confirm(question, "Para quem vai a resposta")))) return false;
+    }
+    return state.selectedId === id;
+  }
 
   /** A file of the open conversation, by an address that is good for the moment. */
   const files = {
@@ -116,6 +155,9 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     markRead,
     loadOlder,
     loadReplyChannels,
+    chooseWay,
+    heardFrom,
+    isMeant,
     ...sending,
     ...steps,
     quoteText: (message: ChatMessage) => previewText(message),

@@ -85,8 +85,10 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       if (message.senderType === "visitor" && isOpen) {
         void conversation.markRead();
         // His word opens what was closed for free text, and he is answered where he wrote last.
-        const isElsewhere = desk.replyChannels.value[0]?.channelId !== message.channelId;
-        if ((conversation.way.value?.sentMessageLocked || isElsewhere) && row) void conversation.loadReplyChannels(row);
+        const [first, ...others] = desk.replyChannels.value;
+        const isElsewhere = others.length > 0 || first?.channelId !== message.channelId;
+        if ((conversation.way.value?.sentMessageLocked || isElsewhere) && row)
+          conversation.heardFrom(row, message.senderId);
       } else if (!row && !isOpen && state.tab === "all") list.reloadSoon();
     }
     if (message.call) return;
