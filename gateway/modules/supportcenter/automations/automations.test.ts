@@ -9,6 +9,7 @@ import {
   actionOf,
   copiaRegra,
   fieldOf,
+  modelosDeRegra,
   regraInicial,
   type ActionName,
   type RegraAutomacao,
@@ -304,7 +305,8 @@ it("goes on as the reply says, once, and leaves the rest to people", async () =>
     actions: [act("SEND_MESSAGE", "Quer uma visita?")],
     waitReplySeconds: 3600,
     replyBranches: [yes],
-    elseActions: [act("ADD_TAG", "sem visita")],
+    elseActions: [act("ADD_TAG", "outra resposta")],
+    silentActions: [act("ADD_TAG", "sem visita"), act("RESOLVE")],
     runOnce: true,
   };
   await make(rule);
@@ -327,14 +329,30 @@ it("goes on as the reply says, once, and leaves the rest to people", async () =>
   later(2 * HOUR);
   expect([one, two, three, four].map((id) => item(id).tags ?? [])).toEqual([
     ["quer"],
-    ["sem visita"],
+    ["outra resposta"],
     [],
     ["sem visita"],
   ]);
+  expect([two, four].map((id) => item(id).status)).toEqual(["CASE_STATUS_WAITING", "CASE_STATUS_RESOLVED"]);
   expect(said(one)).toEqual(["Oi", "Quer uma visita?", "Quero sim!"]);
   expect([said(other), item(other).tags ?? []]).toEqual([
     ["O boleto?", "O boleto", "vai por e-mail", "Quero sim!"],
     [],
+  ]);
+});
+
+it("closes the conversations of those who are content, and not of those who ask or complain", async () => {
+  const { actions, waitReplySeconds, replyBranches } = modelosDeRegra.find(({ id }) => id === "retomada")!.rule;
+  await make({ event: each, runOnce: true, actions, waitReplySeconds, replyBranches });
+  const said = ["Não, obrigada!", "O pedido ainda não chegou. Podem ver? Obrigada", "Tudo certo, só falta a nota"];
+  const ids = said.map((_, index) => rita("Oi", { address: `3199111000${index + 1}` }).id!);
+  later(SECOND);
+  for (const [index, text] of said.entries()) rita(text, { address: `3199111000${index + 1}` });
+  later(SECOND);
+  expect(ids.map((id) => item(id).status)).toEqual([
+    "CASE_STATUS_RESOLVED",
+    "CASE_STATUS_WAITING",
+    "CASE_STATUS_WAITING",
   ]);
 });
 

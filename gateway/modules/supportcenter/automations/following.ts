@@ -8,7 +8,6 @@ import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
 import {
   comparaRegras,
   esperaDaRegra,
-  falaDe,
   fieldOf,
   podeUsarJanela,
   shortAction,
@@ -17,6 +16,7 @@ import {
   type FieldName,
 } from "../../../../src/modules/supportcenter/shared/automationRules.ts";
 import { kindOfChannel } from "../../../../src/modules/supportcenter/shared/channelKinds.ts";
+import { respostaDiz } from "../../../../src/modules/supportcenter/shared/replyWords.ts";
 import { priorityNumber, statusNumber } from "../../../../src/modules/supportcenter/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
@@ -101,7 +101,7 @@ const keyOf = ({ ruleId, caseId }: Pick<Plan, "ruleId" | "caseId">) => `${ruleId
 const plan = (
   context: Context,
   name: string,
-  given: Partial<Plan> & Pick<Plan, "ruleId" | "caseId"> & { branch?: string },
+  given: Partial<Plan> & Pick<Plan, "ruleId" | "caseId"> & Partial<Branch>,
   seconds: number,
 ) => setAlarm(context, name, keyOf(given), Date.now() + seconds * 1000, given as unknown as JsonObject);
 
@@ -201,23 +201,41 @@ defineAlarm(REPLY, (context, data) => {
   const { ruleId, caseId } = data as unknown as Plan;
   if (!casesOf(context).find(caseId)) return;
   stopWaiting(context, caseId, [ruleId]);
-  if (isAsked(context, ruleId, caseId)) follow(context, ruleId, caseId, "else");
+  if (isAsked(context, ruleId, caseId)) follow(context, { ruleId, caseId, branch: "silent" });
 });
 
-defineAlarm(BRANCH, (context, { ruleId, caseId, branch }) =>
-  follow(context, String(ruleId), String(caseId), String(branch)),
-);
+/** What follows a question: the number of the reply, "else" for another one, "silent" for none. */
+interface Branch {
+  ruleId: string;
+  caseId: string;
+  branch: string;
+  /** He said more than the reply: that is for a person, so the conversation stays open. */
+  saysMore?: boolean;
+}
 
-function follow(context: Context, ruleId: string, caseId: string, branch: string): void {
+defineAlarm(BRANCH, (context, data) => follow(context, data as unknown as Branch));
+
+function follow(context: Context, { ruleId, caseId, branch, saysMore }: Branch): void {
   const rule = automations(context).find(ruleId);
   const item = casesOf(context).find(caseId);
   if (!rule?.active || !item || item.mergedIntoCaseId || !isOpen(item)) return;
-  const actions = branch === "else" ? rule.elseActions : rule.replyBranches?.[Number(branch)]?.actions;
-  if (actions?.length) begin(context, rule, { item, actions, branch: branch === "else" ? "else" : "reply" });
+  const given =
+    branch === "silent"
+      ? rule.silentActions
+      : branch === "else"
+        ? rule.elseActions
+        : rule.replyBranches?.[Number(branch)]?.actions;
+  const actions = given?.filter(({ type }) => !saysMore || shortAction(type) !== "RESOLVE");
+  const isReply = branch !== "silent" && branch !== "else";
+  if (actions?.length) begin(context, rule, { item, actions, branch: isReply ? "reply" : "else" });
 }
 
 /** The replies for which rules have waited. These rules are not set off by them once more. */
-function takeReply(context: Context, { id = "", automationFollowUps = [] }: CaseJson, text: string): Set<string> {
+function takeReply(
+  context: Context,
+  { id = "", automationFollowUps = [] }: CaseJson,
+  { content: text = "", attachments }: CaseInteractionJson,
+): Set<string> {
   const ruleIds = automationFollowUps.map(({ ruleId = "" }) => ruleId);
   if (!ruleIds.length) return new Set();
   stopWaiting(context, id, ruleIds);
@@ -226,14 +244,17 @@ function takeReply(context: Context, { id = "", automationFollowUps = [] }: Case
     const { waitReplySeconds, replyBranches = [] } = automations(context).find(ruleId) ?? {};
     if (!waitReplySeconds || !isAsked(context, ruleId, id)) continue;
     awaited.add(ruleId);
-    const chosen = replyBranches.findIndex(({ words = [] }) => words.some((word) => falaDe(text, word)));
-    plan(context, BRANCH, { ruleId, caseId: id, branch: chosen < 0 ? "else" : String(chosen) }, 0);
+    const answers = replyBranches.map(({ words = [] }) => respostaDiz(text, words));
+    const whole = answers.findIndex((answer) => answer?.isAll);
+    const chosen = whole < 0 ? answers.findIndex(Boolean) : whole;
+    const branch = chosen < 0 ? "else" : String(chosen);
+    plan(context, BRANCH, { ruleId, caseId: id, branch, saysMore: whole < 0 || Boolean(attachments?.length) }, 0);
   }
   return awaited;
 }
 
 function fromCustomer(context: Context, item: CaseJson, message: CaseInteractionJson, isNew: boolean): void {
-  const awaited = takeReply(context, item, message.content ?? "");
+  const awaited = takeReply(context, item, message);
   const events = isNew
     ? (["AUTOMATION_EVENT_CASE_CREATED", "AUTOMATION_EVENT_MESSAGE_CREATED"] as const)
     : (["AUTOMATION_EVENT_MESSAGE_CREATED"] as const);

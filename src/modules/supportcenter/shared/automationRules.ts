@@ -14,6 +14,7 @@ import type {
 } from "#schema/supportcenter/automation/automation_pb.js";
 import { isEmailAddress } from "../../messages/shared/addresses.ts";
 import { CHANNEL_KINDS } from "./channelKinds.ts";
+import { fold, isSameWord, wordsIn } from "./replyWords.ts";
 import { priorities, statuses } from "./states.ts";
 
 type Short<Name extends string, Prefix extends string> = Name extends `${Prefix}${infer Rest}` ? Rest : never;
@@ -32,14 +33,14 @@ export interface Acao {
   params: string[];
 }
 
-/** What follows a reply that holds one of the words. */
+/** What follows a reply that says one of the phrases. */
 export interface RespostaEsperada {
   label: string;
   words: string[];
   actions: Acao[];
 }
 
-type Lists = "conditions" | "actions" | "replyBranches" | "elseActions";
+type Lists = "conditions" | "actions" | "replyBranches" | "elseActions" | "silentActions";
 export interface RegraAutomacao extends Omit<
   Required<AutomationJson>,
   "id" | Lists | "createdAt" | "updatedAt" | "lastRunAt" | "lastOutcome"
@@ -49,6 +50,7 @@ export interface RegraAutomacao extends Omit<
   actions: Acao[];
   replyBranches: RespostaEsperada[];
   elseActions: Acao[];
+  silentActions: Acao[];
   lastRunAt?: string;
   lastOutcome?: string;
 }
@@ -276,6 +278,7 @@ export const novaRegraAutomacao = (): RegraAutomacao => ({
   waitReplySeconds: 0,
   replyBranches: [],
   elseActions: [],
+  silentActions: [],
 });
 
 const copyActions = (actions: readonly AutomationActionJson[] = []): Acao[] =>
@@ -304,6 +307,7 @@ export function copiaRegra(rule: Partial<RegraAutomacao> | AutomationJson): Regr
     actions: copyActions(given.actions),
     replyBranches: copyBranches(given.replyBranches),
     elseActions: copyActions(given.elseActions),
+    silentActions: copyActions(given.silentActions),
   };
 }
 
@@ -455,10 +459,16 @@ export const modelosDeRegra: readonly ModeloDeRegra[] = [
       actions: [action("SEND_MESSAGE", "Olá! Ficou alguma dúvida sobre o que conversamos?")],
       waitReplySeconds: DAY,
       replyBranches: [
-        // "Não" alone also begins "Não entendi o preço", and "Obrigada" a further question.
         {
           label: "Tudo certo",
-          words: ["tudo certo", "nenhuma dúvida", "não obrigado", "não obrigada"],
+          words: [
+            "tudo certo",
+            "nenhuma dúvida",
+            "não obrigado",
+            "não obrigada",
+            "não muito obrigado",
+            "não muito obrigada",
+          ],
           actions: [action("RESOLVE")],
         },
       ],
@@ -501,6 +511,7 @@ export function mudaEvento(rule: RegraAutomacao, event: AutomationEventJson, nex
     channelIds: [],
     replyBranches: [],
     elseActions: [],
+    silentActions: [],
     aiTakesOver: false,
     matchAny: false,
     runOnce: false,
@@ -553,14 +564,16 @@ export function falhaDaRegra(rule: AutomationJson): { text: string; field: strin
     actions = [],
     replyBranches = [],
     elseActions = [],
+    silentActions = [],
     retryDelaysSeconds = [],
     waitReplySeconds = 0,
   } = rule;
   const event = eventoDaRegra(rule);
   if (!name.trim()) return { text: "Dê um nome à automação.", field: "name" };
   if (
-    Math.max(conditions.length, actions.length, elseActions.length, replyBranches.length, retryDelaysSeconds.length) >
-    MOST
+    [conditions, actions, elseActions, silentActions, replyBranches, retryDelaysSeconds].some(
+      ({ length }) => length > MOST,
+    )
   )
     return { text: `Uma automação tem até ${MOST} condições, ações, respostas e repetições.`, field: "actions" };
   for (const { field, values = [] } of conditions) {
@@ -579,6 +592,7 @@ export function falhaDaRegra(rule: AutomationJson): { text: string; field: strin
   const lists: [string, AutomationActionJson[]][] = [
     ["actions", actions],
     ["elseActions", elseActions],
+    ["silentActions", silentActions],
     ...replyBranches.map(({ actions: own = [] }): [string, AutomationActionJson[]] => ["replyBranches", own]),
   ];
   for (const [field, list] of lists) {
@@ -590,6 +604,8 @@ export function falhaDaRegra(rule: AutomationJson): { text: string; field: strin
       if (fault) return { text: `${kind.text}: ${fault}.`, field };
     }
   }
+  if (waitReplySeconds && elseActions.some(({ type }) => type === actionOf("RESOLVE")))
+    return { text: "Outra resposta pode ser uma pergunta: ela fica aberta para uma pessoa.", field: "elseActions" };
   if (retryDelaysSeconds.some((seconds) => seconds < 60))
     return { text: "Entre uma repetição e outra passa pelo menos um minuto.", field: "retryDelaysSeconds" };
   if (waitReplySeconds && replyBranches.some(({ words = [] }) => !words.some((word) => word.trim())))
@@ -694,6 +710,7 @@ export function resumoRegra(rule: RegraAutomacao, names: Nomes = {}): string {
     waitReplySeconds,
     replyBranches,
     elseActions,
+    silentActions,
   } = rule;
   const parts = [resumoEvento(rule)];
   if (conditions.length)
@@ -709,6 +726,7 @@ export function resumoRegra(rule: RegraAutomacao, names: Nomes = {}): string {
     const labels = replyBranches.map(({ label }) => label).filter(Boolean);
     if (labels.length) parts.push(` → ${labels.join(" / ")}`);
     if (elseActions.length) parts.push(" / senão");
+    if (silentActions.length) parts.push(" / sem resposta");
   }
   return parts.join("");
 }
@@ -728,8 +746,9 @@ export function resumoAlcance(
   return widgetConfigId ? `Widget ${nomeDoWidget(names.widgets, widgetConfigId)}` : "Todos os canais";
 }
 
-export function regraUsaIa({ conditions, actions, elseActions, replyBranches, aiTakesOver }: RegraAutomacao): boolean {
-  const all = [...actions, ...elseActions, ...replyBranches.flatMap((branch) => branch.actions)];
+export function regraUsaIa(rule: RegraAutomacao): boolean {
+  const { conditions, actions, elseActions, silentActions, replyBranches, aiTakesOver } = rule;
+  const all = [...actions, ...elseActions, ...silentActions, ...replyBranches.flatMap((branch) => branch.actions)];
   return (
     aiTakesOver ||
     replyBranches.length > 0 ||
@@ -767,18 +786,11 @@ export interface Fatos {
   secondsOnPage?: number;
 }
 
-const fold = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
-const wordsIn = (text: string) => fold(text).match(/[\p{L}\p{N}]+/gu) ?? [];
-
 /** Whether the text speaks of it: each word of the phrase stands there, also with another ending. */
 export function falaDe(text: string, phrase: string): boolean {
   const said = wordsIn(text);
   const wanted = wordsIn(phrase);
-  const stem = (word: string) => (word.length > 5 ? word.slice(0, -2) : word);
-  return (
-    wanted.length > 0 &&
-    wanted.every((word) => said.some((one) => one === word || (word.length > 3 && one.startsWith(stem(word)))))
-  );
+  return wanted.length > 0 && wanted.every((word) => said.some((one) => isSameWord(one, word)));
 }
 
 const NEVER = Infinity;

@@ -1,0 +1,32 @@
+/** What customers say in answer to a question of the system, for both sides. */
+
+export const fold = (text: string): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+export const wordsIn = (text: string): string[] => fold(text).match(/[\p{L}\p{N}]+/gu) ?? [];
+
+const stem = (word: string) => (word.length > 5 ? word.slice(0, -2) : word);
+/** The same word, also with another ending. */
+export const isSameWord = (said: string, wanted: string): boolean =>
+  said === wanted || (wanted.length > 3 && said.startsWith(stem(wanted)));
+
+const COURTESY =
+  /^(obrigad[oa]s?|obg|brigad[oa]|muito|bem|bom|boa|dia|tarde|noite|otim[oa]s?|excelente|perfeit[oa]s?|maravilhos[oa]s?|atendimento|atencios[oa]s?|educad[oa]s?|simpatic[oa]s?|gentil|gentis|rapid[oa]s?|gostei|adorei|amei|parabens|valeu|abracos?|show|top|super|demais|equipe|voces?|pel[oa]|[oae]|por|favor|foi|sao|de|ok|oi|ola)$/;
+/** Thanks, greetings and praise: nobody has to read them. */
+export const isCourtesy = (word: string): boolean => COURTESY.test(fold(word));
+
+const DENIAL = /^(nao|nem|nunca|sem)$/;
+
+/**
+ * Whether the reply says one of the phrases: its words stand one after the other, and no "não" before them. `isAll`
+ * tells that it says nothing else.
+ */
+export function respostaDiz(text: string, phrases: readonly string[]): { isAll: boolean } | undefined {
+  const said = wordsIn(text);
+  const covered = new Set<number>();
+  for (const wanted of phrases.map(wordsIn).filter(({ length }) => length))
+    for (let start = 0; start + wanted.length <= said.length; start++) {
+      const fits = wanted.every((word, place) => isSameWord(said[start + place]!, word));
+      if (fits && !DENIAL.test(said[start - 1] ?? "")) wanted.forEach((_, place) => covered.add(start + place));
+    }
+  if (!covered.size) return undefined;
+  return { isAll: said.every((word, place) => covered.has(place) || isCourtesy(word)) };
+}
