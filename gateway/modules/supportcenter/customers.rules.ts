@@ -16,7 +16,7 @@ import type { Json, JsonObject } from "../../core/protoJson.ts";
 import { path } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { defineAlarm } from "./alarms.ts";
-import { casesOf, conversationsOf, changeMessage, getMessage, isActive, messagesOf, now } from "./cases.ts";
+import { casesOf, conversationsOf, changeMessage, getMessage, isActive, messagesOf, now, OPEN } from "./cases.ts";
 import { findVisitor } from "./contacts.ts";
 import { customersPage, PASS } from "./customersPage.ts";
 import {
@@ -70,7 +70,10 @@ const channelsOf = (context: Context): SupportChannelJson[] =>
   context
     .records(SupportChannelSchema)
     .list()
-    .filter((channel) => isActive(channel) && channel.type !== "CHANNEL_WEB" && channel.type !== "CHANNEL_PHONE")
+    .filter(({ type }) => type !== "CHANNEL_WEB" && type !== "CHANNEL_PHONE")
+    .filter(
+      (channel) => isActive(channel) || casesOf(context).exists({ match: { channelId: channel.id, status: OPEN } }),
+    )
     .sort((a, b) => channelKindOrder(channelNumber(a.type)) - channelKindOrder(channelNumber(b.type)));
 
 /** What other parts of the system have sent to him: he can answer it like any other message. */

@@ -119,6 +119,11 @@ function reopen(context: Context, item: CaseJson): CaseJson {
   return addLine(context, open, "O cliente escreveu de novo e reabriu o atendimento");
 }
 
+/** A channel that is switched off opens no conversations; those that are open go on until their end. */
+export const takesWords = (context: Context, channel: SupportChannelJson, visitor?: VisitorJson): boolean =>
+  isActive(channel) ||
+  Boolean(visitor && conversationsOf(context, { visitorId: visitor.id, channelId: channel.id }).some(isOpen));
+
 /** Takes in a message. Those of blocked contacts are dropped without a word. */
 export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageResponseJson {
   const {
@@ -134,7 +139,8 @@ export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageR
     at,
   } = inbound;
   const channel = context.records(SupportChannelSchema).find(channelId);
-  if (!channel || !isActive(channel)) throw invalid("Este canal não recebe mensagens.", "channelId");
+  if (!channel || !takesWords(context, channel, findVisitor(context, channel.type!, address)))
+    throw invalid("Este canal não recebe mensagens.", "channelId");
   if (!address) throw invalid("A mensagem não diz de quem é.", "address");
   if (!content.trim() && !files.length) throw invalid("A mensagem está vazia.", "content");
   return context.transaction(() => {
@@ -170,7 +176,7 @@ export function receiveFromDevice(
   const channel = context.records(SupportChannelSchema).find(channelId);
   if (
     !channel ||
-    !isActive(channel) ||
+    !takesWords(context, channel, findVisitor(context, channel.type!, address)) ||
     channel.type !== "CHANNEL_WHATSAPP" ||
     isOfficial(context, channel.integrationId)
   )

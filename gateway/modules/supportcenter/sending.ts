@@ -17,6 +17,7 @@ import {
   channelOf,
   getMessage,
   isActive,
+  isOpen,
   lastWordIn,
   ownAuthor,
   partsOf,
@@ -111,10 +112,12 @@ function waysOf(context: Context, item: CaseJson): Way[] {
     contacts.set(id, [...(contacts.get(id) ?? []), part]);
   }
   if (last && !contacts.has(writer)) contacts.set(writer, [{ channelId: last.channelId, channelOrigin: last.channel }]);
+  // What was switched off opens no conversations, and lets those end that are open.
+  const used = isOpen(item) ? [last?.channelId, ...partsOf(context, item).map(({ channelId }) => channelId)] : [];
   const channels = context
     .records(SupportChannelSchema)
     .list()
-    .filter((channel) => isActive(channel) && channel.type !== "CHANNEL_PHONE");
+    .filter((channel) => (isActive(channel) || used.includes(channel.id)) && channel.type !== "CHANNEL_PHONE");
   const found = [...contacts].flatMap(([id, cases]) => waysTo(context, id, cases, channels));
   const place = (way: Way) =>
     last && isOn(way, last, writer)

@@ -640,6 +640,18 @@ it("takes back and changes only what the channel can take back and change", asyn
   );
 });
 
+it("lets conversations end on a channel that was switched off, and opens no others there", async () => {
+  const { id = "" } = rita("Quero 10 caixas").case!;
+  await send(camila, id, "Qual o endereço de entrega?");
+  const channels = system.records(SupportChannelSchema);
+  channels.update("zap", { ...channels.get("zap"), active: false });
+  expect(rita("Rua das Flores, 12")).toMatchObject({ case: { id } });
+  expect(await send(camila, id, "Anotado!")).toMatchObject({ channelId: "zap" });
+  expect(() => rita("Oi", { address: "31991110002" })).toThrow("não recebe mensagens");
+  await act(camila, id, "resolve");
+  expect(() => rita("Mais uma coisa")).toThrow("não recebe mensagens");
+});
+
 it("drops what blocked contacts write, and tells why a message did not arrive", async () => {
   setHabits(system, "cliente-1", { blocks: true });
   const { case: item } = rita("Oi");

@@ -125,19 +125,28 @@ const demandGroup = (talk: TeamTalkJson) => {
   if (!talk.isGroup) throw invalid("Esta conversa não é um grupo.", "conversationId");
 };
 
-rule(method.updateGroup, ({ conversationId, group }, context) =>
+const namesOf = (context: Context, ids: readonly string[]) =>
+  new Intl.ListFormat("pt-BR").format(ids.map((id) => context.users.find(id)?.name ?? "um ex-colega"));
+
+/** A colleague may have taken somebody in meanwhile: only who is named comes or goes. */
+rule(method.updateGroup, ({ conversationId, group, addedIds = [], removedIds = [] }, context) =>
   context.transaction(() => {
     const before = getTalk(context, conversationId);
     demandGroup(before);
-    // Without a list the members stay.
-    const form = group?.memberIds?.length
-      ? group
-      : { ...group, memberIds: before.members?.map(({ userId = "" }) => userId) };
-    const talk = saveTalk(context, groupOf(context, form, before));
-    const everybody = [...participantIds(context, before), ...participantIds(context, talk)];
-    if (before.name !== talk.name)
-      addLine(context, talk, `${context.user.name} mudou o nome do grupo para ${talk.name}`);
-    tell(context, everybody, { type: "conversation", conversationId: talk.id });
+    // Everybody took part until now, whoever has an entry of his own.
+    const wasOpen = before.autoAdd && !group?.autoAdd;
+    const known = wasOpen ? participantIds(context, before) : (before.members ?? []).map(({ userId = "" }) => userId);
+    const memberIds = [...known.filter((id) => !removedIds.includes(id)), ...addedIds];
+    const talk = saveTalk(context, groupOf(context, { ...group, memberIds }, before));
+    const [earlier, later] = [participantIds(context, before), participantIds(context, talk)];
+    const came = later.filter((id) => !earlier.includes(id));
+    const gone = earlier.filter((id) => !later.includes(id));
+    const tellChange = (text: string) => addLine(context, talksOf(context).get(talk.id!), text);
+    if (talk.autoAdd && !before.autoAdd) tellChange(`${context.user.name} abriu o grupo para toda a empresa`);
+    else if (came.length) tellChange(`${context.user.name} incluiu ${namesOf(context, came)}`);
+    if (gone.length) tellChange(`${context.user.name} tirou ${namesOf(context, gone)} do grupo`);
+    if (before.name !== talk.name) tellChange(`${context.user.name} mudou o nome do grupo para ${talk.name}`);
+    tell(context, [...earlier, ...later], { type: "conversation", conversationId: talk.id });
     if (!takesPart(context, talk)) return {};
     return { conversation: conversationOf(context, talksOf(context).get(talk.id!)) };
   }),

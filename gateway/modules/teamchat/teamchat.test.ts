@@ -114,6 +114,23 @@ it("lets everybody leave a group for good, also who made it", async () => {
   expect((await read("bia", conversation.conversationId!)).participants).toHaveLength(2);
 });
 
+it("changes a group without throwing out whom a colleague has taken in meanwhile, and says who came and went", async () => {
+  const { conversation } = await ask<{ conversation: TeamConversationJson }>("ana", "POST", "", {
+    group: { name: "Balcão", memberIds: ["bia"] },
+  });
+  const id = conversation.conversationId!;
+  await ask("bia", "PUT", `/${id}`, { group: { name: "Balcão" }, addedIds: ["caio"] });
+  await ask("ana", "PUT", `/${id}`, { group: { name: "Balcão", description: "Quem abre e quem fecha" } });
+  expect((await read("caio", id)).participants).toHaveLength(3);
+  await ask("ana", "PUT", `/${id}`, { group: { name: "Balcão" }, removedIds: ["bia"] });
+  const { participants, messages } = await read("caio", id);
+  expect(participants!.map((one) => one.id)).toEqual(["ana", "caio"]);
+  expect(messages!.map(({ content }) => content).slice(1)).toMatchObject([
+    expect.stringContaining("incluiu"),
+    expect.stringContaining("tirou"),
+  ]);
+});
+
 it("writes down what a recording says, once for all", async () => {
   const id = await pair("ana", "bia");
   const audio = { name: "voz.wav", format: "audio/wav", data: Buffer.from("RIFF----WAVEfmt ").toString("base64") };

@@ -92,8 +92,11 @@ export class TeamChatService extends BaseService<object> {
     return (await this.call(calls.createGroup, { group }, { once })).conversation!;
   }
 
-  async updateGroup(conversationId: string, group: GroupFormJson) {
-    return (await this.call(calls.updateGroup, { conversationId, group })).conversation;
+  /** Members come and go by their names alone: a colleague may have changed the group meanwhile. */
+  async updateGroup(conversationId: string, { memberIds = [], ...group }: GroupFormJson, shown: readonly string[]) {
+    const addedIds = memberIds.filter((id) => !shown.includes(id));
+    const removedIds = shown.filter((id) => !memberIds.includes(id));
+    return (await this.call(calls.updateGroup, { conversationId, group, addedIds, removedIds })).conversation;
   }
 
   async deleteGroup(conversationId: string) {

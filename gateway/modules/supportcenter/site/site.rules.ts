@@ -25,7 +25,7 @@ import {
   type Call,
 } from "../calls/calls.ts";
 import { readSignal } from "../calls/calls.rules.ts";
-import { changeMessage, conversationsOf, isOpen, messageId, messagesOf, now } from "../cases.ts";
+import { changeMessage, channelOf, conversationsOf, isOpen, messageId, messagesOf, now } from "../cases.ts";
 import { isWithinHours } from "../config.ts";
 import { copyToCases, visitorsOf } from "../contacts.ts";
 import { followChanges, followMessages, tellOperator, tellTeam } from "../events.ts";
@@ -63,6 +63,14 @@ function visitorIn(context: Context, secret = ""): VisitorJson | undefined {
   return id ? visitorsOf(context).find(id) : undefined;
 }
 
+/** One that was switched off stays for those who are talking there. */
+const channelFor = ({ context, widget, channel }: Place, visitor: VisitorJson): SupportChannelJson | undefined =>
+  channel ??
+  casesOn(context, visitor)
+    .filter(isOpen)
+    .map(({ channelId }) => channelOf(context, channelId))
+    .find((one) => one?.widgetConfigId === widget.id);
+
 function known(
   outer: Context,
   { widgetKey, secret = "" }: { widgetKey?: string; secret?: string },
@@ -70,15 +78,22 @@ function known(
   const place = placeOf(outer, widgetKey);
   const visitor = visitorIn(place.context, secret);
   if (!visitor) throw notFound("A sua conversa não foi encontrada. Recarregue a página.");
-  return { ...place, visitor, writerId: ownerOfSecret(place.context.store, place.context.orgId, secret) };
+  return {
+    ...place,
+    channel: channelFor(place, visitor),
+    visitor,
+    writerId: ownerOfSecret(place.context.store, place.context.orgId, secret),
+  };
 }
 
 /** What he may know of himself: the rest is the team's. */
 const ownView = ({ id, name, email, phone }: VisitorJson): VisitorJson => ({ id, name, email, phone });
 
-rule(method.open, ({ widgetKey }, outer) => {
-  const { context, widget, channel } = placeOf(outer, widgetKey);
-  if (!channel) throw notFound("Este chat está desligado.");
+rule(method.open, ({ widgetKey, secret }, outer) => {
+  const place = placeOf(outer, widgetKey);
+  const { context, widget } = place;
+  const visitor = visitorIn(context, secret);
+  if (!place.channel && !(visitor && channelFor(place, visitor))) throw notFound("Este chat está desligado.");
   const { name = "", orgCodinome } = context.orgs.find(context.orgId) ?? {};
   return { widget, companyName: orgCodinome || name, isOpen: isWithinHours(context), orgId: context.orgId };
 });

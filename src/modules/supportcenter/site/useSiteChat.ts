@@ -166,12 +166,7 @@ export function useSiteChat(onCall: (event: CallEvent, data: Record<string, stri
 
   async function begin() {
     try {
-      const {
-        widget,
-        companyName = "",
-        isOpen = false,
-        orgId: org = "",
-      } = await server.call(calls.open, { widgetKey });
+      const { widget, companyName = "", isOpen = false, orgId: org = "" } = await server.call(calls.open, own());
       Object.assign(state, { widget, companyName, isOpenNow: isOpen });
       orgId = org;
       if (kept(`${place}.open`, session)) state.isOpen = true;
