@@ -1,6 +1,6 @@
 /** One sale has one note for its goods, and what that note bore comes back once. */
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import type { ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { outcome } from "../../core/testCompanies.ts";
 import {
@@ -11,6 +11,7 @@ import {
   deliver,
   end,
   free,
+  giveBack,
   issueDraft,
   link,
   newProduct,
@@ -80,44 +81,34 @@ it("goods come onto a sale's note by the sale alone", async () => {
   expect([await issueDraft(nfe), (await readNote(nfe)).total, free(pote)]).toEqual(["done", 50, 15]);
 });
 
-it("a consumer note and the full one in its place give their goods back once", async () => {
-  const nfce = await note(await sellPaid(pote, 2), "nfce");
-  const full = await replace(nfce);
-  expect([await issueDraft(full), free(pote)]).toEqual(["done", 18]);
-  expect([await returnNote(nfce, 2, "nfce"), free(pote), await returnNote(full, 2), free(pote)]).toEqual([
-    "done",
-    20,
-    expect.stringContaining("restam 0"),
-    20,
-  ]);
-
-  // Some came back before it was replaced.
-  const early = await note(await sellPaid(pote, 5), "nfce");
-  await returnNote(early, 2, "nfce");
-  const later = await replace(early);
-  await issueDraft(later);
-  expect([await returnNote(later, 5), await returnNote(later, 3), free(pote)]).toEqual([
-    expect.stringContaining("restam 3"),
-    "done",
-    20,
-  ]);
-});
-
-it("the customer gets back what he paid, by whichever of the two notes", async () => {
+it("goods of a consumer note and of the full one in its place come back by their sale alone, for what was paid", async () => {
   const id = await sell(pote, 3);
   await ask("PUT", `/pedidos/${id}`, { pedido: { descontoValor: 10 }, updateMask: { paths: ["desconto_valor"] } });
   await pay(id);
   const nfce = await note(id, "nfce");
-  await returnNote(nfce, 1, "nfce");
   const full = await replace(nfce);
   await issueDraft(full);
-  await returnNote(full, 1);
-  await returnNote(full, 1);
+  for (const refused of [await returnNote(nfce, 1, "nfce"), await returnNote(full, 1)])
+    expect(refused).toContain("DEVOLUCAO_PELA_VENDA");
+  const totals: unknown[] = [];
+  for (let piece = 0; piece < 3; piece++) {
+    const itens = [{ vendaItemId: order(id).produtos![0]!.id, quantidade: 1 }];
+    const made = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+      pedidoId: id,
+      itens,
+    });
+    await ask("POST", `/devolucao/${made.devolucao.id}/finaliza`);
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${made.devolucao.id}/nfe`);
+    totals.push((await readNote(devolucao.nfeId!)).total);
+  }
+  expect([totals, free(pote)]).toEqual([[6.67, 6.67, 6.66], 20]);
+  // A copy of the return's note would bring the goods once more.
   const { nfeList } = await ask<{ nfeList: NfeJson[] }>("POST", "/nfe/list", {
     filter: { conditions: [{ fieldName: "produtos[*].produtoId", value: pote }] },
   });
-  const returned = nfeList.filter(({ finalidadeEmissao }) => finalidadeEmissao === "dev").map(({ total }) => total);
-  expect(returned.toSorted()).toEqual([6.66, 6.67, 6.67]);
+  const back = nfeList.find(({ finalidadeEmissao }) => finalidadeEmissao === "dev")!;
+  const copy = (await ask<{ nfe: NfeJson }>("POST", `/nfe/${back.id}/duplicar`)).nfe.id!;
+  expect([await issueDraft(copy), free(pote)]).toEqual([expect.stringContaining("Gere a devolução pela venda"), 20]);
 });
 
 it("a copy of a full note stands for the same consumer note, and waits until the first is cancelled", async () => {
@@ -178,7 +169,7 @@ it("a note of two sales tells their lines apart, however other programs have num
   const quantities = (await readNote(nfe)).produtos!.map(({ quantidade }) => quantidade);
   expect([quantities, await issueDraft(nfe), free(pote)]).toEqual([[2, 4], "done", 14]);
   for (const id of sales) await pay(id);
-  expect([await returnNote(nfe, 1), free(pote)]).toEqual(["done", 15]);
+  expect([await giveBack(sales[0]!, 1), free(pote)]).toEqual(["done", 15]);
   const { itens = [] } = await ask<ItensPedidoResponseJson>("POST", "/devolucao/itens-pedido", { pedidoId: sales[1] });
   expect(itens[0]?.quantidadeDisponivel).toBe(4);
 });

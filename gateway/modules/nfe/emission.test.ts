@@ -3,6 +3,7 @@ import "../settings/config.rules.ts";
 import "./emission.rules.ts";
 import "./nfe.rules.ts";
 import "./returns.rules.ts";
+import "./stockCorrection.rules.ts";
 import "./voiding.rules.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
@@ -664,6 +665,44 @@ describe("returns", () => {
     expect(
       await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" })),
     ).toContain("Cancele a devolução antes");
+  });
+
+  it("go the way back of their goods, for no more than these, and as what had moved", async () => {
+    const products = admin().records(ProdutoSchema);
+    const [milk, oil] = ["Leite", "Óleo"].map((nome) => products.create({ nome, un: "UN", situacao: "ATIVO" }).id!);
+    const stock = () => [milk, oil].map((id) => products.get(id!).quantidadeEstoqueTotal ?? 0);
+    const giveBack = async ({ id, produtos: [line] = [] }: NfeJson) => {
+      const itensADevolver = [{ id: line!.id, un: "UN", quantidadeDevolver: line!.quantidade }];
+      return (await ask("POST", "/nfe/gerar-devolucao", { ids: [id], itensADevolver })).nfe;
+    };
+    const purchase = await typed("nfe", { produtoId: milk, quantidade: 7, cfop: "1102" });
+    notes(admin()).update(purchase, { ...notes(admin()).get(purchase), tipoOperacao: "e" });
+    const { nfe: bought } = await emit(purchase);
+    expect(stock()).toEqual([7, 0]);
+    await ask("POST", "/nfe/correcao-movimentacao", {
+      ids: [bought.id],
+      produtoOrigemId: milk,
+      produtoDestinoId: oil,
+    });
+    expect(stock()).toEqual([0, 7]);
+    const back = await giveBack(bought);
+    expect([back.tipoOperacao, back.produtos![0]!.cfop]).toEqual(["s", "5202"]);
+    const add = (produtoId: string, quantidade: number) =>
+      ask("POST", "/nfe/produtos", { nfeId: back.id, produto: { ...item, cfop: "5202", produtoId, quantidade } });
+    const { nfe: more } = await add(milk!, 20);
+    expect(await outcome(emit(back.id!))).toContain("restam 7 UN");
+    await ask("DELETE", `/nfe/${back.id}/produtos/${more.produtos![0]!.id}`);
+    await ask("DELETE", `/nfe/${back.id}/produtos/${more.produtos![1]!.id}`);
+    const { nfe: other } = await add(oil!, 1);
+    expect(await outcome(emit(back.id!))).toContain("não está nas notas que esta devolução cita");
+    await ask("DELETE", `/nfe/${back.id}/produtos/${other.produtos![0]!.id}`);
+    // Typed anew, it still stands for the item that came.
+    await add(milk!, 7);
+    expect([(await emit(back.id!)).nfe.situacao, stock()]).toEqual(["AUTORIZADA", [0, 0]]);
+    expect(await ask("POST", "/nfe/itens-para-devolver", { ids: [bought.id] })).toMatchObject({
+      itens: [{ quantidade: 7 }],
+    });
+    expect(await outcome(giveBack(bought))).toContain("já tem uma devolução");
   });
 
   it("piece by piece amount to what the sale did", async () => {

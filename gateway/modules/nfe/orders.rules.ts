@@ -26,6 +26,7 @@ import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
 import { isIncoming, keepNote, labelOf, notes } from "./shared/notes.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
+import { demandNoReturn } from "./shared/returns.ts";
 import { returnStock } from "./shared/stock.ts";
 
 rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGerar }, context) => {
@@ -85,6 +86,7 @@ rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, co
     if (bearer && bearer.id !== note.id) throw new Refusal(409, "NOTA_VALIDA", whyBorne(order, bearer));
     const [other] = ordersOf(note).filter((orderId) => orderId !== id);
     if (other) throw invalid(`A ${labelOf(note)} já é de outro pedido.`, "nfeId");
+    demandNoReturn(context, note);
     const produtos = linked(order, note);
     // From now on the goods go with the sale, as if its note had been made from it.
     returnStock(context, note);

@@ -520,7 +520,7 @@ it("many notes are mailed as one file, and nobody waits for them", async () => {
   expect(turns).toBeGreaterThan(3);
 });
 
-it("goods come back once, whether by a return or by a note of their own", async () => {
+it("goods of a sale come back once, by its return, which makes the note", async () => {
   settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
   const produtoId = product(10);
   const order = await sale([{ produtoId, quantidade: 5 }]);
@@ -550,10 +550,8 @@ it("goods come back once, whether by a return or by a note of their own", async 
   const made = (await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${devolucao}/nfe`)).devolucao;
   expect([made.nfeSituacao, stockOf(produtoId)]).toEqual(["AUTORIZADA", -3]);
 
-  const { nfe } = await byNote(1);
-  await ask("POST", `/nfe/${nfe.id}/emitir`);
-  expect(stockOf(produtoId)).toBe(-2);
-  expect(await outcome(giveBack(3))).toContain("restam 2 UN");
+  // The note alone would leave what was paid where it is.
+  expect(await outcome(byNote(1))).toContain("Gere a devolução pela venda");
 });
 
 it("the instalments on a note make up what the buyer owes, with its taxes on top, however often it is sent", () => {

@@ -25,7 +25,7 @@ import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
-import { mayChange, notes } from "../nfe/shared/notes.ts";
+import { labelOf as noteLabel, mayChange, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -574,7 +574,7 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
   return cancelled;
 }
 
-/** The goods are in stock again; a second note would bring them a second time. */
+/** Goods of a sale come back by its return: a note alone would leave the customer owing them, and bring them a second time. */
 beforeReturning((context, note) => {
   const back = salesBorne(context, note).flatMap((id) => finishedReturnsOf(context, id));
   const open = back.find(({ nfeId }) => !isLiving(nfeId ? notes(context).find(nfeId) : undefined));
@@ -583,6 +583,14 @@ beforeReturning((context, note) => {
       409,
       "DEVOLUCAO_SEM_NOTA",
       `As mercadorias da devolução nº ${open.numero} desta venda já voltaram ao estoque. Gere a nota a partir dela, em Devoluções.`,
+    );
+  const sales = salesBorne(context, note).flatMap((id) => orders(context).find(id) ?? []);
+  const living = sales.filter(({ situacao }) => situacao === "PENDENTE" || situacao === "FECHADO");
+  if (living.length)
+    throw new Refusal(
+      409,
+      "DEVOLUCAO_PELA_VENDA",
+      `A ${noteLabel(note)} é de ${living.map(documentLabel).join(", ")}. Gere a devolução pela venda, que acerta também o que foi pago ou é devido, e a nota a partir da devolução.`,
     );
 });
 

@@ -119,7 +119,7 @@ export const noteCommands: Command<Subject>[] = [
     icon: "ri-arrow-go-back-line",
     when: (subject) => mayMakeNfe(subject) && (!subject.inDetail || isSettled(subject)),
     isOff: lacksAny,
-    component: () => import("./dialogs/NfeGeraDevolucao.vue"),
+    component: () => import("./dialogs/NfeDevolucao.vue"),
     props: ({ service, inDetail, notas }) =>
       inDetail ? { service, origem: "record", nfSelected: [] } : { service, origem: "find", nfSelected: notas },
   },

@@ -39,7 +39,7 @@ import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, rejection } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { completedRecipient } from "../recipients.ts";
-import { returnFaults } from "./returns.ts";
+import { returnFaults, withOrigins } from "./returns.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
 import { withSupplierCredit } from "./supplierCredits.ts";
@@ -145,7 +145,7 @@ function start(context: Context, id: string): NfeJson | Refusal {
   const issuer = issuerOf(context);
   const signer = findSigner(context);
   // What was wrong or missing at the first try may have been put right in the registers or in the settings.
-  const produtos = stored.produtos?.map((item) => corrected(context, item));
+  const produtos = withOrigins(context, stored).map((item) => corrected(context, item));
   // One that was rejected last year goes out by the rules of today.
   const { dataHoraEmissao } = printed(stored) ?? {};
   const tried = (pessoa = stored.pessoa) => {

@@ -79,34 +79,101 @@ const unreturnable = (note: NfeJson): string => `A ${labelOf(note)} está ${note
 const tooMuch = ({ produtoNomeNfe, un }: NfeProdutoJson, most: number, unit = un): string =>
   `De "${produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${unit} para devolver.`;
 
+const productOf = ({ variationProductId, produtoId }: NfeProdutoJson) => variationProductId || produtoId;
+
+/** The notes that a return names, as far as they are here. */
+export function returnedBy(context: Context, { finalidadeEmissao, referencias = [] }: NfeJson): NfeJson[] {
+  const keys = finalidadeEmissao === "dev" ? referencias.flatMap(({ chave }) => chave || []) : [];
+  return keys.length ? notes(context).list({ match: { chave: keys } }) : [];
+}
+
+/** Items that somebody has typed into a return stand for those of its notes with the same product, where enough of them is left. */
+export function withOrigins(context: Context, note: NfeJson): NfeProdutoJson[] {
+  const { produtos = [] } = note;
+  const sources = note.estoquePeloPedido ? [] : returnedBy(context, note);
+  const items = sources.flatMap(({ produtos: all = [] }) => all);
+  const known = new Set(items.map(({ id }) => id));
+  if (produtos.every(({ referenciaId }) => known.has(referenciaId))) return produtos;
+  const left = new Map(sources.flatMap((source) => [...leftOf(context, source, sentReturns(context, source, note))]));
+  const take = (source: NfeProdutoJson, item: NfeProdutoJson) =>
+    left.set(source.id!, left.get(source.id!)! - backOf(source, [{ ...item, referenciaId: source.id }]));
+  for (const item of produtos) {
+    const source = items.find(({ id }) => id === item.referenciaId);
+    if (source) take(source, item);
+  }
+  return produtos.map((item) => {
+    if (known.has(item.referenciaId)) return item;
+    const same = items.filter((source) => productOf(source) && productOf(source) === productOf(item));
+    const enough = (source: NfeProdutoJson) =>
+      round(left.get(source.id!)! - backOf(source, [{ ...item, referenciaId: source.id }]), 3) >= 0;
+    const source = same.find(enough) ?? same[0];
+    if (!source) return item;
+    take(source, item);
+    const own = sources.find(({ produtos: all = [] }) => all.includes(source))!;
+    return { ...item, referenciaId: source.id, referenciaNItem: own.produtos!.indexOf(source) + 1 };
+  });
+}
+
+/** Returns of the source that the authority has, or may have. */
+const sentReturns = (context: Context, source: NfeJson, note: NfeJson): NfeJson[] =>
+  returnsOf(context, source).filter((other) => other.id !== note.id && !mayChange(other));
+
+const checks: ((context: Context, note: NfeJson) => void)[] = [];
+/** Refuses a return that is made from the note alone, such as where its goods come back another way. */
+export const beforeReturning = (check: (typeof checks)[number]): void => void checks.push(check);
+
+/** Why the goods of these notes can't go back by a note alone, and items that are of none of them. */
+function strayFaults(context: Context, { referencias = [], produtos = [] }: NfeJson, sources: NfeJson[]): string[] {
+  const refused = sources.flatMap((source) => {
+    try {
+      for (const check of checks) check(context, source);
+      return [];
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return [error.message];
+    }
+  });
+  const isWhole = sources.length > 0 && referencias.every(({ chave }) => sources.some((one) => one.chave === chave));
+  const known = new Set(sources.flatMap(({ produtos: all = [] }) => all.map(({ id }) => id)));
+  const stray = isWhole ? produtos.filter(({ referenciaId }) => !known.has(referenciaId)) : [];
+  return [
+    ...refused,
+    ...stray.map(
+      ({ produtoNomeNfe, produtoNome }) =>
+        `"${produtoNomeNfe || produtoNome}" não está nas notas que esta devolução cita. Retire o item, ou devolva-o pela nota dele.`,
+    ),
+  ];
+}
+
 /** Why a return can't go out: it may be a copy of another one, or say more than when it was made. */
 export function returnFaults(context: Context, note: NfeJson): string[] {
-  const { finalidadeEmissao, referencias = [], produtos = [] } = note;
-  const keys = finalidadeEmissao === "dev" ? referencias.flatMap(({ chave }) => chave || []) : [];
-  const sources = keys.length ? notes(context).list({ match: { chave: keys } }) : [];
+  const { produtos = [] } = note;
+  const sources = returnedBy(context, note);
+  // One that belongs to the return of a sale says what that has taken back.
+  const stray = note.estoquePeloPedido ? [] : strayFaults(context, note, sources);
+  if (stray.length) return stray;
   return sources.flatMap((source) => {
     const items = (source.produtos ?? []).filter((item) => backOf(item, produtos));
     if (items.length && !isReturnable(source)) return [unreturnable(source)];
-    const left = leftOf(
-      context,
-      source,
-      returnsOf(context, source).filter((other) => other.id !== note.id && !mayChange(other)),
-    );
+    const left = leftOf(context, source, sentReturns(context, source, note));
     return items
       .filter((item) => round(left.get(item.id!)! - backOf(item, produtos), 3) < 0)
       .map((item) => tooMuch(item, left.get(item.id!)!));
   });
 }
 
+/** The goods came into the house with the note, so they leave it with its return. */
+const cameIn = (note: NfeJson): boolean => isIncoming(note) || note.tipoOperacao === "e";
+
 /** CFOP of a return: the goods go the other way, as what they were bought or sold as. */
-function returnCfop(cfop = "", toSupplier: boolean): string {
+function returnCfop(cfop = "", isLeaving: boolean): string {
   const isSubstituted = /^.(40\d|65\d)$/.test(cfop);
   // Sold as an own product, or bought to make something of it.
-  const isIndustry = (toSupplier ? /^[123](101|116|120|401)$/ : /^.(101|103|105|109|401)$/).test(cfop);
-  const direction: Record<string, string> = toSupplier
+  const isIndustry = (isLeaving ? /^[123](101|116|120|401)$/ : /^.(101|103|105|109|401)$/).test(cfop);
+  const direction: Record<string, string> = isLeaving
     ? { "1": "5", "2": "6", "3": "7" }
     : { "5": "1", "6": "2", "7": "3" };
-  const first = direction[cfop[0] ?? ""] ?? cfop[0] ?? (toSupplier ? "5" : "1");
+  const first = direction[cfop[0] ?? ""] ?? cfop[0] ?? (isLeaving ? "5" : "1");
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
   return `${first}${isIndustry ? "201" : "202"}`;
 }
@@ -225,7 +292,7 @@ function itemBack(
         10,
       ),
     }),
-    cfop: taxation.cfop || returnCfop(source.cfop, isIncoming(note)),
+    cfop: taxation.cfop || returnCfop(source.cfop, cameIn(note)),
     rastro: lotsBack(source, part, quantity),
     // What had stayed in stock does not come back into it, and what never entered does not leave it.
     skipStockDecrease: isIncoming(note)
@@ -262,6 +329,8 @@ function sourcesOf(context: Context, ids: readonly string[]): NfeJson[] {
     if (twin)
       throw invalid(`A ${labelOf(note)} e a ${labelOf(twin)} são das mesmas mercadorias. Devolva por uma delas.`);
   }
+  if (new Set(sources.map(cameIn)).size > 1)
+    throw invalid("Devolução de compra e devolução de venda não cabem na mesma nota. Devolva uma de cada vez.");
   const people = new Set(sources.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj)));
   if (people.size > 1) throw invalid("As notas escolhidas são de pessoas diferentes. Devolva uma pessoa de cada vez.");
   return sources;
@@ -269,10 +338,6 @@ function sourcesOf(context: Context, ids: readonly string[]): NfeJson[] {
 
 const recipientOf = (context: Context, { pessoa = {} }: NfeJson, id = ""): NfeJson["pessoa"] =>
   !id || id === pessoa.id ? pessoa : recipientFrom(context.records(PersonSchema).get(id));
-
-const checks: ((context: Context, note: NfeJson) => void)[] = [];
-/** Refuses a return that is made from the note alone, such as where its goods came back another way. */
-export const beforeReturning = (check: (typeof checks)[number]): void => void checks.push(check);
 
 /** A return that a user makes from the notes themselves. */
 export function returnByNotes(context: Context, request: GerarDevolucaoNfeRequestJson): NfeJson {
@@ -312,13 +377,15 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
     });
     if (!items.length) throw invalid("Informe a quantidade a devolver de pelo menos um item.", "itensADevolver");
     const referencias = sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() }));
-    const isToSupplier = isIncoming(sources[0]);
-    const tipoOperacao = isToSupplier ? "s" : "e";
+    const isLeaving = cameIn(sources[0]);
+    const tipoOperacao = isLeaving ? "s" : "e";
     const recipient = recipientOf(context, sources[0], destinatarioId);
     if (devolucaoId) {
       return changeNote(context, devolucaoId, "nfe", (note) => {
         if (note.finalidadeEmissao !== "dev")
           throw invalid("A nota escolhida não é uma devolução em digitação.", "devolucaoId");
+        if (note.estoquePeloPedido)
+          throw invalid("A nota escolhida é da devolução de uma venda. Escolha uma nova devolução.", "devolucaoId");
         if (onlyCpfCnpj(note.pessoa?.cpfCnpj) !== onlyCpfCnpj(recipient?.cpfCnpj))
           throw invalid(`A devolução escolhida é de ${note.pessoa?.nome}, e não de ${recipient?.nome}.`, "devolucaoId");
         if ((note.tipoOperacao || "s") !== tipoOperacao)
@@ -337,9 +404,9 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
     const made = makeNote(context, "nfe", {
       finalidadeEmissao: "dev",
       tipoOperacao,
-      naturezaOperacao: isToSupplier ? "DEVOLUÇÃO DE COMPRA" : "DEVOLUÇÃO DE VENDA",
+      naturezaOperacao: isLeaving ? "DEVOLUÇÃO DE COMPRA" : "DEVOLUÇÃO DE VENDA",
       // A supplier sells again what he gets back.
-      pessoa: { ...recipient, ...(isToSupplier && { revenda: true }) },
+      pessoa: { ...recipient, ...(isLeaving && { revenda: true }) },
       produtos: items,
       referencias,
     });

@@ -16,6 +16,7 @@ import {
   type StockLine,
 } from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
+import { returnedBy } from "./returns.ts";
 import { unitFault, unitsOf } from "../units.ts";
 
 export const documentOf = (note: NfeJson): StockDocument => ({
@@ -92,9 +93,18 @@ function post(context: Context, note: NfeJson, lines: readonly StockLine[]): voi
   );
 }
 
+/** The movement that a return gives back, where it was put right since: what comes back is what had moved. */
+function correctedLine(sources: readonly NfeJson[], context: Context, { referenciaId: lineId = "" }: NfeProdutoJson) {
+  const source = lineId ? sources.find(({ produtos }) => produtos?.some(({ id }) => id === lineId)) : undefined;
+  const { origem, origemId } = source ? documentOf(source) : {};
+  if (!origem || !origemId || !movementOf(context, { origem, origemId }, lineId)?.correcaoIds?.length) return undefined;
+  return { origem, origemId, lineId };
+}
+
 export function moveStock(context: Context, note: NfeJson): void {
   if (isOnPaperOnly(note)) return;
   const sign = note.tipoOperacao === "e" ? 1 : -1;
+  const sources = returnedBy(context, note);
   const lines = (note.produtos ?? []).flatMap((item): StockLine[] => {
     if (!item.produtoId || item.skipStockDecrease) return [];
     const quantidade = sign * stockQuantity(item);
@@ -107,6 +117,7 @@ export function moveStock(context: Context, note: NfeJson): void {
         quantidade,
         valorUnitario: Number(valorUnitario ?? 0),
         serial: unitsWith(context, note, item, quantidade),
+        returnOf: correctedLine(sources, context, item),
       },
     ];
   });

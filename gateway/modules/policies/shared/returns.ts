@@ -19,7 +19,7 @@ import { pick } from "../../../core/pick.ts";
 import { taxesByLine } from "../../nfe/shared/surcharges.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { givenFor } from "../../orders/shared/saleTitles.ts";
-import { backByNotes, onTrucks } from "../../stock/shared/whereabouts.ts";
+import { onTrucks } from "../../stock/shared/whereabouts.ts";
 import { valueOfLetter } from "../../titles/shared/creditLetters.ts";
 
 export const returns = (context: Context): Records<typeof DevolucaoSchema> => context.records(DevolucaoSchema);
@@ -104,18 +104,17 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
   const back = finishedReturnsOf(context, order.id!).flatMap(({ id, produtos = [] }) =>
     id === except ? [] : produtos,
   );
-  const byNotes = backByNotes(context, order, true);
   const trucks = onTrucks(context, order);
   const taxes = taxesByLine(context, order);
   let surplus = 0;
   const left = new Map(
     (order.produtos ?? []).filter(isSold).map((line) => {
       const mine = back.filter(({ vendaItemId }) => vendaItemId === line.id);
-      const kept = round(Number(line.quantidade) - mine.reduce((total, item) => total + Number(item.quantidade), 0), 6);
-      const noted = Math.min(kept, byNotes.get(line.id!) ?? 0);
-      const quantity = round(kept - noted, 6);
-      const restOf = (whole: Cents, returned: Cents) =>
-        quantity ? Math.max(0, whole - returned - proportion(whole, noted, line.quantidade)) : 0;
+      const quantity = round(
+        Number(line.quantidade) - mine.reduce((total, item) => total + Number(item.quantidade), 0),
+        6,
+      );
+      const restOf = (whole: Cents, returned: Cents) => (quantity ? Math.max(0, whole - returned) : 0);
       const cents = restOf(paidFor(line), toCents(sum(mine.map(({ total }) => total))));
       const taxed = taxes.get(line.id!) ?? 0;
       const taxesBack = toCents(sum(mine.map(({ valorImpostos }) => valorImpostos)));

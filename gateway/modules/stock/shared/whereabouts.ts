@@ -3,7 +3,6 @@
  * schemas alone, so that all who store a sale can ask it.
  */
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
-import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -11,9 +10,7 @@ import type { ProductionOrderJson } from "#schema/productionorder/productionorde
 import { ShipmentLinkSchema, ShipmentSchema, type ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
-import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import {
   hasLeft,
   rounded,
@@ -65,47 +62,8 @@ export const returnNotesOf = (context: Context, notes: readonly NfeJson[]): NfeJ
     { finalidadeEmissao: "dev" },
   );
 
-const productOf = ({ variationProductId, produtoId }: NfeProdutoJson | PedidoProdutoJson): string =>
+const productOf = ({ variationProductId, produtoId }: PedidoProdutoJson): string =>
   variationProductId || produtoId || "";
-
-/**
- * What came back of each line with notes that were made from the sale's own one. The goods of all others came with a
- * return. `isOpen` takes those along that are still being typed, so that nobody returns the same piece meanwhile.
- */
-export function backByNotes(context: Context, order: PedidoJson, isOpen = false): Map<string, number> {
-  const { nfeId, nfceId, produtos = [] } = order;
-  const records = context.records(NfeSchema);
-  const own = [nfeId, nfceId]
-    .flatMap((id) => (id ? (records.find(id) ?? []) : []))
-    .filter(({ situacao }) => situacao === "AUTORIZADA");
-  const full = replacementsOf(context, own);
-  const returns = returnNotesOf(context, [...own, ...full]).filter(
-    ({ estoquePeloPedido, situacao }) => !estoquePeloPedido && (isOpen || situacao === "AUTORIZADA"),
-  );
-  const result = new Map<string, number>();
-  if (!returns.length) return result;
-
-  const items = new Map([...own, ...full].flatMap((note) => note.produtos ?? []).map((item) => [item.id, item]));
-  const lines = new Map(produtos.map((line) => [line.id, line]));
-  /** By line and product: a kit's note may list its parts. */
-  const parts = new Map<string, Map<string, number>>();
-  for (const item of returns.flatMap((note) => note.produtos ?? [])) {
-    const source = items.get(item.referenciaId);
-    const sold = (source && items.get(source.referenciaId)) || source;
-    const line = sold && lines.get(lineNamed(order, sold.vendaItemId));
-    if (!line) continue;
-    const isWhole = productOf(line) === productOf(sold);
-    const pieces = isWhole
-      ? stockQuantity(item)
-      : (stockQuantity(item) / stockQuantity(sold)) * Number(line.quantidade ?? 0);
-    const same = parts.get(line.id!) ?? new Map<string, number>();
-    same.set(productOf(sold), (same.get(productOf(sold)) ?? 0) + pieces);
-    parts.set(line.id!, same);
-  }
-  // Of a kit as much is back as of the part of which most came.
-  for (const [id, same] of parts) result.set(id, round(Math.max(...same.values()), 6));
-  return result;
-}
 
 /** What customers have given back of each line. */
 export function returnedOf(context: Context, order: PedidoJson): (lineId: string) => number {
@@ -113,7 +71,7 @@ export function returnedOf(context: Context, order: PedidoJson): (lineId: string
   const returns = order.devolucaoId
     ? context.records(DevolucaoSchema).list({ match: { vendaId: order.id, situacao: "FINALIZADA" } })
     : [];
-  const back = backByNotes(context, order);
+  const back = new Map<string, number>();
   for (const { vendaItemId = "", quantidade } of returns.flatMap(({ produtos = [] }) => produtos))
     back.set(vendaItemId, round((back.get(vendaItemId) ?? 0) + Number(quantidade ?? 0), 6));
   return (lineId) => back.get(lineId) ?? 0;

@@ -181,11 +181,13 @@ export class NfeService extends BaseService<NfeJson> {
       { fieldName: "finalidadeEmissao", operator: "EQUALS", value: "dev" } as const,
       { fieldName: "pessoa.cpfCnpj", operator: "EQUALS", value: cpfCnpj } as const,
     ];
-    return this.listOf("nfe", {
+    const open = await this.listOf("nfe", {
       situacoes: ["DIGITADA"],
       ...(tipoOperacao && { tipoOperacao }),
       filter: { conditions, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 50 },
     });
+    // The note of a sale's return says what that has taken back, and nothing else.
+    return open.filter(({ estoquePeloPedido }) => !estoquePeloPedido);
   }
 
   async listNotasParaDevolver(segment: string, cpfCnpj?: string): Promise<NfeJson[]> {

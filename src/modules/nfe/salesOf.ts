@@ -1,0 +1,12 @@
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+
+const SALE = "pedido:";
+
+/** The ids of the sales from which notes were made. */
+export const salesOf = (notes: readonly NfeJson[]): string[] => [
+  ...new Set(
+    notes.flatMap(({ origens = [] }) =>
+      origens.filter((one) => one.startsWith(SALE)).map((one) => one.slice(SALE.length)),
+    ),
+  ),
+];
