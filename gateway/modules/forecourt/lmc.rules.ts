@@ -5,6 +5,7 @@ import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { motivoSemEstoque } from "../../../src/modules/nfe/shared/codes.ts";
 import { lossWarnings } from "../../../src/modules/forecourt/shared/losses.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -34,7 +35,9 @@ function receiptsOf(context: Context, data: Day, produtoId: string, tank: number
     ],
   });
   return [...notes].flatMap((note) => {
-    const items = (note.produtos ?? []).filter((item) => item.produtoId === produtoId);
+    const items = (note.produtos ?? []).filter(
+      (item) => item.produtoId === produtoId && !motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao),
+    );
     const volumeRecebido = sum(
       items.map(({ quantidade, conversaoFator }) => Number(quantidade ?? 0) * (Number(conversaoFator) || 1)),
     );

@@ -111,6 +111,16 @@ it("goods of a consumer note and of the full one in its place come back by their
   expect([await issueDraft(copy), free(pote)]).toEqual([expect.stringContaining("Gere a devolução pela venda"), 20]);
 });
 
+it("what has come back whole gets no full note, also where that was made before", async () => {
+  const id = await sellPaid(pote, 2);
+  const nfce = await note(id, "nfce");
+  const draft = await replace(nfce);
+  await giveBack(id, 2);
+  expect(await issueDraft(draft)).toContain("já foi devolvido");
+  await ask("DELETE", `/nfe/${draft}`);
+  expect(await outcome(replace(nfce))).toContain("já foi devolvido");
+});
+
 it("a copy of a full note stands for the same consumer note, and waits until the first is cancelled", async () => {
   const nfce = await note(await sellPaid(pote, 2), "nfce");
   const full = await replace(nfce);

@@ -1,10 +1,12 @@
 /** Issuing, cancelling, copying and printing notes of one's own. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeService, type NfeEmissaoJson } from "#schema/nfe/service_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import type { OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { pick } from "../../core/pick.ts";
 import { sefaz } from "./shared/authority.ts";
@@ -13,7 +15,7 @@ import { followUp, issueNote } from "./shared/emission.ts";
 import { xmlOf } from "./shared/noteXml.ts";
 import { priced } from "./items.ts";
 import { typedMembers } from "./typedMembers.ts";
-import { makeNote, noteOf, notes } from "./shared/notes.ts";
+import { makeNote, mayChange, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
 
 const draftOf = (
@@ -62,9 +64,15 @@ function madeOnce(context: Context, tipo: OwnNote, draft: NfeJson, key = ""): Nf
 const withXml = (context: Context, note: NfeJson): NfeJson => ({ ...note, xmlAutorizacao: xmlOf(context, note) });
 
 function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService): void {
-  rule(method.emitir, async ({ id, nota, idempotencyKey }, context) => {
+  rule(method.emitir, async ({ id, nota, idempotencyKey, totalVisto }, context) => {
     // The path needs an id; a note that comes whole has none yet.
     const stored = nota ? madeOnce(context, tipo, draftOf(context, nota), idempotencyKey) : noteOf(context, id, tipo);
+    if (mayChange(stored) && totalVisto !== undefined && toCents(totalVisto) !== toCents(stored.total))
+      throw new Refusal(
+        409,
+        "CHANGED_MEANWHILE",
+        `A nota mudou enquanto estava aberta: agora soma ${formataDinheiro(stored.total)}, e não ${formataDinheiro(totalVisto)}. Confira-a e autorize de novo.`,
+      );
     return { nfe: withXml(context, await issueNote(context, stored.id!)) };
   });
   rule(method.cancelar, async ({ id, motivoCancelamento }, context) => {

@@ -13,13 +13,14 @@ import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { xmlsIn } from "../../core/zip.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { acceptNote, undoAcceptance } from "./shared/acceptance.ts";
+import { acceptNote, CONFIRMATION, undoAcceptance } from "./shared/acceptance.ts";
 import { EVENT, sefaz, waitingNotes } from "./shared/authority.ts";
 import { recipientXml } from "./eventXml.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { bringBackXml, fetchByKey, receiveNote } from "./shared/incoming.ts";
 import { demandGenuine } from "./shared/genuine.ts";
 import { issuerOf } from "./shared/issuer.ts";
+import { cancelledByIssuer } from "./shared/issuerCancelled.ts";
 import { keepNote, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { isCalledBy, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { withRegisters } from "./imported.ts";
@@ -107,30 +108,25 @@ for (const [tipo, service] of files) {
 
 // --- What the authority says, and is told
 
-rule(method.consultaSituacao, async ({ id }, context) => {
+/** Asks how the supplier's note stands, and takes in that he has cancelled it. */
+async function lookUp(context: Context, id: string): Promise<{ text: string; isKnown: boolean; isCancelled: boolean }> {
   const { chave = "" } = noteOf(context, id, "nfeentrada");
-  const { answer, refused } = await asking(() =>
-    sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave }),
-  );
-  if (!answer) return { consultado: refused.code !== "217", mensagem: refused.text };
-  const cancelada = answer.cstat === "101";
-  const note = notes(context).get(id!);
-  if (!note.entradaSemXml) bringBackXml(context, note);
-  if (cancelada && note.situacao === "PENDENTE") {
-    keepNote(
-      context,
-      {
-        ...note,
-        situacao: "REJEITADA",
-        entradaMotivoRejeicao: "Cancelada pelo emitente",
-        entradaDataHoraAceiteRejeicao: new Date().toISOString(),
-      },
-      { version: true },
-    );
-  }
+  const { answer, refused } = await sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave });
+  if (!answer) return { text: refused.text, isKnown: refused.code !== "217", isCancelled: false };
+  const isCancelled = answer.cstat === "101";
+  if (isCancelled) cancelledByIssuer(context, id);
+  return { text: `${answer.text}.`, isKnown: true, isCancelled };
+}
+
+rule(method.consultaSituacao, async ({ id = "" }, context) => {
+  const { text, isKnown, isCancelled } = await asking(() => lookUp(context, id));
+  const note = notes(context).get(id);
+  if (isKnown && !note.entradaSemXml) bringBackXml(context, note);
   const more =
-    cancelada && note.situacao === "ACEITA" ? " A nota já foi aceita: desfaça o aceite se a mercadoria não ficou." : "";
-  return { consultado: true, cancelada, mensagem: `${answer.text}.${more}` };
+    isCancelled && note.situacao === "ACEITA"
+      ? " A nota já foi aceita: desfaça o aceite se a mercadoria não ficou."
+      : "";
+  return { consultado: isKnown, cancelada: isCancelled, mensagem: `${text}${more}` };
 });
 
 /** Fetches the protocol of a note that came without it, such as one that was typed or read from a picture. */
@@ -237,36 +233,82 @@ rule(method.rejeitar, async ({ id, motivo, desconhecimento, naoRealizada }, cont
 
 // --- Accepting
 
-/** Confirmations that wait for the authority to be in order again. */
-const WAITING = "gateway.NfeConfirmation";
-
 async function confirmLater(context: Context, id: string): Promise<void> {
   // It goes out once the company has installed its certificate.
   if (!isCalledBy(context, issuerOf(context).cnpj)) return;
-  try {
-    await tell(context, id, "confirm");
-  } catch (error) {
-    // The goods are in stock either way; a refused confirmation does not undo that.
-    if (error instanceof NoAnswer) return;
-    if (!(error instanceof Refusal)) throw error;
+  // Meanwhile the acceptance may have been undone, and the note denied.
+  if (notes(context).find(id)?.situacao === "ACEITA") {
+    try {
+      await tell(context, id, "confirm");
+    } catch (error) {
+      if (error instanceof NoAnswer) return;
+      if (!(error instanceof Refusal)) throw error;
+      context.transaction(() => refusedConfirmation(context, id, error));
+    }
   }
-  if (context.store.get(WAITING, "", id)) context.store.remove(WAITING, "", id);
+  context.store.remove(CONFIRMATION, "", id);
+}
+
+/** The goods are in stock either way; people read why the authority does not know of it. */
+function refusedConfirmation(context: Context, id: string, { message }: Refusal): void {
+  if (message.includes("218")) return void cancelledByIssuer(context, id);
+  const note = notes(context).get(id);
+  const event = noteEvent(context, "CONFIRMACAO_RECUSADA", `A SEFAZ recusou a Confirmação da Operação: ${message}`);
+  keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
+}
+
+/** Accepted notes that their suppliers can still cancel. */
+const WATCHED = "gateway.NfeWatched";
+const HOUR = 3_600_000;
+
+function watch(context: Context, { id = "", chave, dataHoraAutorizacao, dataHoraEmissao }: NfeJson): void {
+  const until = Date.parse(dataHoraAutorizacao ?? dataHoraEmissao ?? "") + noteKinds.nfe.cancelHours * HOUR;
+  if (chave && until > Date.now())
+    context.store.put(WATCHED, "", { id, data: { orgId: context.orgId, until, next: Date.now() + HOUR } });
+}
+
+/** Once an hour, and a last time when it is too late to cancel. */
+async function lookAfter(context: Context, id: string, until: number): Promise<void> {
+  const isOver = Date.now() > until;
+  try {
+    const isStanding = notes(context).find(id)?.situacao === "ACEITA" && !(await lookUp(context, id)).isCancelled;
+    if (!isStanding || isOver) return context.store.remove(WATCHED, "", id);
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+  }
+  const next = Math.max(Date.now(), Math.min(Date.now() + HOUR, until)) + 60_000;
+  context.store.put(WATCHED, "", { id, data: { orgId: context.orgId, until, next } });
 }
 
 rule(method.aceitar, async (request, context) => {
+  const { situacao, chave } = noteOf(context, request.id, "nfeentrada");
+  let isSilent = false;
+  if (situacao === "PENDENTE" && chave) {
+    try {
+      const { isCancelled } = await lookUp(context, request.id!);
+      if (isCancelled) throw invalid("O fornecedor cancelou esta nota: ela não pode ser aceita.");
+    } catch (error) {
+      if (!(error instanceof NoAnswer)) throw error;
+      isSilent = true;
+    }
+  }
   const nfe = context.transaction(() => {
     const accepted = acceptNote(context, request);
     if (request.emitirEventoConfirmacao)
-      context.store.put(WAITING, "", { id: accepted.id!, data: { orgId: context.orgId } });
+      context.store.put(CONFIRMATION, "", { id: accepted.id!, data: { orgId: context.orgId } });
+    watch(context, accepted);
     return accepted;
   });
-  if (request.emitirEventoConfirmacao) await confirmLater(context, nfe.id!);
+  if (request.emitirEventoConfirmacao && !isSilent) await confirmLater(context, nfe.id!);
   return { nfe: notes(context).get(nfe.id!) };
 });
 
 everyMinute(async (store) => {
-  for (const { id, data } of store.list(WAITING, ""))
+  for (const { id, data } of store.list(CONFIRMATION, ""))
     await confirmLater(new Context(store, { orgId: String(data.orgId) }), id);
+  for (const { id, data } of store.list(WATCHED, ""))
+    if (Number(data.next) <= Date.now())
+      await lookAfter(new Context(store, { orgId: String(data.orgId) }), id, Number(data.until));
 });
 
 rule(method.desfazAceite, ({ id }, context) => ({ nfe: undoAcceptance(context, id) }));

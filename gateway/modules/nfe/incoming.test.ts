@@ -5,7 +5,7 @@ import "./emission.rules.ts";
 import "./incoming.rules.ts";
 import "./nfe.rules.ts";
 import "./returns.rules.ts";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
@@ -21,7 +21,9 @@ import { today } from "../../../src/core/money/days.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { findRoute } from "../../core/routes.ts";
+import { startClock } from "../../core/starting.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { earnings } from "../cash/earnings.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
@@ -898,6 +900,114 @@ it("a note that one person refuses while another one accepts it stays accepted",
   expect(nfe.eventos![0].xml).toMatch(/<cOrgao>91<.*<descEvento>Desconhecimento da Operacao<.*<nProt>\d+</s);
 });
 
+describe("a supplier's note that is no delivery, or is none any more", () => {
+  /** Also of other kinds than a sale: what a supplier corrects or takes back. */
+  async function send(more: NfeJson, quantidade = 10, valorUnitario = 5, of?: NfeJson): Promise<NfeJson> {
+    const taxes = { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } };
+    const item = { codigo: "Q1", produtoNomeNfe: "Queijo em caixa", un: "CX", ncm: "04069020", impostos: taxes };
+    const { nfe } = await ask("maker", "POST", "/nfe", {
+      nfe: {
+        pessoa: { nome: "Shop", cpfCnpj: "11444777000161", endCidadeCod, ...place },
+        naturezaOperacao: "VENDA",
+        ...more,
+        produtos: [{ ...item, quantidade, valorUnitario, cfop: more.tipoOperacao === "e" ? "1202" : "5102" }],
+      },
+    });
+    if (of) await ask("maker", "POST", "/nfe/referencias", { nfeId: nfe.id, referencia: { chave: of.chave } });
+    const sent = (await ask("maker", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
+    return (await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave })).nfe;
+  }
+  const cancel = ({ chave }: NfeJson) => {
+    const sent = notes(companies.as("maker.admin")).first({ match: { tipo: "nfe", chave } })!;
+    return ask("maker", "POST", `/nfe/${sent.id}/cancelar`, { motivoCancelamento: "Preço errado no pedido" });
+  };
+  const accept = ({ id }: NfeJson, more: object = {}) =>
+    ask("shop", "POST", "/nfe-entrada/aceitar", {
+      id,
+      naturezaOperacao: "Compra para revenda",
+      cadastraNaoVinculados: true,
+      entradaAplicaCalculoVendaCusto: true,
+      ...more,
+    });
+  const undo = ({ id }: NfeJson) => ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
+  const addInstalment = ({ id: nfeId }: NfeJson, valor: number) =>
+    ask("shop", "POST", "/nfe-entrada/duplicatas", { nfeId, duplicata: { valor, vencimento: in30Days(1) } });
+  const productOf = ({ produtos: [item] = [] }: NfeJson) => {
+    const product = companies.as("shop.admin").records(ProdutoSchema).get(item!.produtoId!);
+    return [product.quantidadeEstoqueTotal, product.precoCusto];
+  };
+  const owed = ({ id }: NfeJson) => sum(payablesOf(id).map(({ valorAberto }) => valorAberto));
+
+  it("moves money alone", async () => {
+    const bought = await send({}, 10, 100);
+    await addInstalment(bought, 1000);
+    const { nfe } = await accept(bought);
+    const before = productOf(nfe);
+    const complement = await send({ finalidadeEmissao: "com" }, 10, 5, bought);
+    await addInstalment(complement, 50);
+    await accept(complement);
+    expect([productOf(nfe), owed(complement), owed(bought)]).toEqual([before, 50, 1000]);
+    // Two boxes of twelve go back with a note of the shop; then the supplier writes one of his own over all of them.
+    const itensADevolver = [{ id: nfe.produtos![0]!.id, un: "CX", quantidadeDevolver: 2 }];
+    const back = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [nfe.id], itensADevolver });
+    await ask("shop", "POST", `/nfe/${back.nfe.id}/emitir`);
+    const entry = await send({ tipoOperacao: "e", finalidadeEmissao: "dev" }, 10, 100, bought);
+    await accept(entry);
+    const credits = () => titlesOf(companies.as("shop.admin"), CREDIT, entry.id!).length;
+    expect([productOf(nfe)[0], owed(bought), credits()]).toEqual([Number(before[0]) - 24, 0, 0]);
+    await undo(entry);
+    expect(owed(bought)).toBe(800);
+  });
+
+  it("is not accepted once its supplier has cancelled it, and people hear of one that was accepted before", async () => {
+    const [late, early] = [await send({}), await send({})];
+    await cancel(late);
+    expect(await outcome(accept(late, { emitirEventoConfirmacao: true }))).toContain("O fornecedor cancelou esta nota");
+    await addInstalment(early, 50);
+    await accept(early);
+    await cancel(early);
+    vi.useFakeTimers({ now: Date.now() + 2 * 3_600_000, toFake: ["Date"] });
+    await startClock(companies.store)();
+    vi.useRealTimers();
+    const [title] = payablesOf(early.id);
+    expect(title!.descricao).toContain("NOTA CANCELADA");
+    expect(inboxOf(companies.as("shop.admin"), "shop.admin").at(-1)?.title).toContain("cancelou a NF-e");
+    expect((await undo(early)).nfe.situacao).toBe("REJEITADA");
+  });
+
+  it("is confirmed only while it is accepted, and can be accepted after it was refused by mistake", async () => {
+    const note = await send({});
+    switchCounterpart(companies.store, "sefaz", { mode: "silent", seconds: 0 });
+    await accept(note, { emitirEventoConfirmacao: true });
+    await undo(note);
+    switchCounterpart(companies.store, "sefaz", { mode: "ok" });
+    await ask("shop", "POST", `/nfe-entrada/${note.id}/rejeitar`, {
+      motivo: "Mercadoria nunca pedida",
+      desconhecimento: true,
+    });
+    await startClock(companies.store)();
+    const told = () =>
+      notes(companies.as("shop.admin"))
+        .get(note.id!)
+        .eventos?.map(({ codigo }) => codigo);
+    expect(told()).toEqual(["210220"]);
+    expect((await undo(note)).nfe.situacao).toBe("PENDENTE");
+    await accept(note, { emitirEventoConfirmacao: true });
+    expect(told()).toEqual(["210220", "210200"]);
+  });
+
+  it("is accepted as it was seen, on a day that the books have", async () => {
+    const note = await send({}, 10, 100);
+    await addInstalment(note, 1000);
+    await addInstalment(note, 1000);
+    expect(await outcome(accept(note, { somaParcelas: 1000 }))).toContain("agora somam R$ 2.000,00");
+    const on = (entradaDataHoraAceite: string) => outcome(accept(note, { somaParcelas: 2000, entradaDataHoraAceite }));
+    expect(await on("2062-01-01T12:00:00Z")).toContain("ainda não chegou");
+    expect(await on("2020-01-01T12:00:00Z")).toContain("antes da emissão");
+    expect(await on(new Date().toISOString())).toBe("done");
+  });
+});
+
 it("refuses documents that are none of the company's business", async () => {
   const send = (xml: string) =>
     outcome(
@@ -934,7 +1044,11 @@ it("a note made from goods that arrived gives way to the supplier's own, and is 
   const accepted = arrived(second);
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id: accepted.id, naturezaOperacao: "Compra para uso e consumo" });
   expect(await ask("shop", "POST", "/nfe-entrada/consultar")).toEqual({ novas: 0 });
-  expect(notes(shop).get(accepted.id!)).toMatchObject({ situacao: "ACEITA", chave: second.chave, total: 9 });
+  const joined = notes(shop).get(accepted.id!);
+  expect(joined).toMatchObject({ situacao: "ACEITA", chave: second.chave, total: 9 });
+  expect(joined.eventos!.at(-1)!.descricao).toMatch(/é de R\$.1\.200,00 \(.*e foi aceita com R\$.9,00/);
+  const { nfe: undone } = await ask("shop", "POST", `/nfe-entrada/${accepted.id}/desfazer-aceite`);
+  expect(undone).toMatchObject({ situacao: "PENDENTE", total: 1200, duplicatas: [{ valor: 600 }, { valor: 600 }] });
   expect(count()).toBe(before + 2);
 });
 

@@ -25,6 +25,7 @@ import { balanceOf } from "../cash/shared/balances.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
 import { signedPart } from "./document.ts";
 import { makeNote } from "./shared/notes.ts";
+import { keepXml } from "./shared/xmlFiles.ts";
 import { signerOfXml } from "./shared/signature.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
@@ -246,6 +247,16 @@ it("accountants get the notes of whole days, by the clock of the shop", async ()
     records.update(id, { ...records.get(id), dataHoraEmissao });
     keys.push(chave);
   }
+  // Purchases are booked when they were accepted; those that nobody has accepted lie apart.
+  const purchases = [
+    { chave: "1".repeat(44), situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-11-01T09:00:00-03:00" },
+    { chave: "2".repeat(44), situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-12-01T09:00:00-03:00" },
+    { chave: "3".repeat(44), situacao: "PENDENTE" },
+  ].map((note, index) => ({ ...note, tipo: "nfeentrada", dataHoraEmissao: times[index === 0 ? 0 : 2] }));
+  for (const note of purchases) {
+    records.create(note);
+    keepXml(companies.store, "shop", "received", note.chave, "<nfeProc/>");
+  }
   await ask("POST", "/nfe/envia-xmls-periodo", {
     email: "noturno@exemplo.com.br",
     dataInicial: "2026-11-01T00:00:00.000-03:00",
@@ -255,10 +266,11 @@ it("accountants get the notes of whole days, by the clock of the shop", async ()
   expect(mail.files![0].name).toBe("xmls_2026-11-01_2026-11-30.zip");
   const files = unzipSync(readFileSync(join(companies.store.folder, "mail", mail.files![0].id)));
   expect(Object.keys(files).toSorted()).toEqual(
-    keys
-      .slice(1, 3)
-      .map((key) => `nfe/nfe-${key}.xml`)
-      .toSorted(),
+    [
+      ...keys.slice(1, 3).map((key) => `nfe/nfe-${key}.xml`),
+      `nfeentrada/nfe-${purchases[0]!.chave}.xml`,
+      `nfeentrada/nao-aceitas/nfe-${purchases[2]!.chave}.xml`,
+    ].toSorted(),
   );
 });
 

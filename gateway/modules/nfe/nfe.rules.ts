@@ -1,6 +1,6 @@
 /** Lists, headers and child records of the three families of notes: one set of rules, bound to each family's paths. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { type NfeProdutoJson, NfeProdutoSchema } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson, type NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import {
   NfceService,
@@ -393,10 +393,11 @@ function serve(
     });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
   });
-  rule(method.updateProduto, ({ nfeId, id, produto = {} }, context) => {
+  rule(method.updateProduto, ({ nfeId, id, produto: sent = {}, updateMask }, context) => {
     const nfe = change(context, nfeId, (note) => {
       const rows = note.produtos ?? [];
       const before = rows[positionOf(rows, id)];
+      const produto = updateMask?.paths?.length ? changed(NfeProdutoSchema, before, sent, updateMask) : sent;
       const typed = withTypedTaxes(produto, before);
       const own = before.un === typed.un ? typed : inOtherUnit(context, typed);
       const item = isIncoming(note) ? incomingItem(produto, before) : own;

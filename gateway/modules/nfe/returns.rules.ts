@@ -12,6 +12,7 @@ import { invalid } from "../../core/errors.ts";
 import { replacementsOf } from "../stock/shared/whereabouts.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { goodsBack } from "./shared/bearing.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
@@ -83,6 +84,8 @@ rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context)
       const own = onlyCpfCnpj(pessoa?.cpfCnpj);
       if (own && buyer && own !== buyer) throw invalid(`A NFC-e ${numero} é de outro cliente.`, "ids");
       if (replacementOf(context, source)) throw invalid(`A NFC-e ${numero} já tem uma NF-e de reimpressão.`, "ids");
+      const back = goodsBack(context, source);
+      if (back) throw invalid(back, "ids");
     }
     const person = buyerOf(context, buyer, sources);
     const cfop = replacementCfop({ pessoa: person }, issuerOf(context).uf);

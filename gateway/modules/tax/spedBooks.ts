@@ -8,6 +8,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
+import { isCancelledByIssuer } from "../nfe/shared/issuerCancelled.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { amount, fileDay, SpedFile } from "./spedFile.ts";
 import { IpiBook, makesGoods } from "./spedIpi.ts";
@@ -82,12 +83,16 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     orderBy,
   }))
     books.add(note);
+  const cancelled: string[] = [];
   for (const note of store.iterate({
     match: { tipo: "nfeentrada", situacao: "ACEITA" },
     conditions: during("entradaDataHoraAceiteRejeicao"),
     orderBy,
-  }))
-    books.add(note);
+  })) {
+    if (isCancelledByIssuer(note)) cancelled.push(`${note.numero} de ${note.pessoa?.nome}`);
+    // What the supplier took back is an entry in his books.
+    else if (note.tipoOperacao !== "e") books.add(note);
+  }
 
   addCompany(file, issuer, month, request, isIndustry);
   const withoutCity = addPartners(file, books.people);
@@ -105,6 +110,9 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
       : []),
     ...(books.notes ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
     ...warningsOf(issuer, month, isIndustry),
+    ...(cancelled.length
+      ? [`Notas aceitas que o fornecedor cancelou ficam fora do arquivo: ${names(cancelled)}. Desfaça o aceite delas.`]
+      : []),
     ...(withoutNcm.length ? [`Itens sem NCM: ${names(withoutNcm)}.`] : []),
     ...(withoutCity.length ? [`Participantes sem o código do município: ${names(withoutCity)}.`] : []),
     ...(isOwing

@@ -6,7 +6,7 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
-import { motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
+import { lowersDebt, motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque } from "./itemCells";
@@ -235,7 +235,7 @@ function instalmentsStep(note: NfeJson, { naturezaOperacao, ignorarDivergenciaDu
   const { sum, difference, hasEmpty, hasUndated } = instalmentsState(note);
   const isIgnored = difference !== 0 && ignorarDivergenciaDuplicatas;
   const away = formataDinheiro(Math.abs(difference));
-  const isReturn = naturezaOperacao === SALE_RETURN;
+  const isReturn = naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao);
   const inOrder = isReturn || (!hasEmpty && !hasUndated && (difference === 0 || isIgnored));
   const match = difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}`;
   const parcels = countText(note.duplicatas?.length ?? 0, "parcela", "parcelas");
@@ -244,7 +244,7 @@ function instalmentsStep(note: NfeJson, { naturezaOperacao, ignorarDivergenciaDu
     ok: inOrder,
     atencao: isIgnored,
     detalhe: isReturn
-      ? `${SALE_RETURN}: nada a pagar`
+      ? `${naturezaOperacao}: nada a pagar`
       : `${parcels} · soma ${formataDinheiro(sum)}${match}${isIgnored ? ", divergência ignorada" : ""}`,
     dica:
       hasEmpty && !isReturn

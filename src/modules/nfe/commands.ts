@@ -190,6 +190,13 @@ export const noteCommands: Command<Subject>[] = [
     run: ({ form }) => form.desfazAceite(),
   },
   {
+    cmd: "desfazRecusa",
+    text: "Voltar para pendente",
+    icon: "ri-arrow-go-back-line",
+    when: (subject) => isIncoming(subject) && isOpenAs("REJEITADA", "MANIFESTADA")(subject) && subject.may("aceita"),
+    run: ({ form }) => form.desfazRecusa(),
+  },
+  {
     cmd: "evtConfirmacao",
     text: "Confirmação da Operação",
     icon: "ri-check-double-line",

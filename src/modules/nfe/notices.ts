@@ -2,6 +2,7 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "@/core/format/dates";
 import { dayOf, today } from "@/core/money/days";
+import { paperNature, paperText } from "@/modules/nfe/shared/codes";
 import { noteKind } from "@/modules/nfe/shared/noteKinds";
 import { redoesItems } from "@/modules/nfe/shared/redoneItems";
 
@@ -23,6 +24,12 @@ export function duplicataMesmoDiaEmissaoMessage({ tipo, situacao, duplicatas = [
     ? "Esta NF-e possui duplicata com vencimento na mesma data da emissão. A SEFAZ considera essa situação como pagamento à vista e rejeita a nota " +
         "com dados de cobrança. Para emitir, remova a duplicata ou altere o vencimento para uma data posterior. Rejeição 853."
     : "";
+}
+
+/** A supplier's note that brings no goods looks like a purchase. */
+export function avisoSemMercadoria(note: NfeJson): string {
+  const nature = noteKind(note.tipo).isIncoming ? paperNature(note) : "";
+  return nature && paperText(nature);
 }
 
 export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {

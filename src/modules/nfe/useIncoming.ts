@@ -72,6 +72,20 @@ export function useIncoming(service: NfeService, { ensureOpen, absorb, refresh, 
     await work.run(undo, { title: "Não foi possível desfazer" });
   }
 
+  /** Refused by mistake: what is confirmed later takes the place of the refusal. */
+  async function desfazRecusa(): Promise<void> {
+    if (!(await ensureOpen())) return;
+    const undo = async () => {
+      const undone = await service.desfazAceiteNotaEntrada(service.record.id!);
+      await absorb(() => service.take(undone));
+      const message =
+        "A nota espera o aceite de novo. Ao aceitar, a Confirmação da Operação substitui a recusa na SEFAZ.";
+      $showMessage({ title: "Nota PENDENTE", type: "success", message });
+      await refresh();
+    };
+    await work.run(undo, { title: "Não foi possível desfazer" });
+  }
+
   async function emitirEvento(
     title: string,
     name: string,
@@ -92,6 +106,7 @@ export function useIncoming(service: NfeService, { ensureOpen, absorb, refresh, 
     importaSefaz,
     consultaSituacaoSefaz,
     desfazAceite,
+    desfazRecusa,
     emitirEventoConfirmacao: () => emitirEvento("Confirmação", "Confirmação", (id) => service.confirmarOperacao(id)),
     emitirEventoCiencia: () => emitirEvento("Ciência", "Ciência", (id) => service.cienciaOperacao(id)),
     emitirEventoDesconhecimento: () =>

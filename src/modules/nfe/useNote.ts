@@ -7,7 +7,7 @@ import { agrees } from "@/core/dialogs/agrees";
 import { tell, useWork } from "@/core/dialogs/useWork";
 import type { ConfirmOptions } from "@/core/stores/confirm";
 import { useConfigStore } from "@/core/stores/config";
-import { hasErrorCode, isRejection } from "@/core/services/errors";
+import { hasErrorCode, isRefusal, isRejection } from "@/core/services/errors";
 import { during } from "@/core/services/waitText";
 import { fileLabel, noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
@@ -79,7 +79,9 @@ export function useNote(
   const autoriza = () =>
     work.run(issue, {
       title: "Nota não enviada!",
-      lost: (failure) => (isRejection(failure) || hasErrorCode(failure, "INCONSISTENT")) && void reload(),
+      lost: (failure) =>
+        (isRejection(failure) || hasErrorCode(failure, "INCONSISTENT") || isRefusal(failure, "CHANGED_MEANWHILE")) &&
+        void reload(),
     });
 
   async function tellOutcome({ situacao, numero, rejeicoes, formaEmissao }: NfeJson): Promise<unknown> {

@@ -1,17 +1,26 @@
 /** Accepting a supplier's note: products, stock, prices and payables change together or not at all. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { type NfeJson, NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { AceitaNotaEntradaRequestJson } from "#schema/nfe/service_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
-import { motivoSemEstoque, SALE_RETURN, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
+import {
+  lowersDebt,
+  motivoSemEstoque,
+  paperNature,
+  SALE_RETURN,
+  STOCK_EVENT,
+} from "../../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { demandOwnWork } from "../../../core/colleagues.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
@@ -22,13 +31,14 @@ import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
 import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from "../barcodes.ts";
-import { saleTaxes } from "./incoming.ts";
+import { asIssued, differencesFrom, saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
-import { keepNote, noteEvent, noteOf } from "./notes.ts";
+import { asCancelled, isCancelledByIssuer } from "./issuerCancelled.ts";
+import { keepNote, labelOf, noteEvent, noteOf } from "./notes.ts";
 import { readNote } from "../reading.ts";
 import { demandNoReturn } from "./returns.ts";
 import { receiveStock, returnStock } from "./stock.ts";
-import { PURCHASE } from "./supplierCredits.ts";
+import { PURCHASE, supplierPapersOf, withoutSupplierCredit, withSupplierCredit } from "./supplierCredits.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
 const staysOut = (item: NfeProdutoJson, natureza: string) =>
@@ -235,9 +245,16 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
   return context.transaction(() => {
     const note = noteOf(context, request.id, "nfeentrada");
     // A first answer may have been lost on its way.
-    if (note.situacao === "ACEITA") return note;
+    if (note.situacao === "ACEITA") {
+      const isDone = ({ situacao }: NfeJson) => situacao === "ACEITA";
+      demandOwnWork(context, NfeSchema, note.id!, isDone, `A ${labelOf(note)} já foi aceita`);
+      return note;
+    }
     if (note.situacao !== "PENDENTE") throw invalid(`A nota está ${note.situacao} e não pode ser aceita.`);
-    const natureza = request.naturezaOperacao || note.naturezaOperacao || "";
+    demandSameInstalments(note, request);
+    demandDay(note, request);
+    const paper = paperNature(note);
+    const natureza = paper || request.naturezaOperacao || note.naturezaOperacao || "";
     if (!natureza) throw invalid("Selecione a natureza da operação.", "naturezaOperacao");
     const { config, regime } = issuerOf(context);
     const terms: Terms = {
@@ -246,13 +263,15 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       usualMargin: Number(config.vendas?.margemLucroPadrao ?? 0),
       isSimples: regime !== "NORMAL",
     };
-    const unlinked = (note.produtos ?? []).filter((item) => !item.produtoId && !staysOut(item, natureza));
+    const unlinked = paper ? [] : (note.produtos ?? []).filter((item) => !item.produtoId && !staysOut(item, natureza));
     if (unlinked.length && !request.cadastraNaoVinculados)
       throw invalid(`${unlinked.length} itens ainda não têm produto. Vincule-os, ou marque para cadastrar.`);
     if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0))
       throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
 
-    const linked = registerMissing(context, note.produtos ?? [], natureza);
+    // One carton of a delivery may be for the company's own use; of a paper that brings none, nothing enters.
+    const items = (note.produtos ?? []).map((item) => (paper ? { ...item, naturezaOperacao: "" } : item));
+    const linked = registerMissing(context, items, natureza);
     const enters = (item: NfeProdutoJson) => Boolean(item.produtoId) && !staysOut(item, natureza);
     checkLinks(context, linked.filter(enters), Boolean(request.reativaProdutosInativos));
     const entered = linked.map((item) => accepted(context, item, terms));
@@ -282,9 +301,35 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       ...missingReturn(context, kept),
     ];
     makePayables(context, kept);
-    const eventos = [...(kept.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
-    return told.length ? keepNote(context, { ...kept, eventos }) : kept;
+    const settled = withSupplierCredit(context, kept);
+    if (settled === kept && lowersDebt(natureza))
+      told.push("A nota que ela cita não tem contas a pagar aqui: nada mudou no que a empresa deve.");
+    const eventos = [...(settled.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
+    return told.length || settled !== kept ? keepNote(context, { ...settled, eventos }) : kept;
   });
+}
+
+/** Who accepts has seen what will be owed; a colleague may have added an instalment since. */
+function demandSameInstalments({ duplicatas = [] }: NfeJson, { somaParcelas }: AceitaNotaEntradaRequestJson): void {
+  const now = sum(duplicatas.map(({ valor }) => valor));
+  if (somaParcelas === undefined || toCents(somaParcelas) === toCents(now)) return;
+  throw new Refusal(
+    409,
+    "CHANGED_MEANWHILE",
+    `As parcelas mudaram enquanto você conferia: agora somam ${formataDinheiro(now)}. Confira-as e aceite de novo.`,
+  );
+}
+
+/** The books have the purchase on that day. */
+function demandDay({ dataHoraEmissao }: NfeJson, { entradaDataHoraAceite }: AceitaNotaEntradaRequestJson): void {
+  if (!entradaDataHoraAceite) return;
+  const day = dayOf(entradaDataHoraAceite);
+  if (day > today()) throw invalid("O dia do aceite ainda não chegou.", "entradaDataHoraAceite");
+  if (dataHoraEmissao && day < dayOf(dataHoraEmissao))
+    throw invalid(
+      `O aceite não pode ser antes da emissão da nota, em ${dayText(dayOf(dataHoraEmissao))}.`,
+      "entradaDataHoraAceite",
+    );
 }
 
 /** What an accepted note brings into stock, had nothing of it come in before. */
@@ -390,7 +435,7 @@ function accountsOf(context: Context, note: NfeJson): ContasJson {
 function makePayables(context: Context, note: NfeJson): void {
   const { id = "", numero, pessoa, duplicatas = [], naturezaOperacao } = note;
   // What came back is settled with the customer by the return of the sale.
-  if (naturezaOperacao === SALE_RETURN) return;
+  if (naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao)) return;
   const accounts = accountsOf(context, note);
   makeTitles(
     context,
@@ -419,34 +464,55 @@ const unpriced: NfeProdutoJson = {
   entradaPrecoCalculado: false,
 };
 
-/** The items under the supplier's own CFOP and without worked-out prices, so that another acceptance can make something else of them. */
-function asSent(context: Context, { chave = "", produtos = [] }: NfeJson): NfeProdutoJson[] {
+/**
+ * The items under the supplier's own CFOP and without worked-out prices, so that another acceptance can make something else of
+ * them. A note that was accepted as its goods had arrived becomes what its supplier says.
+ */
+function asSent(context: Context, note: NfeJson): NfeJson {
+  const { chave = "", produtos = [] } = note;
   const xml = readXmlFile(context.store, context.orgId, "received", chave);
-  const sent = xml ? (readNote(xml).note.produtos ?? []) : [];
-  return produtos.map((item, index) => ({
-    ...item,
-    ...(sent[index]?.codigo === item.codigo && { cfop: sent[index]?.cfop }),
-    ...(item.entradaPrecoCalculado && unpriced),
-  }));
+  const sent = xml ? readNote(xml).note : undefined;
+  if (sent && differencesFrom(sent, note)) return asIssued(context, sent, note.pessoa);
+  return {
+    produtos: produtos.map((item, index) => ({
+      ...item,
+      ...(sent?.produtos?.[index]?.codigo === item.codigo && { cfop: sent?.produtos?.[index]?.cfop }),
+      ...(item.entradaPrecoCalculado && unpriced),
+    })),
+  };
 }
 
-/** Takes everything back; a payable that was paid stands in the way, and is named. */
+/** Confirmations that wait for the authority to be in order again. */
+export const CONFIRMATION = "gateway.NfeConfirmation";
+
+/**
+ * Takes everything back; a payable that was paid stands in the way, and is named. One that was refused waits again as well:
+ * what is confirmed later takes the place of the refusal.
+ */
 export function undoAcceptance(context: Context, id: string | undefined): NfeJson {
   return context.transaction(() => {
     const note = noteOf(context, id, "nfeentrada");
     if (note.situacao === "PENDENTE") return note;
+    if (note.situacao === "REJEITADA" || note.situacao === "MANIFESTADA") {
+      if (isCancelledByIssuer(note)) throw invalid(`O fornecedor cancelou a ${labelOf(note)}.`);
+      const { entradaDataHoraAceiteRejeicao: _, ...rest } = note;
+      return keepNote(context, { ...rest, situacao: "PENDENTE", entradaMotivoRejeicao: "" }, { version: true });
+    }
     if (note.situacao !== "ACEITA") throw invalid(`A nota está ${note.situacao}.`);
     demandNoReturn(context, note);
+    const [paper] = supplierPapersOf(context, note);
+    if (paper)
+      throw invalid(`A ${labelOf(paper)} (${paper.naturezaOperacao}) é desta nota. Desfaça o aceite dela antes.`);
+    context.store.remove(CONFIRMATION, "", note.id!);
     takeBackTitles(context, { origem: PURCHASE, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     returnStock(context, note);
     returnPrices(context, note);
     takeBackCodes(context, note);
-    const { entradaDataHoraAceiteRejeicao: _1, ...rest } = note;
+    const { entradaDataHoraAceiteRejeicao: _1, ...rest } = withoutSupplierCredit(context, note);
     const eventos = rest.eventos?.filter(({ codigo }) => codigo !== STOCK_EVENT);
-    return keepNote(
-      context,
-      { ...rest, produtos: asSent(context, rest), eventos, situacao: "PENDENTE" },
-      { version: true },
-    );
+    const undone = { ...rest, ...asSent(context, rest), eventos };
+    return keepNote(context, isCancelledByIssuer(note) ? asCancelled(undone) : { ...undone, situacao: "PENDENTE" }, {
+      version: true,
+    });
   });
 }

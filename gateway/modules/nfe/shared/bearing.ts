@@ -13,9 +13,10 @@ import { documentLabel } from "../../../../src/modules/orders/shared/documentTyp
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { replacementsOf } from "../../stock/shared/whereabouts.ts";
+import { replacementsOf, returnedOf } from "../../stock/shared/whereabouts.ts";
 import { labelOf, notes } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
+import { leftOf } from "./returns.ts";
 
 const over = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 
@@ -70,6 +71,19 @@ function beyondSale(note: NfeJson, sales: readonly PedidoJson[]): string[] {
   });
 }
 
+/** Why a consumer note gets no full one: all that was sold with it lies in the shop again. */
+export function goodsBack(context: Context, source: NfeJson): string {
+  const byNotes = [...leftOf(context, source).values()].every((quantity) => quantity <= 0);
+  const sales = ordersOf(source).flatMap((id) => orders(context).find(id) ?? []);
+  const bySales =
+    sales.length > 0 &&
+    sales.every((order) => {
+      const returned = returnedOf(context, order);
+      return (order.produtos ?? []).every(({ id = "", quantidade }) => returned(id) >= Number(quantidade ?? 0));
+    });
+  return byNotes || bySales ? `Tudo o que a ${labelOf(source)} vendeu já foi devolvido.` : "";
+}
+
 /** Why a note can't be sent: other goods than its sale has, or goods that another note bears already. */
 export function bearingFaults(context: Context, note: NfeJson): string[] {
   if (note.reimpressao) {
@@ -77,6 +91,8 @@ export function bearingFaults(context: Context, note: NfeJson): string[] {
     const sources = keys.length ? notes(context).list({ match: { chave: keys, tipo: "nfce" } }) : [];
     return sources.flatMap((source) => {
       if (source.situacao !== "AUTORIZADA") return [`A ${labelOf(source)} está ${source.situacao}.`];
+      const back = goodsBack(context, source);
+      if (back) return [back];
       const other = replacementsOf(context, [source]).find((one) => one.id !== note.id && bears(one));
       return other ? [`A ${labelOf(source)} já tem a ${labelOf(other)} no lugar dela. Cancele-a antes.`] : [];
     });

@@ -4,7 +4,9 @@ import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { sum } from "../../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, dayText } from "../../../../src/core/money/days.ts";
+import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
@@ -17,7 +19,8 @@ import { findByOwnCode } from "../../products/shared/find.ts";
 import { fetched, knownNote } from "./authority.ts";
 import { goodsOf } from "../barcodes.ts";
 import { issuerOf } from "./issuer.ts";
-import { keepNote, notes } from "./notes.ts";
+import { tellOfNote } from "./issuerCancelled.ts";
+import { keepNote, labelOf, notes } from "./notes.ts";
 import { readNote } from "../reading.ts";
 import { withAmounts, withTotals } from "../totals.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
@@ -204,6 +207,35 @@ function findIncoming(
   );
 }
 
+/** The note as its supplier has issued it, with its items linked as far as they are known. */
+export function asIssued(context: Context, note: NfeJson, pessoa: NfePessoaJson = {}): NfeJson {
+  const link = linker(context, pessoa.cpfCnpj);
+  return { ...note, pessoa, naturezaOperacao: "", produtos: (note.produtos ?? []).map((item) => link(item)) };
+}
+
+/** What the supplier's note says of money otherwise than the one that was made from its goods, in words. */
+export function differencesFrom(sent: NfeJson, known: NfeJson): string {
+  const termsOf = ({ total, duplicatas = [] }: NfeJson) => {
+    const amounts = duplicatas.map(({ valor, vencimento }) =>
+      [formataDinheiro(valor), vencimento && dayText(dayOf(vencimento))].filter(Boolean).join(" em "),
+    );
+    return `${formataDinheiro(total)}${amounts.length ? ` (${amounts.join(", ")})` : ""}`;
+  };
+  const isSame =
+    toCents(sent.total) === toCents(known.total) && (!sent.duplicatas?.length || termsOf(sent) === termsOf(known));
+  return isSame ? "" : `A nota do fornecedor é de ${termsOf(sent)}, e foi aceita com ${termsOf(known)}.`;
+}
+
+/** The real note of goods that were accepted as they had arrived: these stay, and somebody settles what it says otherwise. */
+function joinAccepted(context: Context, known: NfeJson, sent: NfeJson): NfeJson {
+  const { chave, serie, protocolo, dataHoraAutorizacao } = sent;
+  const joined = { ...known, chave, serie, protocolo, dataHoraAutorizacao, entradaSemXml: false };
+  const differences = known.situacao === "ACEITA" ? differencesFrom(sent, known) : "";
+  if (!differences) return keepNote(context, joined);
+  const text = `${differences} Desfaça o aceite e aceite-a de novo para assumir os valores do fornecedor.`;
+  return tellOfNote(context, joined, `A ${labelOf(known)} veio com outro valor`, text);
+}
+
 /** Takes in a note by its XML. One that is there already comes back as it stands. */
 export function receiveNote(
   context: Context,
@@ -225,24 +257,13 @@ export function receiveNote(
     }
     keepXml(store, orgId, "received", chave, xml);
     fetched(store, own, chave);
-    if (known && known.situacao !== "PENDENTE") {
-      // Accepted by what had arrived: goods and payables stay as they are.
-      const { serie, protocolo, dataHoraAutorizacao } = note;
-      return {
-        note: keepNote(context, { ...known, chave, serie, protocolo, dataHoraAutorizacao, entradaSemXml: false }),
-        isNew: false,
-      };
-    }
-    const link = linker(context, issuer.cpfCnpj);
+    if (known && known.situacao !== "PENDENTE") return { note: joinAccepted(context, known, note), isNew: false };
     const { id: userId, name: userName = "Sistema" } = context.caller.user ?? {};
+    const pessoa = { ...issuer, id: personIdOf(context, issuer, "vendor", createsPerson) };
     const taken: NfeJson = {
-      ...note,
+      ...asIssued(context, note, pessoa),
       tipo: "nfeentrada",
-      // What the supplier calls a sale is a purchase here.
-      naturezaOperacao: "",
       situacao: "PENDENTE",
-      pessoa: { ...issuer, id: personIdOf(context, issuer, "vendor", createsPerson) },
-      produtos: (note.produtos ?? []).map((item) => link(item)),
       userId,
       userName,
     };

@@ -79,7 +79,8 @@ const unreturnable = (note: NfeJson): string => `A ${labelOf(note)} está ${note
 const tooMuch = ({ produtoNomeNfe, un }: NfeProdutoJson, most: number, unit = un): string =>
   `De "${produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${unit} para devolver.`;
 
-const productOf = ({ variationProductId, produtoId }: NfeProdutoJson) => variationProductId || produtoId;
+const productOf = ({ variationProductId, produtoId, codigo }: NfeProdutoJson) =>
+  variationProductId || produtoId || codigo;
 
 /** The notes that a return names, as far as they are here. */
 export function returnedBy(context: Context, { finalidadeEmissao, referencias = [] }: NfeJson): NfeJson[] {

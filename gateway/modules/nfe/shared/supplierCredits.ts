@@ -2,7 +2,8 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { fromCents, proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { lowersDebt } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
@@ -15,7 +16,7 @@ import {
   titles,
   titlesOf,
 } from "../../titles/shared/titles.ts";
-import { labelOf, noteEvent, notes, orNoted } from "./notes.ts";
+import { isIncoming, labelOf, noteEvent, notes, orNoted } from "./notes.ts";
 
 /** Origin of the payables that accepted notes make. */
 export const PURCHASE = "NFE_ENTRADA";
@@ -23,10 +24,11 @@ export const PURCHASE = "NFE_ENTRADA";
 export const CREDIT = "DEVOLUCAO_COMPRA";
 const EVENT = "CONTAS_PAGAR";
 
-/** The notes with which the goods had come. */
-function purchasesOf(context: Context, { finalidadeEmissao, tipoOperacao, referencias = [] }: NfeJson): NfeJson[] {
-  const chave =
-    finalidadeEmissao === "dev" && tipoOperacao !== "e" ? referencias.flatMap(({ chave = "" }) => chave || []) : [];
+/** The notes with which the goods had come that one's own return gives back, or the supplier's own note takes off. */
+function purchasesOf(context: Context, note: NfeJson): NfeJson[] {
+  const { finalidadeEmissao, tipoOperacao, naturezaOperacao, referencias = [] } = note;
+  const isLess = isIncoming(note) ? lowersDebt(naturezaOperacao) : finalidadeEmissao === "dev" && tipoOperacao !== "e";
+  const chave = isLess ? referencias.flatMap(({ chave = "" }) => chave || []) : [];
   return chave.length ? notes(context).list({ match: { tipo: "nfeentrada", chave } }) : [];
 }
 
@@ -34,6 +36,9 @@ const payablesOf = (context: Context, purchases: readonly NfeJson[]): ContasJson
   purchases.flatMap(({ id }) => titlesOf(context, PURCHASE, id!));
 
 const paymentId = (note: NfeJson, title: ContasJson) => `${note.id}:${title.id}`;
+
+/** What takes it off, in a word. */
+const reasonOf = (note: NfeJson) => (isIncoming(note) ? note.naturezaOperacao! : "Devolução");
 
 const inReais = (cents: Cents) => formataDinheiro(fromCents(cents));
 
@@ -52,12 +57,33 @@ const likePurchase = (
   centroCustoNome,
 });
 
+/** Notes that name one of these, with which something went back or was taken off. */
+const takenOff = (context: Context, purchases: readonly NfeJson[]): NfeJson[] => {
+  const value = purchases.flatMap(({ chave }) => chave || []).join(",");
+  const found = value
+    ? notes(context).list({ conditions: [{ fieldName: "referencias[*].chave", operator: "IN", value }] })
+    : [];
+  return found.filter((note) =>
+    isIncoming(note)
+      ? note.situacao === "ACEITA" && lowersDebt(note.naturezaOperacao)
+      : note.situacao === "AUTORIZADA" && note.finalidadeEmissao === "dev",
+  );
+};
+
+/** A supplier may say with a note of his own what a return has said already. */
+function amountOf(context: Context, note: NfeJson, purchases: readonly NfeJson[]): Cents {
+  if (!isIncoming(note)) return toCents(note.total);
+  const others = takenOff(context, purchases).filter(({ id }) => id !== note.id);
+  const left = sum(purchases.map(({ total }) => total)) - sum(others.map(({ total }) => total));
+  return Math.max(0, Math.min(toCents(note.total), toCents(left)));
+}
+
 /** What the goods were worth in the end: of a debt that was let off in part, the supplier gives back less. */
-function worthOf(context: Context, { total }: NfeJson, purchases: readonly NfeJson[]): Cents {
+function worthOf(context: Context, note: NfeJson, purchases: readonly NfeJson[]): Cents {
   const owed = titles(context).list({ match: { origem: PURCHASE, origemId: purchases.map(({ id }) => id!) } });
   const { money, returned, owed: open } = inAll(owed.map((title) => givenForTitle(context, title)));
   return proportion(
-    toCents(total),
+    amountOf(context, note, purchases),
     Math.round(money + returned + open),
     owed.reduce((cents, { valor }) => cents + toCents(valor), 0),
   );
@@ -76,7 +102,11 @@ function settle(
   for (const title of living.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!))) {
     const amount = Math.min(rest, toCents(title.valorAberto));
     if (amount <= 0) continue;
-    lowerPayable(context, title.id!, { id: paymentId(note, title), amount, reason: `Devolução, ${labelOf(note)}` });
+    lowerPayable(context, title.id!, {
+      id: paymentId(note, title),
+      amount,
+      reason: `${reasonOf(note)}, ${labelOf(note)}`,
+    });
     told.push(`${inReais(amount)} a menos na conta a pagar nº ${title.numero}`);
     rest -= amount;
   }
@@ -126,9 +156,13 @@ function told(context: Context, note: NfeJson, step: () => string, failure: stri
   let text = "";
   const kept = orNoted(context, note, () => void (text = step()), EVENT, failure);
   return text
-    ? { ...kept, eventos: [...(kept.eventos ?? []), noteEvent(context, EVENT, `Devolução: ${text}.`)] }
+    ? { ...kept, eventos: [...(kept.eventos ?? []), noteEvent(context, EVENT, `${reasonOf(note)}: ${text}.`)] }
     : kept;
 }
+
+/** The supplier's notes that have taken something off this purchase. */
+export const supplierPapersOf = (context: Context, note: NfeJson): NfeJson[] =>
+  takenOff(context, [note]).filter(isIncoming);
 
 export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
   const purchases = purchasesOf(context, note);

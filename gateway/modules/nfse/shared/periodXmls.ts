@@ -8,6 +8,7 @@ import type { TipoDocumento } from "../../../../src/modules/nfe/shared/noteKinds
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { zipInTurns } from "../../../core/zip.ts";
+import { isCancelledByIssuer } from "../../nfe/shared/issuerCancelled.ts";
 import { danfeName, xmlOf } from "../../nfe/shared/noteXml.ts";
 import { readXmlFile, voidingKey } from "../../nfe/shared/xmlFiles.ts";
 import { xmlOf as serviceXml } from "./emission.ts";
@@ -21,15 +22,21 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
   ];
   const files: Record<string, Uint8Array> = {};
   let cancelled = 0;
-  const count = (tipo: TipoDocumento): number => {
+  const count = (tipo: TipoDocumento, accepted?: boolean): number => {
     if (tipoDocumento && tipoDocumento !== tipo) return 0;
     let found = 0;
-    for (const note of context.records(NfeSchema).iterate({ match: { tipo }, conditions: during("dataHoraEmissao") })) {
+    // Purchases belong to the month in which they were accepted, as in the books.
+    const day = accepted ? "entradaDataHoraAceiteRejeicao" : "dataHoraEmissao";
+    const conditions = [
+      ...during(day),
+      ...(accepted === undefined ? [] : [{ fieldName: "situacao", value: "ACEITA", not: !accepted }]),
+    ];
+    for (const note of context.records(NfeSchema).iterate({ match: { tipo }, conditions })) {
       const xml = xmlOf(context, note);
       if (!xml) continue;
       // Whoever books all files of a folder must not book these.
-      const isCancelled = note.situacao === "CANCELADA";
-      const folder = isCancelled ? `${tipo}/canceladas` : tipo;
+      const isCancelled = note.situacao === "CANCELADA" || isCancelledByIssuer(note);
+      const folder = isCancelled ? `${tipo}/canceladas` : accepted === false ? `${tipo}/nao-aceitas` : tipo;
       files[`${folder}/${danfeName(note)}.xml`] = strToU8(xml);
       const event = isCancelled && readXmlFile(context.store, context.orgId, "cancelled", note.chave ?? "");
       if (event) files[`${folder}/${danfeName(note)}-cancelamento.xml`] = strToU8(event);
@@ -45,7 +52,8 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
     }
     return found;
   };
-  const [qtdeNfe, qtdeNfce, qtdeNfeEntrada] = [count("nfe"), count("nfce"), count("nfeentrada")];
+  const [qtdeNfe, qtdeNfce] = [count("nfe"), count("nfce")];
+  const qtdeNfeEntrada = count("nfeentrada", true) + count("nfeentrada", false);
   let qtdeNfse = 0;
   for (const note of !tipoDocumento || tipoDocumento === "nfse"
     ? serviceNotes(context).iterate({ conditions: during("dataHoraEmissao") })

@@ -265,7 +265,7 @@ export class NfeService extends BaseService<NfeJson> {
   // --- Issuing and what follows
 
   async envia(_tipoDocumento: string = this.tipoDocumento) {
-    return { data: { nfe: await this.notes.issue(this.record.id ?? "") } };
+    return { data: { nfe: await this.notes.issue(this.record.id ?? "", Number(this.record.total ?? 0)) } };
   }
 
   cancelar(motivoCancelamento: string): Promise<NfeJson> {

@@ -41,6 +41,32 @@ export const creditKinds = [
 /** A customer's own note for goods that he gives back: stock and money follow the return of the sale, and the note is its paper. */
 export const SALE_RETURN = "Devolução de venda";
 
+const SUPPLIER_CREDIT = "Nota de crédito";
+const SUPPLIER_ENTRY = "Retorno ao fornecedor";
+/** What suppliers send beside their deliveries, by its purpose. */
+const papers: Record<string, string | undefined> = {
+  com: "Complemento de valor",
+  aju: "Nota de ajuste",
+  deb: "Nota de débito",
+  cred: SUPPLIER_CREDIT,
+};
+
+/** A supplier's note that brings no goods says itself what it is. Nothing for all others. */
+export const paperNature = (note: { finalidadeEmissao?: string; tipoOperacao?: string }): string =>
+  note.tipoOperacao === "e" ? SUPPLIER_ENTRY : (papers[note.finalidadeEmissao ?? ""] ?? "");
+
+/** The supplier takes it off what is owed to him. */
+export const lowersDebt = (natureza = ""): boolean => natureza === SUPPLIER_CREDIT || natureza === SUPPLIER_ENTRY;
+
+/** What becomes of such a note, in words. */
+export function paperText(natureza: string): string {
+  if (lowersDebt(natureza))
+    return `${natureza}: não traz mercadoria. O valor é abatido do que se deve pela nota que ela cita.`;
+  return `${natureza}: não traz mercadoria, nem muda custos e preços. As parcelas vão para as contas a pagar.`;
+}
+
+const isPaper = (natureza: string) => natureza === SUPPLIER_ENTRY || Object.values(papers).includes(natureza);
+
 /** Operations whose goods don't enter stock; the item needs no product then. */
 const withoutStock: [name: string, pattern: RegExp][] = [
   ["Uso e consumo", /uso e consumo/i],
@@ -49,7 +75,7 @@ const withoutStock: [name: string, pattern: RegExp][] = [
   [SALE_RETURN, /^devolução de venda$/i],
 ];
 export const motivoSemEstoque = (natureza = ""): string =>
-  withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "";
+  isPaper(natureza) ? natureza : (withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "");
 
 export const isStockLoss = (note: { finalidadeEmissao?: string; tipoNotaDebito?: string }): boolean =>
   note.finalidadeEmissao === "deb" && note.tipoNotaDebito === "07";

@@ -42,8 +42,11 @@ export function noteCalls(server: Pick<ServiceTransport, "call">, kind: TipoDocu
     methods,
     own,
     reaching,
-    issue: (id: string) =>
-      surely(id, () => server.call(own().emitir, { id, idempotencyKey: id }, { timeout: LONG, skipDedup: true })),
+    /** `totalVisto`: what the page shows; another note than that is not sent. */
+    issue: (id: string, totalVisto?: number) =>
+      surely(id, () =>
+        server.call(own().emitir, { id, idempotencyKey: id, totalVisto }, { timeout: LONG, skipDedup: true }),
+      ),
     cancel: (id: string, motivoCancelamento: string) =>
       reaching("CANCELADA", id, () => server.call(own().cancelar, { id, motivoCancelamento }, { timeout: LONG })),
     print: (id: string): Promise<DanfeResponseJson> =>
