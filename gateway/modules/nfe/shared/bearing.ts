@@ -79,7 +79,10 @@ export function goodsBack(context: Context, source: NfeJson): string {
     sales.length > 0 &&
     sales.every((order) => {
       const returned = returnedOf(context, order);
-      return (order.produtos ?? []).every(({ id = "", quantidade }) => returned(id) >= Number(quantidade ?? 0));
+      return (
+        Boolean(order.produtos?.length) &&
+        order.produtos!.every(({ id = "", quantidade }) => returned(id) >= Number(quantidade ?? 0))
+      );
     });
   return byNotes || bySales ? `Tudo o que a ${labelOf(source)} vendeu já foi devolvido.` : "";
 }
