@@ -3,7 +3,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PedidoService } from "#schema/pedido/service_pb.js";
+import { PedidoService, type AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
@@ -281,27 +281,39 @@ function withPayments(
   );
 }
 
-rule(PedidoService.method.addPayment, ({ parentId = "", payments = [], skipFinancialPostings = false }, context) => {
-  if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
-  const pedido = changeOrder(context, parentId, (order) =>
-    withPayments(context, order, payments, skipFinancialPostings),
-  );
-  return {
-    pedido,
-    pagamento: paymentOf(pedido, payments[0].id) ?? pedido.pagamentos?.at(-1),
-    pedidos: [pedido],
-    troco: fromCents(changeCents(pedido)),
-  };
-});
+/** Records payments, or only finds out whether they would be refused. */
+function record(context: Context, isTrial: boolean, work: () => AddPaymentResponseJson): AddPaymentResponseJson {
+  if (!isTrial) return context.transaction(work);
+  context.rehearse(() => void work());
+  return {};
+}
+
+rule(
+  PedidoService.method.addPayment,
+  ({ parentId = "", payments = [], skipFinancialPostings = false, onlyCheck = false }, context) => {
+    if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
+    return record(context, onlyCheck, () => {
+      const pedido = changeOrder(context, parentId, (order) =>
+        withPayments(context, order, payments, skipFinancialPostings),
+      );
+      return {
+        pedido,
+        pagamento: paymentOf(pedido, payments[0].id) ?? pedido.pagamentos?.at(-1),
+        pedidos: [pedido],
+        troco: fromCents(changeCents(pedido)),
+      };
+    });
+  },
+);
 
 /** The oldest is filled first; every part has the payment's id and the document's, so that a repeated call adds nothing. */
 rule(
   PedidoService.method.addSharedPayment,
-  ({ parentIds = [], payments = [], skipFinancialPostings = false }, context) => {
+  ({ parentIds = [], payments = [], skipFinancialPostings = false, onlyCheck = false }, context) => {
     if (skipFinancialPostings)
       throw invalid("O lançamento sem efetivação financeira só vale para um documento por vez.");
     if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
-    return context.transaction(() => {
+    return record(context, onlyCheck, () => {
       const found = [...new Set(parentIds)].map((id) => readOrder(context, id, "altera"));
       const [first] = found;
       if (!first) throw invalid("Escolha os documentos que serão pagos.", "parentIds");

@@ -11,7 +11,7 @@ import {
   type ImportPaymentMethodResponseJson,
   type PaymentMethodJson,
 } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -71,6 +71,24 @@ it("moves the money of a payment once, without the change, and takes it back", a
   expect(cash()).toBe(before + 70);
   await post(`/${id}/cancel`, { reason: "Desistiu" });
   expect(cash()).toBe(before);
+});
+
+it("says before a card is charged whether its payment would be refused, and records nothing", async () => {
+  const ids = [await sale(), await sale()];
+  const check = (valorPago: number, [first, ...others] = ids) =>
+    outcome(
+      shop.call(ana, "POST", others.length ? "/pedidos/payments" : `/pedidos/${first}/payments`, {
+        ...(others.length && { parentIds: ids }),
+        payments: [{ id: "asked", formaPagamentoId: "credit", valorPago }],
+        onlyCheck: true,
+      }),
+    );
+  expect([await check(100, [ids[0]]), await check(200)]).toEqual(["done", "done"]);
+  expect([await check(100.01, [ids[0]]), await check(200.01)]).toEqual([
+    expect.stringContaining("passa do que falta pagar"),
+    expect.stringContaining("passa do que falta pagar"),
+  ]);
+  expect(ids.flatMap((id) => ana.records(PedidoSchema).get(id).pagamentos ?? [])).toEqual([]);
 });
 
 it("takes back together what one card charge has paid of several sales", async () => {

@@ -24,6 +24,8 @@ export interface PagamentoProps {
   pedidoIds?: string[];
   /** Records payments. What it throws is a failure; false ends the dialog's own work, since the sale is closed. */
   inserePagamentosCallback: (forms: PaymentForm[], skipFinancialPostings: boolean) => Promise<unknown>;
+  /** Refuses what recording them would refuse, before the terminal charges a card. */
+  conferePagamentosCallback?: (forms: PaymentForm[], skipFinancialPostings: boolean) => Promise<unknown>;
   aplicaTabelaCallback?: (table: string) => Promise<unknown>;
   /** Put the discount or surcharge of the whole sale on the sale; without them, they cannot be typed here. */
   aplicaDescontoCallback?: (value: number) => Promise<unknown>;

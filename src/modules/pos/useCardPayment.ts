@@ -15,10 +15,12 @@ interface Host {
   org: string;
   /** What the dialog says while the customer has his card in the terminal. */
   wait: (text: string) => void;
+  /** Throws what recording the payment would be refused for. */
+  check: (form: PaymentForm) => Promise<unknown>;
   record: (forms: readonly PaymentForm[]) => Promise<boolean>;
 }
 
-export function useCardPayment({ props, corvane, org, wait, record }: Host) {
+export function useCardPayment({ props, corvane, org, wait, check, record }: Host) {
   /** The operator reads it beside the terminal. */
   const tellLong = (title: string, message?: string) => $showMessage({ title, type: "error", message, time: 10_000 });
 
@@ -52,6 +54,8 @@ export function useCardPayment({ props, corvane, org, wait, record }: Host) {
   /** True once the terminal has charged the card; it may have done so in an earlier try. */
   async function isApproved(form: PaymentForm, paid: number): Promise<boolean> {
     if (form.aprovacao) return true;
+    // One that may have been charged is asked about in any case.
+    if (form.valorCobrado === undefined) await check(form);
     let answer: TefResult;
     try {
       answer = await charge(form, paid);

@@ -67,6 +67,31 @@ it("finds the amounts of a refused payment again when the dialog comes back for 
   vi.restoreAllMocks();
 });
 
+it("charges no card for a payment that would be refused", async () => {
+  setActivePinia(createPinia());
+  const crt = vi.spyOn(CorvaneService.prototype, "crt").mockRejectedValue(new Error("Sem terminal"));
+  const check = vi.fn().mockRejectedValueOnce(new Error("Precisa de liberação")).mockResolvedValue({});
+  const props = reactive<PagamentoProps>({
+    modelValue: true,
+    subtotal: 40,
+    conferePagamentosCallback: check,
+    inserePagamentosCallback: vi.fn(),
+  });
+  const scope = effectScope();
+  const payment = scope.run(() =>
+    usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }),
+  )!;
+  payment.formasPagamentos.value = [
+    { ...formOf({ id: "card", nome: "Débito", tipoPagamento: "CARTAO DEBITO" }), tefOuPos: "tef", valor: 40 },
+  ];
+  await payment.finalizaPagamento();
+  expect([check.mock.calls[0][0][0].valor, crt.mock.calls.length]).toEqual([40, 0]);
+  await payment.finalizaPagamento();
+  expect(crt).toHaveBeenCalledOnce();
+  scope.stop();
+  vi.restoreAllMocks();
+});
+
 it("hears that somebody else has taken the money, and takes it no second time", async () => {
   setActivePinia(createPinia());
   const [concluido, pagoFora] = [vi.fn(), vi.fn()];

@@ -184,15 +184,19 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     performance.now() - proposedAt < ECHO_MS &&
     formasPagamentos.value.every(({ valor, valorAutoPreenchido }) => !Number(valor) || valor === valorAutoPreenchido);
 
-  /** Records copies with the counted amounts; a recorded form is empty at once, so that no later try repeats it. */
-  async function record(forms: readonly PaymentForm[]): Promise<boolean> {
-    const counted = new Map(descontoFormasInfo.value.map(({ form, paid }) => [toRaw(form), fromCents(paid)]));
-    const sent = forms.map((form) => {
+  /** Copies with the counted amounts. */
+  function counted(forms: readonly PaymentForm[]): PaymentForm[] {
+    const amounts = new Map(descontoFormasInfo.value.map(({ form, paid }) => [toRaw(form), fromCents(paid)]));
+    return forms.map((form) => {
       form.paymentId ??= newUuid();
-      const sent = { ...form, valor: form.valorCobrado ?? counted.get(toRaw(form)) ?? 0 };
+      const sent = { ...form, valor: form.valorCobrado ?? amounts.get(toRaw(form)) ?? 0 };
       return form.moeda ? { ...sent, cotacao: dayRate(form.moeda), valorMoeda: inItsCurrency(sent) } : sent;
     });
-    const answer = await props.inserePagamentosCallback(sent, Boolean(props.skipFinancialPostings));
+  }
+
+  /** A recorded form is empty at once, so that no later try repeats it. */
+  async function record(forms: readonly PaymentForm[]): Promise<boolean> {
+    const answer = await props.inserePagamentosCallback(counted(forms), Boolean(props.skipFinancialPostings));
     forms.forEach(emptyForm);
     proposedAt = performance.now();
     await nextTick();
@@ -221,6 +225,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     corvane,
     org,
     wait: (text) => (state.msgAguarde = text),
+    check: async (form) => props.conferePagamentosCallback?.(counted([form]), Boolean(props.skipFinancialPostings)),
     record,
   });
 

@@ -269,6 +269,25 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     if (prescription.validaFarmacia() && (await pista.autorizaFrota())) form.receberAberto();
   }
 
+  function tellRefusal(failure: unknown): void {
+    const { details } = ((failure as ErrorRecord).body ?? {}) as { details?: ErrorDetail[] };
+    if (details?.some(({ metadata }) => metadata?.field === "pedido.pessoa")) {
+      state.faltaCliente = true;
+      form.state.mostraPagamento = false;
+    }
+    tell("notice", "Pedido não salvo", failure);
+  }
+
+  /** Before a card is charged for it. */
+  async function conferePagamento(payments: PaymentEntry[]): Promise<void> {
+    try {
+      await service.conferePagamento(payments);
+    } catch (failure) {
+      tellRefusal(failure);
+      throw failure;
+    }
+  }
+
   /** Answers whether the sale is still open. A refusal reaches the payment dialog as well, which keeps what was typed. */
   async function addPagamento(payments: PaymentEntry[]): Promise<boolean> {
     let order: PedidoJson;
@@ -279,12 +298,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     try {
       order = (await service.addPagamento(payments)) as PedidoJson;
     } catch (failure) {
-      const { details } = ((failure as ErrorRecord).body ?? {}) as { details?: ErrorDetail[] };
-      if (details?.some(({ metadata }) => metadata?.field === "pedido.pessoa")) {
-        state.faltaCliente = true;
-        form.state.mostraPagamento = false;
-      }
-      tell("notice", "Pedido não salvo", failure);
+      tellRefusal(failure);
       throw failure;
     }
     if (order.situacao !== "FECHADO") return true;
@@ -378,6 +392,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
     lePesoBalanca,
     ...customer,
     fecharVenda,
+    conferePagamento,
     addPagamento,
     onPagamentoConcluido,
     aplicaTabelaDaForma,

@@ -59,8 +59,29 @@ export function useReceiving(
     abrirPagamento(semEfetivar);
   }
 
+  const chosenIds = () => (state.recebeDaListagem ? state.pedidosParaReceber.map(({ id }) => id!) : []);
+
+  function tellRefusal(failure: unknown): string {
+    const list = (messageListOf(failure) ?? []).map((entry) =>
+      typeof entry === "string" ? entry : getErrorMessage(entry),
+    );
+    const text = list.length ? list.join(" • ") : getErrorMessage(failure);
+    void $alert({ title: "Pagamento", text, icon: "error" });
+    return text;
+  }
+
+  /** Before a card is charged for it. */
+  async function conferePagamento(payments: PaymentEntry[], semEfetivar = false) {
+    try {
+      await stored(() => service.conferePagamento(payments, semEfetivar, chosenIds()));
+    } catch (failure) {
+      tellRefusal(failure);
+      throw failure;
+    }
+  }
+
   async function addPagamento(payments: PaymentEntry[], semEfetivar = false) {
-    const ids = state.recebeDaListagem ? state.pedidosParaReceber.map(({ id }) => id!) : [];
+    const ids = chosenIds();
     try {
       const answer = await stored(() => service.addPagamento(payments, semEfetivar, ids));
       if (ids.length) {
@@ -70,11 +91,7 @@ export function useReceiving(
       } else if ((answer as PedidoJson).situacao === "FECHADO") announceClosed();
       return answer;
     } catch (failure) {
-      const list = (messageListOf(failure) ?? []).map((entry) =>
-        typeof entry === "string" ? entry : getErrorMessage(entry),
-      );
-      const text = list.length ? list.join(" • ") : getErrorMessage(failure);
-      void $alert({ title: "Pagamento", text, icon: "error" });
+      const text = tellRefusal(failure);
       if (hasErrorCode(failure, "NO_RESPONSE")) unanswered = { text, ids: payments.map(({ paymentId }) => paymentId) };
       throw failure;
     }
@@ -125,6 +142,7 @@ export function useReceiving(
     abrirPagamento,
     receberDaListagem,
     receberAberto,
+    conferePagamento,
     addPagamento,
     effectuatePayments,
     vendaFinalizada,

@@ -629,6 +629,20 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   // --- Payments
 
+  /** Refuses what `addPagamento` would refuse, and records nothing. */
+  async conferePagamento(
+    entries: PaymentEntry[],
+    skipFinancialPostings = false,
+    parentIds: string[] = [],
+  ): Promise<void> {
+    const request = { payments: entries.map(paymentOf), skipFinancialPostings, onlyCheck: true };
+    if (parentIds.length) await this.call(calls.addSharedPayment, { ...request, parentIds });
+    else {
+      await this.ensureCreated();
+      await this.call(calls.addPayment, { ...request, parentId: this.record.id });
+    }
+  }
+
   async addPagamento(
     entries: PaymentEntry[] | Record<string, PaymentEntry>,
     skipFinancialPostings = false,
