@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from "pinia";
-import { computed, effectScope, ref } from "vue";
+import { computed, effectScope, nextTick, ref } from "vue";
 import { expect, it, vi } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { httpClient } from "@/core/services/http";
@@ -44,6 +44,45 @@ it("items typed for a card that did not open never enter the one before, and ent
   tables.chooseTable(9);
   await add();
   expect(entered).toEqual([9]);
+  scope.stop();
+});
+
+it("puts nothing on the bill of guests whose table was released at another till", async () => {
+  setActivePinia(createPinia());
+  const unit = { number: 6, displayName: "Mesa 6" };
+  const sale = ref<PedidoJson>({ id: "old", consumptionControl: unit });
+  const entered: unknown[] = [];
+  const pdv = {
+    service: {
+      get record() {
+        return sale.value;
+      },
+      syncBaseline: () => undefined,
+    },
+    sale: computed(() => sale.value),
+    sales: ref({ consumo: {} }),
+    form: {},
+    state: {},
+    fechadaPorColega: ref(""),
+    ultimaVenda: ref(),
+    startSale: () => (sale.value = {}),
+    addProduto: async () => entered.push([sale.value.id, sale.value.consumptionControl?.number]),
+  } as unknown as Pdv;
+  const scope = effectScope();
+  const tables = scope.run(() => usePdvMesas(pdv, () => undefined))!;
+  await tables.addProduto({ id: "coffee" });
+  sale.value = { id: "old", consumptionControl: { ...unit, released: true } };
+  await nextTick();
+  await tables.addProduto({ id: "coffee" });
+  // Who opens such an order by himself may still add to it.
+  sale.value = { id: "late", consumptionControl: { ...unit, released: true } };
+  await nextTick();
+  await tables.addProduto({ id: "coffee" });
+  expect(entered).toEqual([
+    ["old", 6],
+    [undefined, 6],
+    ["late", 6],
+  ]);
   scope.stop();
 });
 

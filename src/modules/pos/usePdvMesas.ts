@@ -205,6 +205,26 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
       });
   });
 
+  const releasing = useWork("", "notice");
+  /** Released at another till while it stands on this screen: who sits at the table now has an order of his own. */
+  const liberadaFora = ref("");
+  const foiLiberadaFora = () => Boolean(control.value?.released) && liberadaFora.value === sale.value.id;
+  watch(
+    () => ({ id: sale.value.id, ...control.value }),
+    ({ id, number, released, displayName }, before) => {
+      if (!id || id !== before.id || !before.number || before.released || releasing.isBusy) return;
+      if (released) liberadaFora.value = id;
+      else if (number === before.number) return;
+      $showMessage({
+        type: "info",
+        message: released
+          ? `${before.displayName}: a mesa foi liberada em outro caixa. O próximo item abre outra conta.`
+          : `A conta que estava em ${before.displayName} está agora em ${displayName}. O próximo item entra nela.`,
+        time: LONG,
+      });
+    },
+  );
+
   /** A colleague may have opened the table in the same moment: then the item goes to his order. */
   async function addProduto(item: ItemModel) {
     const way = switching;
@@ -218,7 +238,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
         `${unitName(consumptionControlConfig.value?.type, wanted)} não abriu: consulte de novo, ou apague o número`,
       );
     }
-    if (foiPagaFora()) startFor(control.value as Unit);
+    if (foiPagaFora() || foiLiberadaFora()) startFor(control.value as Unit);
     try {
       await pdv.addProduto(item);
     } catch (failure) {
@@ -234,7 +254,6 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     }
   }
 
-  const releasing = useWork("", "notice");
   const reassigning = useWork("Reatribuir mesa", "notice");
   async function liberarMesa() {
     const { id } = sale.value;
