@@ -42,7 +42,7 @@ import { ownLetter } from "../titles/shared/creditLetters.ts";
 import { methodAt } from "../titles/shared/titles.ts";
 import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
-import { demandRelease } from "./releases.ts";
+import { demandRefundOf, demandRelease } from "./releases.ts";
 import { cancelOrder } from "./shared/cancel.ts";
 import { joinSales } from "./shared/joining.ts";
 import { receiveBy } from "./shared/receiving.ts";
@@ -435,6 +435,7 @@ export function withoutPayment(
 receiveBy({
   receive: (context, order, payments) => withPayments(context, order, payments, false, true, true),
   giveBack: withoutPayment,
+  demandRefundOf,
 });
 
 function cancelPayment(context: Context, id: string, paymentId: string, motivo: string): PedidoJson {

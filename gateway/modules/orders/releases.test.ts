@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
+import type { CheckoutPixResponseJson } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -23,7 +24,7 @@ let helena: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  const keys = ["vendas.pedido", "cadastros.pessoa"].flatMap((prefix) =>
+  const keys = ["vendas.pedido", "vendas.transacao", "cadastros.pessoa"].flatMap((prefix) =>
     ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`),
   );
   const group = ana
@@ -49,7 +50,11 @@ beforeAll(async () => {
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Chaveiro", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "ring");
   products.create({ nome: "Armário", un: "UN", valorUnitario: 5000, situacao: "ATIVO" }, "cabinet");
-  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  const pix = { nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: "12345678000195" } } };
+  methods.create(pix, "pix");
+  methods.create({ ...pix, manualReviewPolicy: { enabled: true } }, "held");
   ana.records(ConfigSchema).create({ nome: "Loja" }, "loja");
 });
 beforeEach(() => settings({ descontoMaximo: 10 }));
@@ -210,8 +215,8 @@ it("a service is held to the limits of goods, but for what was agreed on before"
 });
 
 it.each([
-  ["cancelamentoVendaFechadaExigeLiberacao", ["done", "ask", "ask", "ask"]],
-  ["estornoPagamentoExigeLiberacao", ["ask", "ask", "done", "ask"]],
+  ["cancelamentoVendaFechadaExigeLiberacao", ["done", "ask", "ask", "ask", "done", "done"]],
+  ["estornoPagamentoExigeLiberacao", ["ask", "ask", "done", "ask", "ask", "ask"]],
 ])("with %s, no way around leads to the same end", async (setting, expected) => {
   settings({ [setting]: true });
   const sell = async () => {
@@ -225,6 +230,15 @@ it.each([
   const refund = (who: Context, id: string, cancelOrder = false) =>
     shop.call(who, "POST", `/pedidos/${id}/payments/${id}p/cancel`, { reason: "Engano", cancelOrder });
   const cancel = (id: string) => shop.call(bruno, "POST", `/pedidos/${id}/cancel`, { reason: "Engano" });
+  const paidFromAfar = async (isHeld: boolean) => {
+    const id = await create(ana);
+    await add(ana, id, { id: "1", produtoId: "ring" });
+    const request = { paymentMethodId: isHeld ? "held" : "pix", originId: id, value: 10 };
+    const { transactionId } = await shop.call<CheckoutPixResponseJson>(ana, "POST", "/checkout/pix", request);
+    await shop.call(ana, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+    return transactionId;
+  };
+  const cancelCharge = (id = "") => shop.call(bruno, "POST", `/transactions/${id}/cancel`, { reason: "Engano" });
   const open = await sell();
   await refund(ana, open);
   const answers = [
@@ -232,6 +246,8 @@ it.each([
     await outcome(cancel(await sell())),
     await outcome(cancel(open)),
     await outcome(refund(bruno, await sell(), true)),
+    await outcome(cancelCharge(await paidFromAfar(false))),
+    await outcome(cancelCharge(await paidFromAfar(true))),
   ];
   expect(answers.map((answer) => (answer.includes("APPROVAL_REQUIRED") ? "ask" : answer))).toEqual(expected);
 });

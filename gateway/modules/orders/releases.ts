@@ -233,17 +233,23 @@ export function demandCancellation(context: Context, order: PedidoJson): void {
 /** Asked for the money that goes back to the customer, whichever way its payments are cancelled. */
 function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): void {
   const now = new Map(order.pagamentos?.map(({ id, situacao }) => [id, situacao]));
-  const refunds = (before.pagamentos ?? []).filter(
-    (payment) => isEffective(payment) && now.get(payment.id) === "CANCELADO",
+  demandRefundOf(
+    context,
+    before,
+    (before.pagamentos ?? []).filter((payment) => isEffective(payment) && now.get(payment.id) === "CANCELADO"),
   );
+}
+
+/** The same for money that has not come into the sale yet, such as a paid charge that somebody still looks at. */
+export function demandRefundOf(context: Context, order: PedidoJson, refunds: readonly PedidoPagamentoJson[]): void {
   if (!refunds.length || !context.caller.user || !salesSettings(context).estornoPagamentoExigeLiberacao) return;
   const valor = fromCents(refunds.reduce((sum, { valorPago }) => sum + toCents(valorPago), 0));
   const [{ id, formaPagamentoNome }, ...others] = refunds as [PedidoPagamentoJson];
   const what = others.length
     ? `os pagamentos, de ${formataDinheiro(valor)},`
     : `o pagamento de ${formataDinheiro(valor)} em ${formaPagamentoNome}`;
-  const reason = `${documentLabel(before)}: cancelar ${what} precisa de liberação.`;
-  demandSaleApproval(context, REFUND, before, reason, { valor, parte: others.length ? "" : id });
+  const reason = `${documentLabel(order)}: cancelar ${what} precisa de liberação.`;
+  demandSaleApproval(context, REFUND, order, reason, { valor, parte: others.length ? "" : id });
 }
 
 const isEmpty = ({ produtos, servicos }: PedidoJson) => !produtos?.length && !servicos?.length;

@@ -17,7 +17,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { isOtherCustomer } from "../orders/shared/customer.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { methodOf } from "./policies.ts";
-import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
+import { demandRefundOf, giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 
 export const charges = (context: Context) => context.records(TransactionSchema);
 export const isOpen = ({ status }: TransactionJson) => status === "TRANSACTION_STATUS_PENDING";
@@ -156,9 +156,14 @@ export function settleCharge(context: Context, id: string): TransactionJson {
   });
 }
 
-/** Money that was paid and waited for a review goes back, whatever ends its charge. */
-const ended = ({ paid }: TransactionJson, status: TransactionStatusJson): TransactionStatusJson =>
-  paid ? "TRANSACTION_STATUS_REFUNDED" : status;
+/** Money that was paid and waited for a review goes back, whatever ends its charge, with the consent that this needs. */
+function ended(context: Context, charge: TransactionJson, status: TransactionStatusJson): TransactionStatusJson {
+  if (!charge.paid) return status;
+  const { id, originId = "", value: valorPago, paymentMethodName: formaPagamentoNome } = charge;
+  const order = orders(context).find(originId);
+  if (order) demandRefundOf(context, order, [{ id, valorPago, formaPagamentoNome }]);
+  return "TRANSACTION_STATUS_REFUNDED";
+}
 
 export function endCharge(
   context: Context,
@@ -169,7 +174,7 @@ export function endCharge(
   if (!isOpen(charge)) return charge;
   return context.transaction(() => {
     closeLink(context, charge, charge.paid ? "DEVOLVIDO" : "ENCERRADO");
-    return changeCharge(context, charge, { status: ended(charge, status) }, description);
+    return changeCharge(context, charge, { status: ended(context, charge, status) }, description);
   });
 }
 
@@ -234,7 +239,7 @@ joinSales("charges", {
         changeCharge(
           context,
           charge,
-          { status: ended(charge, "TRANSACTION_STATUS_CANCELED") },
+          { status: ended(context, charge, "TRANSACTION_STATUS_CANCELED") },
           order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado",
         );
     }
@@ -285,12 +290,11 @@ function holderOf(context: Context, { originId = "" }: TransactionJson): string 
     : originId;
 }
 
-/** Cancels an open charge, or gives back a paid one, with the payment that stands in the sale. */
+/** Cancels an open charge, or gives back a paid one: its payment leaves the sale, which may refuse that. */
 export function cancelCharge(
   context: Context,
   charge: TransactionJson,
   reason: string,
-  withPayment: boolean,
 ): { charge: TransactionJson; order?: PedidoJson } {
   return context.transaction(() => {
     if (isOpen(charge)) {
@@ -299,14 +303,19 @@ export function cancelCharge(
         charge: changeCharge(
           context,
           charge,
-          { status: ended(charge, "TRANSACTION_STATUS_CANCELED"), cancelDetails: cancelledBy(context, reason) },
+          {
+            status: ended(context, charge, "TRANSACTION_STATUS_CANCELED"),
+            cancelDetails: cancelledBy(context, reason),
+          },
           `${charge.paid ? "Devolvida" : "Cancelada"}: ${reason}`,
         ),
       };
     }
     if (charge.status !== "TRANSACTION_STATUS_AUTHORIZED") return { charge };
-    const order = withPayment
-      ? changeOrder(context, holderOf(context, charge), (stored) => {
+    const holder = holderOf(context, charge);
+    // A document that was deleted has nothing to give back.
+    const order = orders(context).find(holder)
+      ? changeOrder(context, holder, (stored) => {
           const payment = stored.pagamentos?.find(({ id, situacao }) => id === charge.id && situacao === "EFETIVADO");
           return payment ? giveBackPayment(context, stored, payment, reason) : stored;
         })

@@ -127,9 +127,9 @@ rule(TransactionService.method.simulate, ({ id = "" }, context) => {
   return { transaction: settleCharge(context, id) };
 });
 
-rule(TransactionService.method.cancel, async ({ id = "", reason = "", cancelOrderPayment = false }, context) => {
+rule(TransactionService.method.cancel, async ({ id = "", reason = "" }, context) => {
   if (!reason.trim()) throw invalid("Informe o motivo do cancelamento.", "reason");
-  const { charge, order } = cancelCharge(context, await known(context, id), reason.trim(), cancelOrderPayment);
+  const { charge, order } = cancelCharge(context, await known(context, id), reason.trim());
   return { status: charge.status, message: messages[charge.status ?? ""] ?? "", ...(order && { order }) };
 });
 
@@ -158,7 +158,7 @@ function review(context: Context, id: string, reason: string, isApproved: boolea
     );
     // Money that was not held back stands in the sale already.
     if (decided.status === "TRANSACTION_STATUS_AUTHORIZED")
-      return isApproved ? decided : cancelCharge(context, decided, `Reprovada na revisão: ${reason}`, true).charge;
+      return isApproved ? decided : cancelCharge(context, decided, `Reprovada na revisão: ${reason}`).charge;
     if (isApproved) return decided.paid ? settleCharge(context, id) : decided;
     return endCharge(context, decided, "TRANSACTION_STATUS_REFUSED", "Reprovada na revisão");
   });

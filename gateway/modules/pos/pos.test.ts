@@ -527,7 +527,7 @@ it("takes a Pix once, with its discount, and lets nobody pay what is paid", asyn
       .then(({ transaction }) => transaction.status);
   expect([await status(late), (await read(id)).pagamentos!.length]).toEqual(["TRANSACTION_STATUS_CANCELED", 1]);
 
-  await shop.call(ana, "POST", `/transactions/${first}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
+  await shop.call(ana, "POST", `/transactions/${first}/cancel`, { reason: "Devolução" });
   expect([await status(first), (await read(id)).situacao]).toEqual(["TRANSACTION_STATUS_REFUNDED", "PENDENTE"]);
 
   // Whoever cancels the payment, or the whole sale, gives the money back as well, once.
@@ -550,7 +550,7 @@ it("takes a Pix once, with its discount, and lets nobody pay what is paid", asyn
   const part = await charge(joined, 50);
   await atBank(part);
   const merged = await post("/mescla", { tipo: "ped", ids: [joined, more], pessoaId: "rita" });
-  await shop.call(ana, "POST", `/transactions/${part}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
+  await shop.call(ana, "POST", `/transactions/${part}/cancel`, { reason: "Devolução" });
   expect([await status(part), (await read(merged.id!)).pagamentos!.map(({ situacao }) => situacao)]).toEqual([
     "TRANSACTION_STATUS_REFUNDED",
     ["CANCELADO"],

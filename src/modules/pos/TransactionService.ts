@@ -75,7 +75,7 @@ export class TransactionService extends BaseCrudService<TransactionJson> {
 
   /** The payment of the sale goes with the charge. What was not undone counts as a failure. */
   async cancelTransaction(id: string, reason: string) {
-    const answer = await this.call(calls.cancel, { id, reason, cancelOrderPayment: true });
+    const answer = await this.call(calls.cancel, { id, reason });
     const isUndone = answer.status === "TRANSACTION_STATUS_CANCELED" || answer.status === "TRANSACTION_STATUS_REFUNDED";
     if (!isUndone) throw new Error(answer.message || "A cobrança não foi cancelada.");
     return answer;

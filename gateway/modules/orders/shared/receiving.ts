@@ -6,6 +6,8 @@ import type { Context } from "../../../core/context.ts";
 interface Receiving {
   receive: (context: Context, order: PedidoJson, payments: readonly PedidoPagamentoJson[]) => PedidoJson;
   giveBack: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson, reason: string) => PedidoJson;
+  /** Asks for the consent to give money back that is not in the sale yet. */
+  demandRefundOf: (context: Context, order: PedidoJson, refunds: readonly PedidoPagamentoJson[]) => void;
 }
 
 let rules: Receiving | undefined;
@@ -17,4 +19,5 @@ const known = (): Receiving => {
   return rules;
 };
 export const receivePayments: Receiving["receive"] = (...given) => known().receive(...given);
+export const demandRefundOf: Receiving["demandRefundOf"] = (...given) => known().demandRefundOf(...given);
 export const giveBackPayment: Receiving["giveBack"] = (...given) => known().giveBack(...given);
