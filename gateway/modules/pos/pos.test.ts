@@ -206,6 +206,33 @@ it("reserves a free table, and joins tables with their goods", async () => {
   expect(stock()).toBe(before);
 });
 
+it("asks no guest for the service fee that he has refused, when his table is joined with another", async () => {
+  const fee = { acrescimoValor: 10, acrescimoPercentual: 10 };
+  const sit = async (number: number, more: PedidoJson) => {
+    const { consumptionControl } = table(number);
+    const control = { ...consumptionControl, ...more.consumptionControl };
+    const { id = "" } = await post("", { pedido: { tipo: "ped", consumptionControl: control } });
+    await post(`/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
+    const paths = ["acrescimo_valor", "acrescimo_percentual"];
+    if (more.acrescimoValor) await shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: more, updateMask: { paths } });
+    return { number, orderId: id };
+  };
+  const join = async (first: PedidoJson, second: PedidoJson) => {
+    const sources = [await sit(5, first), await sit(6, second)];
+    await mesas("merge", { sources, targetNumber: 5 });
+    const { acrescimoValor, valorTotal } = ana.records(PedidoSchema).get(sources[0]!.orderId);
+    await post(`/${sources[0]!.orderId}/cancel`, { reason: "Fim do teste" });
+    return [acrescimoValor ?? 0, valorTotal];
+  };
+  const refused = { consumptionControl: { semTaxa: true } };
+  expect([await join(fee, refused), await join(refused, fee), await join(fee, fee), await join({}, {})]).toEqual([
+    [10, 210],
+    [10, 210],
+    [20, 220],
+    [0, 200],
+  ]);
+});
+
 it("finds guests and reservations at their numbers when the company changes its sectors", async () => {
   const stored = ana.records(ConfigSchema).find("loja") ?? {};
   const divide = (...sectors: [string, number, number][]) =>
@@ -246,6 +273,9 @@ it("finds guests and reservations at their numbers when the company changes its 
     items: expect.arrayContaining([expect.objectContaining({ id, number: 17, sector: "SALAO" })]),
     totalFree: 11,
   });
+  await mesas("release", { orderId: id });
+  await mesas("reassign", { orderId: id });
+  expect((await taken()).map(([number]) => number)).toContain(17);
   await post(`/${id}/cancel`, { reason: "Fim do teste" });
   divide();
 });

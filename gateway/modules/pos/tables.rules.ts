@@ -1,7 +1,7 @@
 /** Tables and consumption cards: each holds one open order at a time, whoever opens it and from wherever. */
 import { ReservationSchema, MesasService, type ReservationJson, type StatusItemJson } from "#schema/mesas/mesas_pb.js";
 import type { PedidoConsumptionControlJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { asPercent, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { MAIN_SECTOR, missingUnit, placeOf, sectorsOf, unitName } from "../../../src/modules/pos/shared/tables.ts";
@@ -67,7 +67,8 @@ joinSales("tables", {
       known.number === control.number &&
       place(context, known.number, known.sector).sector === sector;
     if (isThere) return order;
-    demandUnit(context, control.number);
+    // Who comes back to his table finds it, also where its number was taken out of the settings meanwhile.
+    if (known?.number !== control.number) demandUnit(context, control.number);
     const other = openAt(context, control.number, sector);
     if (other && other.id !== order.id) throw occupied(context, other);
     const reservation = reservedAt(context, control.number, sector);
@@ -156,6 +157,7 @@ const moved = (context: Context, order: PedidoJson, number: number, sector: stri
     ...control,
     ...place(context, number, sector),
     displayName: unitName(control.type || settings(context)?.type, number),
+    released: false,
   };
 };
 
@@ -195,6 +197,29 @@ rule(MesasService.method.cancelReservation, ({ number = 0, sector = "" }, contex
   return { success: true, message: "Reserva cancelada." };
 });
 
+/**
+ * The service fee of joined tables: each pays what it would have paid, so that nobody pays for whom has refused it. What is
+ * ordered from then on takes their common share.
+ */
+function joinedFee(context: Context, found: readonly PedidoJson[]): PedidoJson {
+  const { autoApplyServiceFee, defaultServiceFeePercent = 0 } = settings(context) ?? {};
+  const isSaid = ({ acrescimoValor, consumptionControl }: PedidoJson) =>
+    toCents(acrescimoValor) > 0 || Boolean(consumptionControl?.semTaxa);
+  // Where nobody has asked for the bill yet, the fee comes with it.
+  if (!found.some(isSaid)) return {};
+  const fees = found.map((order) => {
+    const subtotal = toCents(order.valorSubtotal);
+    if (isSaid(order))
+      return { subtotal, percent: order.acrescimoPercentual ?? 0, cents: toCents(order.acrescimoValor) };
+    const percent = autoApplyServiceFee ? defaultServiceFeePercent : 0;
+    return { subtotal, percent, cents: percentOf(subtotal, percent) };
+  });
+  const sum = (member: "subtotal" | "cents") => fees.reduce((total, fee) => total + fee[member], 0);
+  const isSame = fees.every(({ percent }) => percent === fees[0]!.percent);
+  const acrescimoPercentual = isSame ? fees[0]!.percent : asPercent(sum("cents"), sum("subtotal"), 3);
+  return { acrescimoValor: fromCents(sum("cents")), acrescimoPercentual, acrescimoFixo: false };
+}
+
 /** Lines go over as they are; the emptied orders stay as what they were used for. */
 rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector = "", reason = "" }, context) => {
   context.demand(`${PERMISSION}.altera`);
@@ -224,8 +249,8 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
         ),
       );
     }
-    const sum = (member: "descontoValor" | "acrescimoValor") =>
-      fromCents(found.reduce((total, order) => total + toCents(order[member]), 0));
+    const descontoValor = fromCents(found.reduce((total, order) => total + toCents(order.descontoValor), 0));
+    const fee = joinedFee(context, found);
     const guests = found.reduce(
       (total, { consumptionControl }) => total + Number(consumptionControl?.guestsCount ?? 0),
       0,
@@ -252,8 +277,8 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
           ...order,
           produtos,
           servicos,
-          descontoValor: sum("descontoValor"),
-          acrescimoValor: sum("acrescimoValor"),
+          ...fee,
+          descontoValor,
           consumptionControl,
         },
         "PEDIDO_EVENT_TYPE_MERGED",
