@@ -18,7 +18,7 @@ import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { currentTurn, turns } from "./shared/turns.ts";
+import { currentTurn, totalsOf, turns } from "./shared/turns.ts";
 
 const { findRoute } = await import("../../core/routes.ts");
 const { as, call, close, system } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
@@ -204,6 +204,22 @@ it("gives money back from the till that has it, whoever cancels the sale", async
   // His money was counted and taken away: what is given back now comes from her till.
   reverseMovement(ana, sold[1].id!, "Desistência");
   expect(await closeTill(0)).toMatchObject({ apurado: -40 });
+  // Who has a drawer of her own hands the cash over her counter; what came in otherwise leaves the turn that has it.
+  const [cash, pix] = ["DINHEIRO", "PIX"].map((tipoPagamento) =>
+    postMovement(rui, {
+      amount: 40_00,
+      tipoPagamento,
+      source: "PEDIDO",
+      sourceId: `own ${tipoPagamento}`,
+      key: `own ${tipoPagamento}`,
+      descricao: "Venda 9",
+    }),
+  );
+  await post("abertura", { valor: 100, veioDeFora: true });
+  for (const { id } of [cash, pix]) reverseMovement(ana, id!, "Desistência");
+  const held = [ana, rui].map((who) => Object.fromEntries(totalsOf(who, currentTurn(who)!)));
+  expect(held).toEqual([{ DINHEIRO: 60_00 }, { DINHEIRO: 40_00, PIX: 0 }]);
+  await closeTill(60);
 });
 
 it("names on receipts how was paid, in words", async () => {

@@ -16,7 +16,7 @@ import { pick } from "../../../core/pick.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
 import { cashLeft, takeFromDrawer } from "./drawer.ts";
-import { cashIn, joinTurn, stillOpen } from "./turns.ts";
+import { cashIn, joinTurn, ownDrawer, stillOpen } from "./turns.ts";
 import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
 /** Who and what a movement is about, and by which means: said again by the one that takes it back. */
@@ -168,9 +168,13 @@ function reopenLine(context: Context, movimentoCaixaId: string): void {
 }
 
 /**
- * Books the opposite of a movement, once; both stay in the account's books. Money goes back from the till that has it,
- * whoever cancels; once that was counted, from the caller's. `turnoId` as in a posting.
+ * Where money that goes back comes from. Cash is handed over the counter, by whoever has a drawer of his own; else it leaves
+ * the till that has it, as everything else does. Once that was counted, it is the caller's.
  */
+const givingTurn = (context: Context, { turnoId, tipoPagamento }: MovimentoCaixaJson): string | undefined =>
+  (turnoId && tipoPagamento === "DINHEIRO" && ownDrawer(context)?.id) || stillOpen(context, turnoId)?.id;
+
+/** Books the opposite of a movement, once; both stay in the account's books. `turnoId` as in a posting. */
 export function reverseMovement(context: Context, id: string, reason: string, turnoId?: string): MovimentoCaixaJson {
   return context.transaction(() => {
     const records = context.records(MovimentoCaixaSchema);
@@ -188,7 +192,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       source: (movement.source ?? "") as MovementSource,
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      turnoId: turnoId ?? stillOpen(context, movement.turnoId)?.id ?? (isOutside ? "" : undefined),
+      turnoId: turnoId ?? givingTurn(context, movement) ?? (isOutside ? "" : undefined),
       reversesId: id,
       reverseReason: reason,
     });

@@ -17,11 +17,15 @@ export const turns = (context: Context): Records<typeof TurnoCaixaSchema> => con
 const hasOwnTills = (context: Context) =>
   Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.caixaPorUsuario);
 
+/** The open drawer that is the caller's alone. */
+export const ownDrawer = (context: Context): TurnoCaixaJson | undefined =>
+  context.caller.user?.id
+    ? turns(context).first({ match: { aberto: true, operadorId: context.caller.user.id } })
+    : undefined;
+
 /** The open turn of the caller. One that all shared before the settings changed goes on until it is closed. */
 export function currentTurn(context: Context): TurnoCaixaJson | undefined {
-  const operadorId = context.caller.user?.id;
-  const open = (id: string) => turns(context).first({ match: { aberto: true, operadorId: id } });
-  return (operadorId && open(operadorId)) || open("");
+  return ownDrawer(context) ?? turns(context).first({ match: { aberto: true, operadorId: "" } });
 }
 
 /** Open turns of people who no longer work in the company. Nobody else's sales go into them. */
