@@ -32,7 +32,11 @@ rule(method.create, ({ fechamentoCaixa: { apuracoes = [], obs } = {} }, context)
 });
 
 rule(method.caixasDeixados, (_request, context) => ({
-  caixas: leftTurns(context).map((turno) => ({ turno, dinheiro: fromCents(cashIn(context, turno)) })),
+  caixas: leftTurns(context).map(({ isForgotten: esquecido, ...turno }) => ({
+    turno,
+    dinheiro: fromCents(cashIn(context, turno)),
+    esquecido,
+  })),
 }));
 
 leavesBehind((context, userId) => {

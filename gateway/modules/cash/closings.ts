@@ -29,9 +29,9 @@ export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[
 /** What somebody left in his drawer is counted by whoever may accept closings. */
 function leftTurn(context: Context, id: string): TurnoCaixaJson {
   context.demand("financeiro.fechamento_caixa.aceita");
-  const turn = leftTurns(context).find((one) => one.id === id);
-  if (!turn) throw invalid("Este caixa já foi fechado, ou quem o abriu pode fechá-lo.", "turnoId");
-  return turn;
+  if (!leftTurns(context).some((one) => one.id === id))
+    throw invalid("Este caixa já foi fechado, ou quem o abriu pode fechá-lo.", "turnoId");
+  return turns(context).get(id);
 }
 
 /** Ends the caller's turn with what he has counted, or that of somebody who has left. */

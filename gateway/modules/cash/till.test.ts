@@ -1,9 +1,13 @@
 import "../../core/zone.ts";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
-import type { FechamentoCaixaJson, ResumoGeralResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type {
+  CaixasDeixadosResponseJson,
+  FechamentoCaixaJson,
+  ResumoGeralResponseJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
@@ -278,6 +282,16 @@ it("lets the owner count the drawer of a cashier who was taken out with it open,
   const { id: turnoId } = turns(ana).first({ match: { operadorId: "lia", aberto: true } })!;
   expect(leftBy(ana, "lia")).toEqual([expect.stringMatching(/^R\$ 206,35 em dinheiro/)]);
   expect(await outcome(post("rapido", { turnoId, dinheiro: 206.35 }))).toContain("quem o abriu pode fechá-lo");
+  // Who went home without closing it is not waited for.
+  const left = () => call<CaixasDeixadosResponseJson>(ana, "GET", "/fechamento-caixa/deixados");
+  expect((await left()).caixas).toEqual([]);
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
+  expect((await left()).caixas).toContainEqual({
+    turno: expect.objectContaining({ id: turnoId }),
+    dinheiro: 206.35,
+    esquecido: true,
+  });
+  vi.useRealTimers();
   system.users.update("lia", { ...lia, orgs: {} });
   expect(await closeTill(206.35, { turnoId })).toMatchObject({
     operadorNome: "Lia",

@@ -5,7 +5,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { TurnoCaixaSchema, type TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { dayOf } from "../../../../src/core/money/days.ts";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { members } from "../../../core/notifications.ts";
@@ -28,12 +28,23 @@ export function currentTurn(context: Context): TurnoCaixaJson | undefined {
   return ownDrawer(context) ?? turns(context).first({ match: { aberto: true, operadorId: "" } });
 }
 
-/** Open turns of people who no longer work in the company. Nobody else's sales go into them. */
-export function leftTurns(context: Context): TurnoCaixaJson[] {
+/**
+ * Open turns that their operators do not close: who no longer works in the company, and who went home without it. Nobody
+ * else's sales go into them.
+ */
+export function leftTurns(context: Context): (TurnoCaixaJson & { isForgotten: boolean })[] {
   const here = new Set(members(context).map(({ id }) => id));
+  const start = new Date(daySpan(today())!.start).toISOString();
+  const isIdle = ({ id = "", inicio = "" }: TurnoCaixaJson) =>
+    inicio < start &&
+    !context.records(MovimentoCaixaSchema).exists({
+      match: { turnoId: id },
+      conditions: [{ fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: start }],
+    });
   return turns(context)
     .list({ match: { aberto: true } })
-    .filter(({ operadorId }) => operadorId && !here.has(operadorId));
+    .filter((turn) => turn.operadorId && (!here.has(turn.operadorId) || isIdle(turn)))
+    .map((turn) => ({ ...turn, isForgotten: here.has(turn.operadorId) }));
 }
 
 export function beginTurn(context: Context): TurnoCaixaJson {
