@@ -182,6 +182,18 @@ it("keeps one open order at a table, whoever comes first", async () => {
   await mesas("transfer", { orderId: next.id, toNumber: 14 });
   await mesas("reassign", { orderId: id });
   expect((await taken()).map(([number]) => number).sort()).toEqual([12, 14]);
+  // Guests who have paid and left get nothing of what the next ones order, though their payment was taken back since.
+  await post(`/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
+  await pay(id, { id: "left", formaPagamentoId: "cash", valorPago: 100 });
+  const { id: later } = await openTable(12);
+  await post(`/${id}/payments/left/cancel`, { reason: "Cartão clonado" });
+  expect(await mesas("number", { number: 12 })).toMatchObject({ order: { id: later } });
+  expect(ana.records(PedidoSchema).get(id)).toMatchObject({
+    situacao: "PENDENTE",
+    consumptionControl: { released: true },
+  });
+  await post(`/${later}/cancel`, { reason: "Fim do teste" });
+  await mesas("reassign", { orderId: id });
 });
 
 it("reserves a free table, and joins tables with their goods", async () => {

@@ -66,7 +66,11 @@ joinSales("tables", {
       !known.released &&
       known.number === control.number &&
       place(context, known.number, known.sector).sector === sector;
-    if (isThere) return order;
+    // A bill that is open again, because its money went back, leaves the table to those who sit there by now.
+    if (isThere)
+      return before.situacao !== "PENDENTE" && openAt(context, control.number, sector)
+        ? { ...order, consumptionControl: { ...control, released: true } }
+        : order;
     // Who comes back to his table finds it, also where its number was taken out of the settings meanwhile.
     if (known?.number !== control.number) demandUnit(context, control.number);
     const other = openAt(context, control.number, sector);
