@@ -1,4 +1,5 @@
 /** Production orders: planned, begun, reported piece by piece, and finished. */
+import { EstoqueSchema, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import {
@@ -8,14 +9,16 @@ import {
   type ProductionOrderJson,
 } from "#schema/productionorder/productionorder_pb.js";
 import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
-import { CANCELLED, IN_PROGRESS } from "../../../src/modules/production/shared/orderFields.ts";
+import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { livesOn } from "../../core/uses.ts";
 import { localDay } from "../../core/zone.ts";
 import { followRenamed } from "../stock/shared/batches.ts";
+import { followLocationNames } from "../stock/shared/locations.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
@@ -317,6 +320,25 @@ joinSales("production", {
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName === PedidoSchema.typeName && action === "DELETE")
     followSale(new Context(store, { orgId: org }), { id, situacao: "CANCELADO" });
+});
+
+const ofOpenOrders = { fieldName: "status", operator: "IN", value: `${PENDING},${IN_PROGRESS}` } as const;
+const places = ["inputStockName", "outputStockName"] as const;
+for (const at of places)
+  livesOn({
+    of: EstoqueSchema,
+    by: ProductionOrderSchema,
+    at,
+    named: ({ nome }: EstoqueJson) => [nome],
+    words: ["a ordem de produção", "ordens de produção"],
+    only: [ofOpenOrders],
+  });
+
+followLocationNames((context, before, after) => {
+  for (const place of places) {
+    for (const order of productionOrders(context).list({ match: { [place]: before }, conditions: [ofOpenOrders] }))
+      storeProductionOrder(context, { ...order, [place]: after }, { version: false });
+  }
 });
 
 /** The orders that made or used a batch are found by its number. */

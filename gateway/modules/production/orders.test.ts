@@ -4,6 +4,7 @@ import "./costs.rules.ts";
 import "./openDemands.rules.ts";
 import "./orders.rules.ts";
 import "../stock/batches.rules.ts";
+import "../stock/locations.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
@@ -306,6 +307,10 @@ it("gives each piece its serial number, and takes the inputs from the chosen loc
     "já está no estoque",
   );
   expect(stockOf(mill)).toBe(2);
+  // Its name may change meanwhile.
+  await ask("PUT", `/estoques/${kitchen}`, { id: kitchen, estoque: { nome: "COZINHA CENTRAL" } });
+  await step("entries", { goodQuantity: 1, serial: { serialNumbers: ["M3"] } });
+  expect(order.inputStockName).toBe("COZINHA CENTRAL");
 });
 
 it("uses up the units that were named, and no unit twice", async () => {

@@ -15,15 +15,22 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
-import { AWAITED, exactQuantity, noteNumber, openQuantity } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import {
+  AWAITED,
+  exactQuantity,
+  noteNumber,
+  openQuantity,
+  withTotals,
+} from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { stockLines } from "../nfe/shared/acceptance.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { followDeliveries } from "../nfe/shared/stock.ts";
 import { inParts } from "../stock/shared/kits.ts";
+import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { moveStock, recostStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { orderLabel, purchaseOrders } from "./shared/orders.ts";
 
@@ -103,14 +110,23 @@ function remember(
   }
 }
 
-function acceptedNote(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): NfeJson | undefined {
+/** `orPerhaps`: also one of which somebody may have said that it is the same delivery. */
+function acceptedNote(
+  context: Context,
+  order: PurchaseOrderJson,
+  receipt: ReceiptJson,
+  orPerhaps = false,
+): NfeJson | undefined {
   const chave = cleanKey(receipt.invoiceKey);
   const numero = noteNumber(receipt.invoiceNumber);
   const match = chave ? { chave } : numero ? { numero } : undefined;
   const found = match
     ? notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match }, limit: 0 })
     : [];
-  return found.find((note) => isReceiptOf(context, note, { order, receipt }) === true);
+  return found.find((note) => {
+    const fits = isReceiptOf(context, note, { order, receipt });
+    return fits === true || (orPerhaps && fits);
+  });
 }
 
 const documentOf = ({ id = "", number, vendorId, vendorName }: PurchaseOrderJson): StockDocument => ({
@@ -151,19 +167,23 @@ const linesOf = (
   order: PurchaseOrderJson,
   { id, items = [] }: ReceiptJson,
   costs?: ReadonlyMap<string, number>,
-): StockLine[] =>
-  items.map((line) => {
+): StockLine[] => {
+  // The order's freight, charges and discount belong to what its goods cost.
+  const { subtotalAmount = 0, totalAmount = 0 } = withTotals(order);
+  const share = subtotalAmount > 0 ? totalAmount / subtotalAmount : 1;
+  return items.map((line) => {
     const { productId = "", variationProductId, unitPrice = 0 } = itemOf(order, line);
     return {
       lineId: `${id} ${line.itemId}`,
       produtoId: productId,
       variationProductId: variationProductId || undefined,
       quantidade: line.stockedQuantity ?? 0,
-      custoUnitario: costs?.get(stockedAs(order, line)) || unitPrice,
+      custoUnitario: costs?.get(stockedAs(order, line)) || round(unitPrice * share, 6),
       batch: line.batch,
       serial: line.serial,
     };
   });
+};
 
 /** Moves the lines, or tells what they have cost. */
 function stock(
@@ -206,6 +226,12 @@ export function receiveGoods(
   order: PurchaseOrderJson,
   receipt: ReceiptJson,
 ): { receipt: ReceiptJson; note?: NfeJson; told: string[] } {
+  const gone = receipt.items?.find((line) => !context.records(ProdutoSchema).find(stockedAs(order, line)));
+  if (gone)
+    throw invalid(
+      `${gone.productName} foi excluído do cadastro. Restaure o produto para receber a mercadoria.`,
+      "items",
+    );
   const note = acceptedNote(context, order, receipt);
   const brought = new Amounts();
   const lines = note ? stockLines(note) : [];
@@ -225,6 +251,27 @@ export function receiveGoods(
   stock(context, order, linesOf(order, received, costsOf(lines)));
   remember(context, order, receipt);
   return { receipt: received, note, told };
+}
+
+/** The order without its last receipt, whose goods leave the stock again. */
+export function withoutReceipt(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): PurchaseOrderJson {
+  const note = acceptedNote(context, order, receipt, true);
+  if (note) throw invalid(`A nota ${note.numero} foi aceita com estas mercadorias. Desfaça antes o aceite dela.`);
+  const document = documentOf(order);
+  const lines = linesOf(order, receipt).flatMap((line) => inParts(context, document, line));
+  returnEntered(
+    context,
+    document,
+    "O recebimento não pode ser desfeito",
+    lines.map(({ lineId }) => lineId),
+  );
+  const receipts = order.receipts!.filter(({ id }) => id !== receipt.id);
+  const left = withReceived({ ...order, receipts }, receipt.items ?? [], -1);
+  if (receipts.length || !AWAITED.includes(left.status!)) return left;
+  return {
+    ...left,
+    status: order.confirmationDate ? "PURCHASE_ORDER_STATUS_CONFIRMED" : "PURCHASE_ORDER_STATUS_ISSUED",
+  };
 }
 
 /** Orders that wait for such goods of this supplier. Which of them the note fulfils, only the receipt tells: few notes name their order. */

@@ -10,7 +10,13 @@ import {
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
-import { CANCELLABLE, CLOSABLE, DRAFT } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import {
+  AWAITED,
+  CANCELLABLE,
+  CLOSABLE,
+  DRAFT,
+  openQuantity,
+} from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
@@ -182,7 +188,8 @@ defineApproval({
   },
 });
 
-function demandConsent(context: Context, order: PurchaseOrderJson): void {
+/** For what is ordered, and for what arrives beyond it. */
+export function demandConsent(context: Context, order: PurchaseOrderJson): void {
   const { emissaoPedidoExigeAprovacao, emissaoPedidoValorMinimoAprovacao = 0 } =
     context.records(ConfigSchema).find(context.orgId)?.compras ?? {};
   if (!emissaoPedidoExigeAprovacao || toCents(order.totalAmount) < toCents(emissaoPedidoValorMinimoAprovacao)) return;
@@ -261,6 +268,21 @@ rule(
     "Nada chegou deste pedido, ou ele já terminou. Para desistir da compra, cancele o pedido.",
   ),
 );
+
+/** The supplier sends the rest after all. */
+rule(method.reopen, ({ id }, context) => ({
+  purchaseOrder: changePurchaseOrder(context, id, (order) => {
+    if (AWAITED.includes(order.status!) || order.status === "PURCHASE_ORDER_STATUS_RECEIVED") return order;
+    if (order.status !== "PURCHASE_ORDER_STATUS_CLOSED")
+      throw new Refusal(409, "ORDER_STATE", "Só um pedido encerrado pode ser reaberto.");
+    const isOpen = order.items?.some((item) => openQuantity(item) > 0);
+    return {
+      ...order,
+      closeReason: "",
+      status: isOpen ? "PURCHASE_ORDER_STATUS_PARTIAL" : "PURCHASE_ORDER_STATUS_RECEIVED",
+    };
+  }),
+}));
 
 // --- Paper
 

@@ -4,6 +4,7 @@ import "../nfe/incoming.rules.ts";
 import "../products/products.rules.ts";
 import "./purchaseOrders.rules.ts";
 import "./receipts.rules.ts";
+import "./uses.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type {
@@ -101,7 +102,7 @@ it("a delivery enters stock once, in parts, over a broken line, and although its
   expect(await outcome(receive(70, { invoiceNumber: "" }))).toContain("Informe o número ou a chave");
   await receive(70);
   expect(order.status).toBe("PURCHASE_ORDER_STATUS_PARTIAL");
-  expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 70, custoMedio: 10, precoUltimaCompra: 10 });
+  expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 70, custoMedio: 10.208333, precoUltimaCompra: 10 });
   // The answer is lost, and the dialog sends the same once more.
   const same = () => new Context(companies.store, { user: shop.user, orgId: "shop", requestId: `receipt ${order.id}` });
   await receive(50, {}, {}, same());
@@ -120,7 +121,7 @@ it("a delivery enters stock once, in parts, over a broken line, and although its
   expect(stock().quantidadeEstoqueTotal).toBe(120);
   expect(stock().custoMedio).toBeCloseTo(1225 / 120, 3);
   await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
-  expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 120, custoMedio: 10 });
+  expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 120, custoMedio: 10.208333 });
   shop.records(NfeSchema).remove(note.id!);
 });
 
@@ -220,11 +221,11 @@ it("what is made of a received kit costs what its note says", async () => {
   const held = () => shop.records(ProdutoSchema).get(loose);
   await step("issue");
   await receive(120);
-  expect(held()).toMatchObject({ quantidadeEstoqueTotal: 240, custoMedio: 5 });
+  expect(held()).toMatchObject({ quantidadeEstoqueTotal: 240, custoMedio: 5.104167 });
   const note = await accept(noteOf(120));
   expect(held().custoMedio).toBeCloseTo(1225 / 240, 3);
   await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
-  expect(held()).toMatchObject({ quantidadeEstoqueTotal: 240, custoMedio: 5 });
+  expect(held()).toMatchObject({ quantidadeEstoqueTotal: 240, custoMedio: expect.closeTo(5.104167, 5) });
   shop.records(NfeSchema).remove(note.id!);
 });
 
@@ -362,6 +363,12 @@ it("an order above the limit is issued with consent, which ends where the order 
   expect(await issue()).toContain("APPROVAL_REQUIRED");
   await change(120);
   expect(await issue()).toBe("done");
+  // What comes on top of the order is bought as well.
+  const permissions = { ...group.permissions, "compras.pedido.recebe": {} };
+  shop.records(UserGroupSchema).update(group.id!, { ...group, permissions });
+  const more = { invoiceNumber: "77", items: [{ itemId: item.id, quantity: 121 }] };
+  expect(await outcome(receive(121, more, { acceptExcess: true }, buyer))).toContain("APPROVAL_REQUIRED");
+  await receive(120, {}, {}, buyer);
   shop.records(ConfigSchema).update("shop", config);
 });
 
@@ -392,4 +399,31 @@ it("rows become one draft for each supplier, and the list takes a day as a whole
     },
   );
   expect([purchaseOrderList.map(({ id }) => id), total]).toEqual([[order.id], "1"]);
+});
+
+it("a receipt that was typed wrong is taken back while its goods are there, and a closed order goes on", async () => {
+  await step("issue");
+  await receive(4, { invoiceNumber: "S/N" });
+  await receive(10, { invoiceNumber: "84305" }, { generateNfeEntrada: true });
+  const undo = () => outcome(step("undo-receipt", { receiptId: order.receipts!.at(-1)!.id }));
+  expect(await undo()).toContain("gerou a nota de entrada 84305");
+  shop.records(NfeSchema).hide(order.receipts!.at(-1)!.nfeId!);
+  expect(await undo()).toBe("done");
+  expect([stock().quantidadeEstoqueTotal, order]).toMatchObject([
+    4,
+    { status: "PURCHASE_ORDER_STATUS_PARTIAL", receipts: [{}], items: [{ receivedQuantity: 4 }] },
+  ]);
+  await step("close", { reason: "O resto não vem" });
+  await step("reopen");
+  await receive(6, { invoiceNumber: "84306" }, { generateNfeEntrada: true });
+  shop.records(NfeSchema).hide(order.receipts!.at(-1)!.nfeId!);
+  // The deleted note leaves no hole in the next one.
+  await receive(1, { invoiceNumber: "84306" }, { generateNfeEntrada: true });
+  expect(shop.records(NfeSchema).get(order.receipts!.at(-1)!.nfeId!).produtos).toMatchObject([
+    { quantidade: 6 },
+    { quantidade: 1 },
+  ]);
+  expect(await outcome(ask("DELETE", `/produtos/${jar}`, {}))).toContain("o pedido de compra");
+  shop.records(ProdutoSchema).hide(jar);
+  expect(await outcome(receive(1, { invoiceNumber: "84307" }))).toContain("Pote foi excluído do cadastro");
 });

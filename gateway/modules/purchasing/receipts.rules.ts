@@ -19,9 +19,11 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { expectNote, linkedTo } from "../nfe/shared/incoming.ts";
-import { keepLastPrice } from "../products/shared/change.ts";
-import { keyOfReceipt, receiveGoods } from "./deliveries.ts";
-import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/orders.ts";
+import { notes } from "../nfe/shared/notes.ts";
+import { keepLastPrice, recallLastPrice } from "../products/shared/change.ts";
+import { keyOfReceipt, receiveGoods, withoutReceipt } from "./deliveries.ts";
+import { demandConsent } from "./purchaseOrders.rules.ts";
+import { changePurchaseOrder, orderLabel, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
 
 const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
 
@@ -150,6 +152,9 @@ function demandNothingNew({ receipts = [] }: PurchaseOrderJson, known = receipts
   throw new Refusal(409, "RECEIPT_MEANWHILE", text);
 }
 
+/** Somebody may have deleted the note that a receipt had got. */
+const hasNote = (context: Context, { nfeId = "" }: ReceiptJson) => Boolean(nfeId && notes(context).find(nfeId));
+
 function demandAwaited(order: PurchaseOrderJson): void {
   if (AWAITED.includes(order.status!)) return;
   const isDraft = order.status === "PURCHASE_ORDER_STATUS_DRAFT";
@@ -175,6 +180,14 @@ rule(
       const excess = excessOf(items.filter(({ id }) => lines.some(({ itemId }) => itemId === id)));
       if (excess && !acceptExcess)
         throw new Refusal(409, "MORE_THAN_ORDERED", `Chegou mais do que foi pedido. ${excess}.`);
+      if (excess)
+        demandConsent(
+          context,
+          settledOrder({
+            ...order,
+            items: items.map((item) => ({ ...item, quantity: Math.max(item.quantity!, item.receivedQuantity!) })),
+          }),
+        );
 
       const { user } = context.caller;
       const now = new Date().toISOString();
@@ -196,7 +209,9 @@ rule(
         generateNfeEntrada && !note
           ? [
               ...earlier.filter(
-                (other) => !other.nfeId && keyOfReceipt(context, order, other) === keyOfReceipt(context, order, kept),
+                (other) =>
+                  !hasNote(context, other) &&
+                  keyOfReceipt(context, order, other) === keyOfReceipt(context, order, kept),
               ),
               kept,
             ]
@@ -214,6 +229,25 @@ rule(
     return { purchaseOrder, avisos };
   },
 );
+
+/** What was counted wrong is taken back and received anew. */
+rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, context) => ({
+  purchaseOrder: changePurchaseOrder(context, purchaseOrderId, (order) => {
+    const receipt = order.receipts?.find(({ id }) => id === receiptId);
+    // A first answer may have been lost on its way.
+    if (!receipt) return order;
+    if (receipt !== order.receipts!.at(-1))
+      throw invalid("Só o último recebimento pode ser desfeito. Abra o pedido de novo.", "receiptId");
+    const left = withoutReceipt(context, order, receipt);
+    if (hasNote(context, receipt))
+      throw invalid(`Este recebimento gerou a nota de entrada ${receipt.invoiceNumber}. Exclua-a antes.`);
+    for (const { itemId } of receipt.items ?? []) {
+      const { productId = "", variationProductId, unitPrice } = order.items!.find(({ id }) => id === itemId)!;
+      recallLastPrice(context, variationProductId || productId, unitPrice);
+    }
+    return left;
+  }),
+}));
 
 // --- What was bought of a product
 

@@ -10,7 +10,7 @@ import { fold } from "../../core/filter.ts";
 import { inPieces } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
-import { isActive, isStandard } from "./shared/locations.ts";
+import { isActive, isStandard, tellNewName } from "./shared/locations.ts";
 
 function checkName(context: Context, { id, nome = "" }: EstoqueJson): void {
   const isSame = (other: EstoqueJson) => other.id !== id && fold(other.nome!) === fold(nome.trim());
@@ -98,6 +98,7 @@ rule(EstoqueService.method.update, async ({ id = "", ...request }, context, gene
         "estoque.situacao",
       );
     const saved = locations.update(after.id!, { ...after, nome: after.nome!.trim(), ...owner(context.user) });
+    tellNewName(context, before.nome!, saved.nome!);
     return { estoque: saved, rest: renameBearers(context, found, { id: before.id!, before: before.nome! }) };
   });
   await rest;

@@ -1,5 +1,4 @@
 /** Entries and exits by hand: lines enter one by one, and finalising moves the goods and makes the payables, once. */
-import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
   StockMovementSchema,
@@ -8,6 +7,10 @@ import {
   type ParcelaJson,
   type StockMovementJson,
 } from "#schema/stockmovement/stock_movement_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -20,10 +23,13 @@ import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { demandPostable } from "../cash/shared/chart.ts";
 import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
-import { keepLastPrice } from "../products/shared/change.ts";
-import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
+import { keepLastPrice, recallLastPrice } from "../products/shared/change.ts";
+import { notes } from "../nfe/shared/notes.ts";
+import { followDeliveries } from "../nfe/shared/stock.ts";
+import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
 import { refuseKit } from "./shared/kits.ts";
-import { CORRECTION, movementOf, moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
+import { movementOf, moveStock, reverseStock, type StockDocument, type StockLine } from "./shared/moveStock.ts";
+import { returnEntered } from "./shared/returnEntered.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 const movements = (context: Context) => context.records(StockMovementSchema);
@@ -209,18 +215,11 @@ rule(StockMovementService.method.deleteProduto, ({ movementId = "", itemId = "" 
   }),
 );
 
-/** The document changes no more, and what is owed for it has its payables. */
-function begin(context: Context, movement: StockMovementJson): void {
-  demandPending(movement);
+/** What is owed for an entry, once; the instalments name their payables. */
+function withPayables(context: Context, movement: StockMovementJson): StockMovementJson {
   const { id = "", produtos = [], parcelas = [], pessoa, type } = movement;
-  if (!produtos.length) throw invalid(`${labelOf(movement)} não tem produtos.`, "produtos");
   const owed = type === "OUTPUT" ? [] : parcelas;
   const isMaterial = produtos.every(({ produtoId = "" }) => context.records(ProdutoSchema).find(produtoId)?.insumo);
-  if (owed.length && !(pessoa?.id || pessoa?.nome))
-    throw invalid(
-      "Informe o fornecedor: as parcelas são contas a pagar a ele. Se nada é devido, tire as parcelas.",
-      "pessoa",
-    );
   const titles = makeTitles(
     context,
     { tipo: "pag", origem: ORIGIN, origemId: id },
@@ -237,11 +236,23 @@ function begin(context: Context, movement: StockMovementJson): void {
       ...placesOf(movement, purchasePlaces(context, isMaterial)),
     })),
   );
+  return { ...movement, parcelas: parcelas.map((parcela, index) => ({ ...parcela, contaPagarId: titles[index]?.id })) };
+}
+
+/** The document changes no more, and what is owed for it has its payables. */
+function begin(context: Context, movement: StockMovementJson): void {
+  demandPending(movement);
+  const { id = "", produtos = [], parcelas = [], pessoa, type } = movement;
+  if (!produtos.length) throw invalid(`${labelOf(movement)} não tem produtos.`, "produtos");
+  if (type !== "OUTPUT" && parcelas.length && !(pessoa?.id || pessoa?.nome))
+    throw invalid(
+      "Informe o fornecedor: as parcelas são contas a pagar a ele. Se nada é devido, tire as parcelas.",
+      "pessoa",
+    );
   movements(context).update(id, {
-    ...movement,
+    ...withPayables(context, movement),
     situacao: "FINALIZADA",
     dataHoraMovimento: new Date().toISOString(),
-    parcelas: parcelas.map((parcela, index) => ({ ...parcela, contaPagarId: titles[index]?.id })),
   });
 }
 
@@ -334,34 +345,19 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "" }, context) 
   }),
 );
 
-/** What has come in and left again cannot be taken back, also where a correction had put it on another product. */
-function returnGoods(context: Context, movement: StockMovementJson): void {
-  const records = context.records(MovimentoEstoqueSchema);
-  const back = reverseStock(context, documentOf(movement)).flatMap((one) => {
-    const { correcaoIds = [] } = records.find(one.estornoDeId!) ?? {};
-    const corrected = correcaoIds.flatMap((origemId) =>
-      records.list({ match: { origemId, origem: CORRECTION, corrigeId: one.estornoDeId } }),
-    );
-    return [one, ...corrected.filter(({ estornoDeId }) => estornoDeId)];
-  });
-  for (const { tipo, saldo = 0, produtoNome, estoqueNome, un, quantidade = 0 } of back) {
-    if (tipo !== "SAIDA" || saldo >= 0) continue;
-    const left = Math.max(0, saldo + quantidade).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
-    throw new Refusal(
-      409,
-      "ESTOQUE_INSUFICIENTE",
-      `${labelOf(movement)} não pode ser cancelada: de ${produtoNome} só restam ${left} ${un} em ${estoqueNome}.`,
-    );
-  }
-}
-
 function cancel(context: Context, movement: StockMovementJson, motivo: string): StockMovementJson {
   if (movement.situacao === "CANCELADA") return movement;
   if (!motivo) throw invalid("Informe o motivo do cancelamento.", "motivo");
   const { id = "" } = movement;
   if (movement.situacao === "FINALIZADA") {
+    const note = movement.notaId ? notes(context).find(movement.notaId) : undefined;
+    if (note?.situacao === "ACEITA")
+      throw invalid(`A nota ${note.numero} foi aceita com as mercadorias desta entrada. Desfaça antes o aceite dela.`);
     takeBackTitles(context, { origem: ORIGIN, origemId: id }, motivo);
-    returnGoods(context, movement);
+    returnEntered(context, documentOf(movement), `${labelOf(movement)} não pode ser cancelada`);
+    if (movement.type !== "OUTPUT")
+      for (const { variationProductId, produtoId = "", valorUnitario } of movement.produtos ?? [])
+        recallLastPrice(context, variationProductId || produtoId, valorUnitario);
   }
   return movements(context).update(id, {
     ...movement,
@@ -378,3 +374,80 @@ rule(StockMovementService.method.cancela, async ({ movementId = "", motivo = "" 
     context.transaction(() => ({ stockMovement: cancel(context, movements(context).get(movementId), motivo.trim()) })),
   ),
 );
+
+// --- The supplier's note that comes after its goods were entered by hand
+
+const DAYS_BACK = 30;
+
+const goodsOf = ({ variationProductId, produtoId = "" }: ItemJson | StockLine) => variationProductId || produtoId;
+
+/**
+ * The entry of the note's supplier that has brought its goods, and others as far as they fit into it too: each goes with one
+ * note. The same quantities are the best sign, and then the newest entry.
+ */
+function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readonly StockLine[]): StockMovementJson[] {
+  const open = new Map<string, number>();
+  for (const line of lines)
+    if (line.quantidade > 0) open.set(goodsOf(line), (open.get(goodsOf(line)) ?? 0) + line.quantidade);
+  const taxId = onlyCpfCnpj(pessoa.cpfCnpj);
+  const from = startOf(addDays(today(), -DAYS_BACK));
+  const own = ({ produtos = [] }: StockMovementJson) => produtos.filter((item) => open.has(goodsOf(item)));
+  const isLike = (entry: StockMovementJson) =>
+    own(entry).every((item) => round(open.get(goodsOf(item))! - item.quantidade!, 6) === 0);
+  const found = movements(context)
+    .list({
+      match: { situacao: "FINALIZADA" },
+      conditions: [{ fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from }],
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    })
+    .filter(
+      (entry) =>
+        entry.type !== "OUTPUT" &&
+        !entry.notaId &&
+        Boolean(
+          (entry.pessoa?.id && entry.pessoa.id === pessoa.id) ||
+          (taxId && onlyCpfCnpj(entry.pessoa?.cpfCnpj) === taxId),
+        ) &&
+        own(entry).length > 0,
+    )
+    .toSorted((a, b) => Number(isLike(b)) - Number(isLike(a)));
+  return found.filter((entry, index) => {
+    const fits = own(entry).every((item) => open.get(goodsOf(item))! >= item.quantidade!);
+    if (index && !fits) return false;
+    for (const item of own(entry)) open.set(goodsOf(item), Math.max(0, open.get(goodsOf(item))! - item.quantidade!));
+    return true;
+  });
+}
+
+followDeliveries({
+  entering(context, note, lines, isSame) {
+    const entries = isSame === false ? [] : enteredBefore(context, note, lines);
+    if (!entries.length) return { lines: [...lines], told: [] };
+    const names = new Intl.ListFormat("pt-BR").format(entries.map(({ numero }) => `nº ${numero}`));
+    if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pela entrada ${names}?`);
+    const there = new Map<string, number>();
+    for (const item of entries.flatMap(({ produtos = [] }) => produtos))
+      there.set(goodsOf(item), (there.get(goodsOf(item)) ?? 0) + item.quantidade!);
+    const rest = lines.map((line) => {
+      const id = goodsOf(line);
+      const taken = Math.min(there.get(id) ?? 0, line.quantidade);
+      there.set(id, (there.get(id) ?? 0) - taken);
+      return { ...line, quantidade: round(line.quantidade - taken, 6) };
+    });
+    const told = entries.map((entry) => {
+      const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
+      const isPaid = isOwedByNote && titlesOf(context, ORIGIN, entry.id!).some(({ totalPago }) => totalPago);
+      // Both would ask for the same money.
+      if (isOwedByNote && !isPaid)
+        takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
+      movements(context).update(entry.id!, { ...entry, notaId: note.id }, { version: false });
+      const paid = isPaid ? " Ela já foi paga em parte ou toda: confira as contas a pagar desta nota." : "";
+      return `Mercadorias já no estoque pela entrada nº ${entry.numero}.${paid}`;
+    });
+    return { lines: rest, told };
+  },
+  left(context, note) {
+    for (const entry of movements(context).list({ match: { notaId: note.id } }))
+      movements(context).update(entry.id!, { ...withPayables(context, entry), notaId: "" }, { version: false });
+  },
+});

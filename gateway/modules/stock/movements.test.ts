@@ -4,8 +4,10 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
+import { startOf, today } from "../../../src/core/money/days.ts";
 import { makeInstalments } from "../../../src/modules/stock/shared/instalments.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -60,6 +62,17 @@ it("an entry brings its goods and makes its payables once, and takes all of it b
     "está finalizada e não muda mais",
   );
   expect(await outcome(ask(`/${id}`, {}, "DELETE"))).toContain("Cancele em vez de excluir");
+
+  // A price that was typed wrong makes no others once its entry is cancelled.
+  const { id: wrong = "" } = await ask("", { stockMovement: { type: 0 } });
+  await ask("/add-produto", {
+    movementId: wrong,
+    item: { id: "1", produtoId: "mel", quantidade: 1, valorUnitario: 1850 },
+  });
+  await ask("/finaliza", { movementId: wrong });
+  expect(ana.records(ProdutoSchema).get("mel").precoUltimaCompra).toBe(1850);
+  await ask("/cancela", { movementId: wrong, motivo: "Preço errado" });
+  expect(ana.records(ProdutoSchema).get("mel").precoUltimaCompra).toBe(18.5);
 
   for (let i = 0; i < 2; i++)
     expect(await ask("/cancela", { movementId: id, motivo: "Engano" })).toMatchObject({
@@ -196,4 +209,26 @@ it("goods that were sold after a correction can't be taken back with their entry
   moveIntoBatch(ana, batch, 10);
   await ask("/cancela", { movementId: cheese, motivo: "Engano" });
   expect([stock("queijo"), ana.records(BatchSchema).get(batch.id!).quantity]).toEqual([0, 0]);
+});
+
+it("goods that were entered by hand come in no second time with their note, nor are they owed twice", async () => {
+  const id = await entry();
+  await ask("/finaliza", { movementId: id });
+  const [before, owed] = [stock("mel")!, payables(id).length];
+  const note = ana.records(NfeSchema).create({
+    tipo: "nfeentrada",
+    situacao: "PENDENTE",
+    numero: 71,
+    pessoa: { id: "p1", nome: "Apiário" },
+    produtos: [{ id: "1", produtoId: "mel", produtoNomeNfe: "MEL", quantidade: 15, valorUnitario: 18.5, total: 277.5 }],
+    duplicatas: [{ id: "1", valor: 277.5, vencimento: startOf(today()) }],
+  });
+  const accept = (more = {}) =>
+    shop.call(ana, "POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda", ...more });
+  expect(await outcome(accept())).toContain("MESMA_ENTREGA: Estas mercadorias já entraram pela entrada nº");
+  await accept({ mesmaEntrega: "SIM" });
+  expect([stock("mel")! - before, payables(id).length, payables(note.id!).length]).toEqual([3, 0, 1]);
+  expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("Desfaça antes o aceite");
+  await shop.call(ana, "POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
+  expect([stock("mel"), payables(id).length]).toEqual([before, owed]);
 });

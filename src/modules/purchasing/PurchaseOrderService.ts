@@ -281,6 +281,16 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     return this.taken((await this.call(calls.close, { id: this.record.id, reason })).purchaseOrder);
   }
 
+  async reopen(): Promise<PurchaseOrderJson> {
+    return this.taken((await this.call(calls.reopen, { id: this.record.id })).purchaseOrder);
+  }
+
+  async undoReceipt(receiptId: string): Promise<PurchaseOrderJson> {
+    return this.taken(
+      (await this.call(calls.undoReceipt, { purchaseOrderId: this.record.id, receiptId })).purchaseOrder,
+    );
+  }
+
   // --- Paper and documents
 
   /** Data of the printed order for the report viewer. */

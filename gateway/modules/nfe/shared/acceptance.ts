@@ -25,7 +25,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
 import { purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
-import { changeProduct } from "../../products/shared/change.ts";
+import { changeProduct, recallLastPrice } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
@@ -507,6 +507,8 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     takeBackTitles(context, { origem: PURCHASE, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     returnStock(context, note);
     returnPrices(context, note);
+    for (const item of note.produtos ?? [])
+      recallLastPrice(context, item.variationProductId || (item.produtoId ?? ""), unitCost(item));
     takeBackCodes(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = withoutSupplierCredit(context, note);
     const eventos = rest.eventos?.filter(({ codigo }) => codigo !== STOCK_EVENT);

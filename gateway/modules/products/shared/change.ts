@@ -1,6 +1,8 @@
 /** Changes of a product that other areas cause, with all that follows from them. */
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
+import { sourcesWhere } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { callRuleNow } from "../../../core/rules.ts";
 
@@ -12,4 +14,30 @@ export const changeProduct = (context: Context, id: string | undefined, produto:
 export function keepLastPrice(context: Context, id: string, precoUltimaCompra = 0): void {
   const product = precoUltimaCompra ? context.records(ProdutoSchema).find(id) : undefined;
   if (product && product.precoUltimaCompra !== precoUltimaCompra) changeProduct(context, id, { precoUltimaCompra });
+}
+
+/**
+ * A purchase at this price was taken back: with it goes its price, unless another one came since. The last purchase that
+ * stands counts, or what the register said before.
+ */
+export function recallLastPrice(context: Context, id: string, taken = 0): void {
+  const product = taken ? context.records(ProdutoSchema).find(id) : undefined;
+  if (product?.precoUltimaCompra !== taken) return;
+  const last = context.records(MovimentoEstoqueSchema).first({
+    match: {
+      produtoId: id,
+      origem: sourcesWhere("isPurchase"),
+      tipo: "ENTRADA",
+      estornoDeId: "",
+      estornadoPorId: "",
+    },
+    conditions: [{ fieldName: "custoUnitario", operator: "GT", value: "0" }],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+  });
+  const before = context
+    .records(ProdutoSchema)
+    .versions(id)
+    .map(({ data }) => Number(data.precoUltimaCompra ?? 0))
+    .find((price) => price !== taken);
+  changeProduct(context, id, { precoUltimaCompra: last?.custoUnitario ?? before ?? 0 });
 }

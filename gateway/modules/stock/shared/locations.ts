@@ -2,6 +2,14 @@
 import { EstoqueSchema, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../../core/context.ts";
 
+type RenameFollower = (context: Context, before: string, after: string) => void;
+const renameFollowers: RenameFollower[] = [];
+/** For records that name a location: they take its new name along. */
+export const followLocationNames = (follower: RenameFollower): void => void renameFollowers.push(follower);
+export const tellNewName: RenameFollower = (context, before, after) => {
+  for (const follow of before === after ? [] : renameFollowers) follow(context, before, after);
+};
+
 /** Name of the location that counts where a document names none. */
 const STANDARD = "PADRAO";
 
