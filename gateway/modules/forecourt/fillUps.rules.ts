@@ -26,57 +26,101 @@ import { nozzlePrice, nozzles } from "./shared/fuels.ts";
 
 const HOUR = 3_600_000;
 const MOST = 2000;
+const SOME_CENTS = 10;
 
 // --- What the pumps report
 
+const within = (fieldName: string, from: number, until: number) => [
+  { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: new Date(from).toISOString() } as const,
+  { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: new Date(until).toISOString() } as const,
+];
+
 const isAlike = (line: PedidoProdutoJson, { volume, valorTotal }: AbastecimentoJson) =>
   litres3(Number(line.quantidade) - Number(volume)) === 0 || toCents(line.valorTotal) === toCents(valorTotal);
+/** Who types the amount that was asked for misses the last drops. */
+const isNearly = (line: PedidoProdutoJson, { valorTotal }: AbastecimentoJson) =>
+  Math.abs(toCents(line.valorTotal) - toCents(valorTotal)) <= SOME_CENTS;
 
 /** A sale by hand while the pump's report was still on its way: both are the same fuel. */
 function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
   const at = Date.parse(fillUp.dataHora!);
-  const near = context.records(PedidoSchema).list({
-    match: { situacao: ["PENDENTE", "FECHADO"] },
-    conditions: [
-      { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: new Date(at - HOUR).toISOString() },
-      { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LTE", value: new Date(at + HOUR).toISOString() },
-      { fieldName: "produtos[*].postoNumBico", value: String(fillUp.numBico) },
-    ],
-    orderBy: [{ fieldName: "createdAt" }],
-  });
-  for (const order of near) {
-    const line = order.produtos?.find(
-      (one) => !isPumped(one) && Number(one.postoNumBico) === fillUp.numBico && isAlike(one, fillUp),
-    );
-    if (!line) continue;
-    const readings = {
-      postoAbastecimentoIds: [fillUp.id!],
-      postoEncerranteInicial: fillUp.encerranteInicial,
-      postoEncerranteFinal: fillUp.encerranteFinal,
-    };
-    changeOrder(
-      context,
-      order.id!,
-      (stored) => ({
-        ...stored,
-        produtos: stored.produtos!.map((one) => (one.id === line.id ? { ...one, ...readings } : one)),
-      }),
-      { right: null },
-    );
-    return;
-  }
+  const { id, numBico } = fillUp;
+  const nearby = { match: { numBico }, conditions: within("dataHora", at - 2 * HOUR, at) };
+  const reported = [
+    ...fillUps(context).list(nearby),
+    ...fillUps(context)
+      .hidden(nearby)
+      .map(({ data }) => data),
+  ];
+  // Fuel that came after the sale, and after another report, is the next car's, whatever became of that one.
+  const isLater = ({ dataHoraFechamento, fields, createdAt }: PedidoJson) => {
+    const since = Date.parse(dataHoraFechamento || fields?.updatedAt || createdAt!);
+    return since < at && reported.some((one) => one.id !== id && Date.parse(one.createdAt!) >= since);
+  };
+  const near = context
+    .records(PedidoSchema)
+    .list({
+      match: { situacao: ["PENDENTE", "FECHADO"] },
+      conditions: [
+        ...within("createdAt", at - HOUR, at + HOUR),
+        { fieldName: "produtos[*].postoNumBico", value: String(numBico) },
+      ],
+      orderBy: [{ fieldName: "createdAt" }],
+    })
+    .filter((order) => !isLater(order));
+  for (const isSame of [isAlike, isNearly])
+    for (const order of near) {
+      const line = order.produtos?.find(
+        (one) => !isPumped(one) && Number(one.postoNumBico) === numBico && isSame(one, fillUp),
+      );
+      if (!line) continue;
+      const readings = {
+        postoAbastecimentoIds: [fillUp.id!],
+        postoEncerranteInicial: fillUp.encerranteInicial,
+        postoEncerranteFinal: fillUp.encerranteFinal,
+      };
+      changeOrder(
+        context,
+        order.id!,
+        (stored) => ({
+          ...stored,
+          produtos: stored.produtos!.map((one) => (one.id === line.id ? { ...one, ...readings } : one)),
+        }),
+        { right: null },
+      );
+      return;
+    }
+}
+
+/**
+ * Whether it was reported before, as it was then: somebody may have put it right or deleted it since. The number alone says
+ * little, since another program, or a new counter, begins again at the first.
+ */
+function isKnown(context: Context, origemId: string, { numBico, volume, dataHora }: AbastecimentoJson): boolean {
+  const match = { origemId };
+  const ids = [...fillUps(context).list({ match }), ...fillUps(context).hidden({ match })].map(({ id }) => id!);
+  return ids.some((id) =>
+    fillUps(context)
+      .versions(id)
+      .map(({ data }) => data as AbastecimentoJson)
+      .some(
+        (known) =>
+          known.numBico === numBico &&
+          litres3(Number(known.volume) - Number(volume)) === 0 &&
+          // The station's clock may have been set right between both reports.
+          Math.abs(Date.parse(known.dataHora!) - Date.parse(dataHora!)) < HOUR,
+      ),
+  );
 }
 
 function take(context: Context, sent: AbastecimentoJson, marca: string): void {
   const origemId = sent.origemId?.trim();
   if (!origemId) throw invalid("O abastecimento veio sem identificador.");
-  // Sent again, also one that somebody has deleted since.
-  if (fillUps(context).exists({ match: { origemId } }) || fillUps(context).hidden({ match: { origemId }, limit: 1 })[0])
-    return;
   if (!(Number(sent.numBico) > 0)) throw invalid("O abastecimento veio sem o número do bico.");
   if (!(Number(sent.volume) > 0)) throw invalid("O abastecimento veio sem litros.");
   if (!sent.dataHora || Date.parse(sent.dataHora) > Date.now() + HOUR)
     throw invalid("O abastecimento veio sem data, ou com uma data que ainda não chegou.");
+  if (isKnown(context, origemId, sent)) return;
   const isTest = sent.tipo === "TIPO_AFERICAO";
   const {
     origemId: _,
@@ -173,6 +217,8 @@ const correctable = [
 function demandWaiting(context: Context, id = ""): AbastecimentoJson {
   releaseForgotten(context);
   const fillUp = found(context, id);
+  if (fillUp.situacao === "SITUACAO_AFERIDO")
+    throw invalid("Este abastecimento foi registrado como aferição. Desfaça a aferição antes.");
   if (fillUp.situacao !== "SITUACAO_PENDENTE" || fillUp.pedidoId)
     throw invalid(
       "Só um abastecimento que espera pela venda pode ser corrigido ou excluído. Tire-o antes da venda em que ele está.",
@@ -276,10 +322,23 @@ rule(AbastecimentoService.method.reserva, ({ id, frentistaId = "" }, context) =>
   }),
 );
 
-rule(AbastecimentoService.method.afericao, ({ id }, context) =>
+/** Marked or deleted by mistake, it waits for its sale again, unless that was made by hand meanwhile. */
+function waitAgain(context: Context, id = ""): AbastecimentoJson {
+  const fillUp = changeFillUp(context, found(context, id), { situacao: "SITUACAO_PENDENTE", tipo: "TIPO_VENDA" });
+  if (!fillUp.bloqueio) joinDirectSale(context, fillUp);
+  return found(context, id);
+}
+
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName === AbastecimentoSchema.typeName && action === "RESTORE")
+    waitAgain(new Context(store, { orgId: org }), id);
+});
+
+rule(AbastecimentoService.method.afericao, ({ id, desfaz }, context) =>
   context.transaction(() => {
     releaseForgotten(context);
     const fillUp = found(context, id);
+    if (desfaz) return { abastecimento: fillUp.situacao === "SITUACAO_AFERIDO" ? waitAgain(context, id) : fillUp };
     if (fillUp.situacao === "SITUACAO_AFERIDO") return { abastecimento: fillUp };
     if (fillUp.situacao !== "SITUACAO_PENDENTE")
       throw invalid("Só um abastecimento pendente pode ser aferição. Cancele antes a venda em que ele está.");

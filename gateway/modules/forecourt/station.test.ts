@@ -725,3 +725,68 @@ it("a measurement sets the stock to what all tanks held then, and leaves what wa
   await post(ana, `/posto/medicoes/${id}/ajusta`);
   expect(ana.records(ProdutoSchema).get(s500).quantidadeEstoqueTotal).toBe(12_130);
 });
+
+it("a number that the pumps use anew is another fill-up; the same one comes once, also when its clock was put right", async () => {
+  const send = async (marca: string, abastecimento: AbastecimentoJson) =>
+    (
+      await post<{ aceitos: string[] }>(agent, "/posto/abastecimentos/recebe", {
+        marca,
+        abastecimentos: [abastecimento],
+      })
+    ).aceitos;
+  const at = Date.now() - 30 * 3_600_000;
+  const first = { origemId: "000123", numBico: 1, volume: 10, precoUnitario: 5.899, valorTotal: 58.99 };
+  for (const minutes of [0, 0, 59])
+    expect(await send("A", { ...first, dataHora: new Date(at + minutes * 60_000).toISOString() })).toEqual(["000123"]);
+  const next = { ...first, numBico: 2, volume: 50, valorTotal: 309.95, dataHora: new Date(at).toISOString() };
+  for (let time = 0; time < 2; time++) expect(await send("B", next)).toEqual(["000123"]);
+  // The same brand counts anew.
+  expect(await send("A", { ...first, dataHora: new Date().toISOString() })).toEqual(["000123"]);
+  const { abastecimentoList } = await post<{ abastecimentoList: AbastecimentoJson[] }>(
+    ana,
+    "/posto/abastecimentos/list",
+    { filter: { conditions: [{ fieldName: "origemId", value: "000123" }] } },
+  );
+  expect(abastecimentoList.map(({ valorTotal }) => valorTotal)).toEqual([58.99, 309.95, 58.99]);
+});
+
+it("the next car's fuel is not paid by the sale of the car before", async () => {
+  vi.useFakeTimers({ now: Date.now() + 10 * 86_400_000, toFake: ["Date"] });
+  const byHand = async (valor: number) => {
+    const { id } = await sale(ana);
+    const product = { id: `m-${id}`, produtoId: diesel, quantidade: valor / 5, valorUnitario: 5, postoNumBico: "1" };
+    return (await post<{ pedido: PedidoJson }>(ana, `/pedidos/${id}/produtos`, { product })).pedido;
+  };
+  const later = (minutes: number) => void vi.setSystemTime(Date.now() + minutes * 60_000);
+  const earlier = { dataHora: new Date(Date.now() - 60_000).toISOString() };
+  const order = await byHand(100);
+  await pay(ana, order, 100);
+  // Some drops more than were asked for are the same fuel.
+  later(1);
+  expect(await stateOf(await pump(1, 20.006, 5, 100.03, earlier))).toBe("SITUACAO_VENDIDO");
+  const [paid, left] = [await byHand(50), await byHand(70)];
+  await pay(ana, paid, 50);
+  later(1);
+  for (const valor of [55, 77]) {
+    const double = await pump(1, valor / 5, 5, valor, earlier);
+    expect(await stateOf(double)).toBe("SITUACAO_PENDENTE");
+    await station.call(ana, "DELETE", `/posto/abastecimentos/${double.id}`);
+  }
+  later(20);
+  for (const valor of [50, 70]) expect(await stateOf(await pump(1, valor / 5, 5, valor))).toBe("SITUACAO_PENDENTE");
+  await post(ana, `/pedidos/${left.id}/cancel`, { reason: "Engano no lançamento" });
+});
+
+it("what was marked as a test or deleted by mistake waits for its sale again", async () => {
+  const fillUp = await pump(1, 40, 5.899, 235.96);
+  const test = async (desfaz?: boolean) => post(ana, `/posto/abastecimentos/${fillUp.id}/afericao`, { desfaz });
+  await test();
+  await test(true);
+  expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
+  await station.call(ana, "DELETE", `/posto/abastecimentos/${fillUp.id}`);
+  await post(ana, "/audit/restore", { module: "abastecimento", recordId: fillUp.id });
+  const order = await add(ana, await sale(ana), await reserve(ana, fillUp));
+  expect(order.valorTotal).toBe(235.96);
+  await test(true);
+  expect(await stateOf(fillUp)).toBe("SITUACAO_EM_VENDA");
+});

@@ -37,6 +37,14 @@ export class PistaService {
     );
   }
 
+  /** For one that was noted by mistake: it waits for its sale again. */
+  desfazAfericao(id: string): Promise<AbastecimentoJson> {
+    return worded(
+      "Falha ao desfazer a aferição",
+      async () => (await this.server.call(AbastecimentoService.afericao, { id, desfaz: true })).abastecimento!,
+    );
+  }
+
   resumoPorBico(inicio: string | number | Date, fim: string | number | Date): Promise<ResumoPorBicoResponseJson> {
     return worded("Falha ao montar o quadro por bico", () =>
       this.server.call(AbastecimentoService.resumoPorBico, {
