@@ -17,10 +17,9 @@ import { agreementOf, authorise, consumptionOf, saleTime } from "./shared/fleet.
 
 rule(VeiculoService.method.autoriza, ({ pedidoId = "" }, context) => authorise(context, readOrder(context, pedidoId)));
 
-const byAgreement = (context: Context, { pessoa }: PedidoJson, { formaPagamentoId }: PedidoPagamentoJson): boolean => {
-  const agreement = agreementOf(context, pessoa?.id);
-  return Boolean(agreement?.ativo) && Boolean(formaPagamentoId) && agreement!.formaPagamentoId === formaPagamentoId;
-};
+/** Also when the agreement was switched off: whoever goes on paying that way is refused, and not freed of its limits. */
+const byAgreement = (context: Context, { pessoa }: PedidoJson, { formaPagamentoId }: PedidoPagamentoJson): boolean =>
+  Boolean(formaPagamentoId) && agreementOf(context, pessoa?.id)?.formaPagamentoId === formaPagamentoId;
 
 joinSales("fleet", {
   /** What the agreement says when the sale is closed holds for its note, whatever it says later. */

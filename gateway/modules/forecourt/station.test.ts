@@ -423,7 +423,12 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
   expect(await close(ana, await fleetSale(ana, 20, 1600))).toBe("done");
   // Without its vehicle the sale would go to the customer's account unseen.
   const nobody = await sale(ana, { pessoa: { id: customer.id, nome: customer.name } });
-  expect(await close(ana, await add(ana, nobody, await pump(1, 1, 5, 5)))).toContain("Informe o km");
+  const unnamed = await add(ana, nobody, await pump(1, 1, 5, 5));
+  expect(await close(ana, unnamed)).toContain("Informe o km");
+  // Switched off, the agreement lets nobody buy on account, least of all without its limits.
+  const { exigeKm: _, ...lax } = agreement;
+  agreements.update(agreement.id!, { ...lax, ativo: false });
+  expect(await close(ana, unnamed)).toContain("O convênio de Vale Cargas está inativo");
 });
 
 it("what was paid at the attendant's card machine is sold, unless two could be meant", async () => {
