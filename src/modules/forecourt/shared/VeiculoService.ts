@@ -69,6 +69,11 @@ export class VeiculoService extends BaseCrudService<VeiculoJson> {
     return this.call(calls.comprovante, { pedidoId });
   }
 
+  /** Typed wrong at the till, it would have the vehicle refused. */
+  async corrigeKm(pedidoId: string, postoKm: number): Promise<void> {
+    await this.call(sales.update, { id: pedidoId, pedido: { postoKm }, updateMask: { paths: ["posto_km"] } });
+  }
+
   /** The latest sales to a vehicle that were closed. */
   async vendas(veiculoId: string): Promise<PedidoJson[]> {
     const conditions = [

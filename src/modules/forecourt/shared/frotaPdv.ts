@@ -62,6 +62,15 @@ export function validaVinculo({ convenio, veiculo, km: typed, motorista }: Link)
   ];
 }
 
+/** No vehicle goes that far between two fill-ups: a digit too many would have it refused from then on. */
+const FAR = 10_000;
+export function duvidaDoKm(typed: unknown, { ultimoKm }: VeiculoJson): string {
+  const [km, last] = [toNumber(typed), toNumber(ultimoKm)];
+  return last > 0 && km - last > FAR
+    ? `O km informado (${quantityText(km)}) está ${quantityText(km - last)} km acima do último (${quantityText(last)}). Está certo?`
+    : "";
+}
+
 type FleetFields = Pick<PedidoJson, "postoPlaca" | "postoVeiculoId">;
 
 /** The plate to offer, unless the sale has a registered vehicle already. */
