@@ -53,8 +53,8 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
       .map(({ data }) => data),
   ];
   // Fuel that came after the sale, and after another report, is the next car's, whatever became of that one.
-  const isLater = ({ dataHoraFechamento, fields, createdAt }: PedidoJson) => {
-    const since = Date.parse(dataHoraFechamento || fields?.updatedAt || createdAt!);
+  const isLater = ({ dataHoraFechamento, updatedAt, createdAt }: PedidoJson) => {
+    const since = Date.parse(dataHoraFechamento || updatedAt || createdAt!);
     return since < at && reported.some((one) => one.id !== id && Date.parse(one.createdAt!) >= since);
   };
   const near = context

@@ -1,22 +1,29 @@
 /** The fuel book: a sheet for each fuel and day. All sums are made here, at each save. */
+import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
 import { LmcSchema, LmcService, type LmcEntradaJson, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { motivoSemEstoque } from "../../../src/modules/nfe/shared/codes.ts";
 import { lossWarnings } from "../../../src/modules/forecourt/shared/losses.ts";
-import type { Context } from "../../core/context.ts";
+import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
+import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { jumpWarnings, readNozzles } from "./readings.ts";
+import { fillUps } from "./fillUps.ts";
+import { jumpWarnings, nozzlesChanged, readNozzles } from "./readings.ts";
 import { settled, sum } from "./sheet.ts";
 import { demandFuel, nozzles } from "./shared/fuels.ts";
 import { firstMeasurement, lastMeasurement } from "./shared/measurements.ts";
 
 const sheets = (context: Context) => context.records(LmcSchema);
+const savedAt = ({ fields, updatedAt }: LmcJson): string => fields?.updatedAt ?? updatedAt ?? "";
 
 function demandDay(data: string, what: string): Day {
   const isDay = /^\d{4}-\d{2}-\d{2}$/.test(data) && dayOf(startOf(data)) === data;
@@ -149,11 +156,135 @@ function complete(context: Context, sheet: LmcJson, stored?: LmcJson): LmcJson {
   });
 }
 
+/** One that was deleted, since its day or fuel was wrong, leaves its place in the book to the next of its day. */
+function placeOf(context: Context, { produtoId, data }: LmcJson): number {
+  const free = sheets(context)
+    .hidden({ match: { produtoId, data } })
+    .map(({ data: { numero = 0 } }) => numero)
+    .find((numero) => numero && !sheets(context).exists({ match: { produtoId, numero } }));
+  return free ?? sheets(context).nextNumber("numero", { produtoId });
+}
+
 const make = (context: Context, sheet: LmcJson): LmcJson =>
-  sheets(context).create({
-    ...complete(context, sheet),
-    numero: sheets(context).nextNumber("numero", { produtoId: sheet.produtoId }),
+  sheets(context).create({ ...complete(context, sheet), numero: placeOf(context, sheet) });
+
+const readingOf = ({ vendas = [] }: LmcJson, nozzle = 0): number =>
+  Number(vendas.find(({ numeroBico }) => numeroBico === nozzle)?.fechamento ?? 0);
+
+/** The next day begins where this one ends, unless somebody typed another beginning there. */
+function carryOn(context: Context, before: LmcJson, sheet: LmcJson): void {
+  const next = sheets(context).first({ match: { produtoId: sheet.produtoId, data: addDays(sheet.data!, 1) } });
+  if (!next) return;
+  const follows = !before.semMedicao && !sheet.semMedicao && next.estoqueAbertura === before.estoqueFechamento;
+  const moved = settled({
+    ...next,
+    estoqueAbertura: follows ? sheet.estoqueFechamento : next.estoqueAbertura,
+    vendas: next.vendas?.map((line) => {
+      const [was, is] = [readingOf(before, line.numeroBico), readingOf(sheet, line.numeroBico)];
+      if (!was || !is || was === is || line.abertura !== was) return line;
+      return { ...line, abertura: is, fechamento: line.fechamento === was ? is : line.fechamento };
+    }),
   });
+  if (JSON.stringify(moved) === JSON.stringify(next)) return;
+  sheets(context).update(next.id!, moved);
+  carryOn(context, next, moved);
+}
+
+/**
+ * With what pumps, gauges and notes have told since the sheet was saved. What people typed stays: receipts, remarks, another
+ * closing stock than that of the gauges, and the readings of nozzles of which nothing new was heard.
+ */
+function refreshed(context: Context, sheet: LmcJson, now: LmcJson): LmcJson {
+  const { data = "", produtoId } = sheet;
+  const heard = nozzlesChanged(context, startOf(data), startOf(addDays(data, 1)), savedAt(sheet));
+  const lines = (list: LmcJson["vendas"], isWanted: (nozzle: number) => boolean) =>
+    list?.filter(({ numeroBico = 0 }) => isWanted(numeroBico)) ?? [];
+  const isOnSheet = (nozzle: number) => lines(sheet.vendas, (one) => one === nozzle).length > 0;
+  const isNew = (nozzle: number) => heard.has(nozzle) || !isOnSheet(nozzle);
+  const isGone = (nozzle: number) => !lines(now.vendas, (one) => one === nozzle).length;
+  const vendas = [
+    ...lines(sheet.vendas, (nozzle) => !isNew(nozzle) || isGone(nozzle)),
+    ...lines(now.vendas, isNew),
+  ].toSorted((a, b) => a.numeroBico! - b.numeroBico!);
+
+  // A receipt that somebody took off the sheet, or put on that of another day, stays where he wants it.
+  const settledNotes = new Set(
+    [
+      sheet,
+      ...sheets(context)
+        .versions(sheet.id!)
+        .map((version) => version.data as LmcJson),
+    ].flatMap(({ entradas = [] }) => entradas.map(({ nfeId }) => nfeId)),
+  );
+  const received = now.entradas?.filter(
+    ({ nfeId }) =>
+      !settledNotes.has(nfeId) &&
+      !sheets(context).exists({ match: { produtoId }, conditions: [{ fieldName: "entradas[*].nfeId", value: nfeId }] }),
+  );
+  const gauged = sum((sheet.tanques ?? []).map(({ conciliacao }) => conciliacao));
+  const isGauged =
+    !now.semMedicao && (sheet.semMedicao || litres3(gauged - Number(sheet.estoqueFechamento ?? 0)) === 0);
+  return settled({
+    ...sheet,
+    vendas,
+    entradas: [...(sheet.entradas ?? []), ...(received ?? [])],
+    ...(heard.size && { vendasDiaValor: now.vendasDiaValor }),
+    ...(isGauged && { tanques: now.tanques, estoqueFechamento: now.estoqueFechamento, semMedicao: false }),
+  });
+}
+
+/** A day that is closed again: the sheet as it stands now, and what it still says otherwise than the pumps. */
+function closeAgain(context: Context, known: LmcJson): { lmc: LmcJson; avisos: string[] } {
+  const { lmc: now } = fill(context, known.data!, known.produtoId!);
+  const next = refreshed(context, known, now);
+  const isOther = JSON.stringify(next) !== JSON.stringify(known) && context.can("posto.lmc.altera");
+  const lmc = isOther ? sheets(context).update(known.id!, next) : known;
+  if (isOther) carryOn(context, known, lmc);
+  const [here, there] = [Number(lmc.vendasDiaQtde ?? 0), Number(now.vendasDiaQtde ?? 0)];
+  const differs = there > 0 && litres3(here - there) !== 0;
+  return {
+    lmc,
+    avisos: [
+      ...(differs
+        ? [
+            `${lmc.produtoNome}: a folha nº ${lmc.numero} tem ${formataNumero(here, 3)} L vendidos, e as bombas deram ${formataNumero(there, 3)} L`,
+          ]
+        : []),
+      ...lossWarnings(lmc),
+    ],
+  };
+}
+
+const lateReport = defineEvent({
+  key: "posto.lmc.abastecimento_atrasado",
+  name: "Abastecimentos que chegaram depois da folha do LMC",
+  description: "Uma bomba informou o que deu em um dia que já tem folha",
+  group: "vendas",
+  permission: "posto.lmc.altera",
+  hasGroups: true,
+});
+
+/** A pump that was silent tells of a day whose sheet is written: whoever keeps the book hears of the first such report. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== AbastecimentoSchema.typeName || action !== "CREATE") return;
+  const context = new Context(store, { orgId: org });
+  const { dataHora = "", produtoId, numBico } = fillUps(context).get(id);
+  const data = dayOf(dataHora);
+  const sheet = produtoId && data < today() && sheets(context).first({ match: { produtoId, data } });
+  if (!sheet) return;
+  const later = [
+    { fieldName: "dataHora", fieldType: "DATE", value: data },
+    { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GT", value: savedAt(sheet) },
+  ] as const;
+  if (fillUps(context).count({ match: { produtoId }, conditions: [...later] }) > 1) return;
+  notify(context, {
+    event: lateReport,
+    title: `LMC de ${dayText(data)}: chegaram abastecimentos depois da folha`,
+    body: `O bico ${numBico} informou ${sheet.produtoNome} que a folha nº ${sheet.numero} não tem. Feche o dia de novo para trazer o que falta.`,
+    actionUrl: "/posto/lmc",
+    tag: `posto.lmc.${sheet.id}`,
+  });
+});
 
 rule(LmcService.method.create, ({ lmc = {} }, context) =>
   context.transaction(() => ({ lmc: make(context, { ...lmc, id: undefined }) })),
@@ -166,7 +297,9 @@ rule(LmcService.method.update, (request, context, generic) =>
     // The number belongs to the fuel and its place in the book.
     if (lmc.produtoId !== stored.produtoId || lmc.data !== stored.data)
       throw invalid("O dia e o combustível de uma folha gravada não mudam. Exclua a folha e faça outra.", "lmc.data");
-    return { lmc: sheets(context).update(lmc.id!, complete(context, lmc, stored), { version: false }) };
+    const kept = sheets(context).update(lmc.id!, complete(context, lmc, stored), { version: false });
+    carryOn(context, stored, kept);
+    return { lmc: kept };
   }),
 );
 
@@ -189,18 +322,24 @@ rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
     throw invalid("O dia de hoje ainda não terminou. Feche-o amanhã; a prévia está em Posto › Tanques do dia.", "data");
   return context.transaction(() => {
     const avisos: string[] = [];
-    const fuels = new Set(
-      [...context.records(TanqueSchema).list(), ...nozzles(context)].map(({ produtoId }) => produtoId!).filter(Boolean),
+    const fuels = new Map(
+      [...context.records(TanqueSchema).list(), ...nozzles(context)].map(({ produtoId, produtoNome }) => [
+        produtoId!,
+        produtoNome,
+      ]),
     );
-    const lmcs = [...fuels].map((produtoId) => {
+    // One that nobody can sell any more holds up none of the others.
+    const inUse = [...fuels].flatMap(([produtoId, name]) => {
+      if (!produtoId) return [];
+      if (context.records(ProdutoSchema).find(produtoId)) return [produtoId];
+      avisos.push(`${name}: o produto não está mais no cadastro, e a folha não foi feita`);
+      return [];
+    });
+    const lmcs = inUse.map((produtoId) => {
       const known = sheets(context).first({ match: { produtoId, data: day } });
-      if (known) {
-        avisos.push(...lossWarnings(known));
-        return known;
-      }
-      const filled = fill(context, day, produtoId);
-      avisos.push(...filled.avisos);
-      return make(context, filled.lmc);
+      const { lmc, avisos: told } = known ? closeAgain(context, known) : fill(context, day, produtoId);
+      avisos.push(...told);
+      return known ? lmc : make(context, lmc);
     });
     if (!lmcs.length) avisos.push(`Nenhuma folha foi feita para ${dayText(day)}: cadastre os tanques e os bicos`);
     return { lmcs: lmcs.toSorted((a, b) => a.produtoNome!.localeCompare(b.produtoNome!, "pt-BR")), avisos };

@@ -162,6 +162,19 @@ export function readNozzles(context: Context, numbers: readonly number[], from: 
   );
 }
 
+/** Nozzles of which something was reported or put right after a moment, about an earlier period. */
+export const nozzlesChanged = (context: Context, from: string, until: string, since: string): Set<number> =>
+  new Set(
+    fillUps(context)
+      .list({
+        conditions: [
+          ...between(from, until),
+          { fieldName: "updatedAt", fieldType: "DATE_TIME", operator: "GT", value: since },
+        ],
+      })
+      .map(({ numBico }) => numBico ?? 0),
+  );
+
 /** The totaliser of a nozzle at a moment, by what it gave before. */
 function readingAt(context: Context, numBico: number, at: string): number | undefined {
   const before = { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LT", value: at } as const;

@@ -795,3 +795,74 @@ it("what was marked as a test or deleted by mistake waits for its sale again", a
   await test(true);
   expect(await stateOf(fillUp)).toBe("SITUACAO_EM_VENDA");
 });
+
+it("closing a day again brings what came after its sheet, and the next day goes on from there", async () => {
+  const [day, next] = ["2025-05-08", "2025-05-09"];
+  const ethanol = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Etanol", codigoAnp: "810101001", valorUnitario: 4, un: "LT", situacao: "ATIVO" }).id!;
+  const old = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Diesel S500", codigoAnp: "820101012", valorUnitario: 5, un: "LT", situacao: "ATIVO" }).id!;
+  for (const [numero, produtoId] of [
+    [41, ethanol],
+    [42, ethanol],
+    [43, old],
+  ] as const)
+    await post(ana, "/bicos/create", { bico: { numero, numBomba: "14", numTanque: "14", produtoId } });
+  ana.records(ProdutoSchema).hide(old);
+  await post(ana, "/posto/tanques/create", { tanque: { numero: 14, nome: "T14", produtoId: ethanol } });
+  const level = (dataHora: string, volume: number) =>
+    post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 14, volume, dataHora }] });
+  const give = (nozzle: number, dataHora: string, from: number, volume: number) =>
+    pump(nozzle, volume, 4, volume * 4, { dataHora, encerranteInicial: from, encerranteFinal: from + volume });
+  const close = async (data: string) => {
+    const { lmcs, avisos = [] } = await post<{ lmcs: LmcJson[]; avisos?: string[] }>(ana, "/posto/lmc/fecha-dia", {
+      data,
+    });
+    return { sheet: lmcs.find(({ produtoId }) => produtoId === ethanol)!, avisos: avisos.join() };
+  };
+  const save = async (lmc: LmcJson) =>
+    (await station.call<{ lmc: LmcJson }>(ana, "PUT", "/posto/lmc/update", { id: lmc.id, lmc })).lmc;
+
+  // Saved at noon, with a receipt that somebody typed.
+  await level("2025-05-07T23:00:00-03:00", 5000);
+  await level(`${day}T12:00:00-03:00`, 4900);
+  await give(41, `${day}T10:00:00-03:00`, 1000, 100);
+  const { lmc: noon } = await post<{ lmc: LmcJson }>(ana, "/posto/lmc/preenche", { data: day, produtoId: ethanol });
+  const entradas = [{ numeroNf: "9", dataNf: day, numeroTanque: 14, volumeRecebido: 1000 }];
+  await post(ana, "/posto/lmc/create", { lmc: { ...noon, entradas, observacoes: "Descarga às 15 h" } });
+  await give(41, `${day}T18:00:00-03:00`, 1100, 300);
+  await level(`${day}T23:00:00-03:00`, 5600);
+  await give(41, `${next}T10:00:00-03:00`, 1400, 50);
+  const first = await close(day);
+  expect(first.sheet).toMatchObject({
+    vendasDiaQtde: 400,
+    totalRecebido: 1000,
+    estoqueFechamento: 5600,
+    perdaSobra: 0,
+    observacoes: "Descarga às 15 h",
+  });
+  expect(first.avisos).toContain("Diesel S500: o produto não está mais no cadastro");
+  const following = await close(next);
+  expect(following.sheet).toMatchObject({ estoqueAbertura: 5600, vendasDiaQtde: 50 });
+
+  // A pump that was silent reports: whoever keeps the book hears of it once.
+  const told = () => inboxOf(ana, ana.user.id!).filter(({ title }) => title?.startsWith("LMC de 08/05/2025")).length;
+  const before = told();
+  await give(42, `${day}T20:00:00-03:00`, 700, 30);
+  await give(42, `${day}T21:00:00-03:00`, 730, 40);
+  expect(told()).toBe(before + 1);
+  expect((await close(day)).sheet).toMatchObject({ vendasDiaQtde: 470, perdaSobra: 70 });
+
+  // What somebody types stays, and a corrected stock is that of the next morning.
+  const typed = await save({ ...(await close(day)).sheet, estoqueFechamento: 5530 });
+  expect(typed).toMatchObject({ estoqueFechamento: 5530, perdaSobra: 0 });
+  expect((await close(day)).sheet.estoqueFechamento).toBe(5530);
+  const { sheet: after } = await close(next);
+  expect(after.estoqueAbertura).toBe(5530);
+
+  // Made again, a sheet has its place in the book.
+  await station.call(ana, "DELETE", `/posto/lmc/${typed.id}`);
+  expect((await close(day)).sheet.numero).toBe(typed.numero);
+});
