@@ -169,7 +169,7 @@ export const nozzlesChanged = (context: Context, from: string, until: string, si
       .list({
         conditions: [
           ...between(from, until),
-          { fieldName: "updatedAt", fieldType: "DATE_TIME", operator: "GT", value: since },
+          { fieldName: "updatedAt", fieldType: "DATE_TIME", operator: "GTE", value: since },
         ],
       })
       .map(({ numBico }) => numBico ?? 0),
