@@ -18,6 +18,7 @@ import { invalid, notFound } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { colleagues } from "../identity/shared/members.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -57,6 +58,16 @@ rule(method.create, ({ vendaCartao = {} }, context) => {
   const typed = keepReadOnly(VendaCartaoSchema, sale as JsonObject, undefined) as VendaCartaoJson;
   const { id } = cardSales(context).create({ ...typed, chave, origem: "ORIGEM_MANUAL", situacao: "SITUACAO_PENDENTE" });
   return { vendaCartao: cardSales(context).get(id!) };
+});
+
+beforeRestoring(VendaCartaoSchema, (context, { id, chave }) => {
+  if (
+    chave &&
+    cardSales(context)
+      .list({ match: { chave }, limit: 2 })
+      .some((one) => one.id !== id)
+  )
+    throw invalid("Esta venda já está aqui, com o mesmo NSU, dia e valor.");
 });
 
 /** What an acquirer has said stays as it said it, and so does what the till was settled by. */

@@ -17,6 +17,7 @@ import { inTurns } from "../../core/pieces.ts";
 import { isObject, readMessage } from "../../core/protoJson.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
@@ -329,10 +330,7 @@ function waitAgain(context: Context, id = ""): AbastecimentoJson {
   return found(context, id);
 }
 
-followRecords((store, { typeName }, { org, id, action }) => {
-  if (typeName === AbastecimentoSchema.typeName && action === "RESTORE")
-    waitAgain(new Context(store, { orgId: org }), id);
-});
+beforeRestoring(AbastecimentoSchema, (context, { id }) => void waitAgain(context, id));
 
 rule(AbastecimentoService.method.afericao, ({ id, desfaz }, context) =>
   context.transaction(() => {

@@ -11,6 +11,7 @@ import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/a
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { tellBoards } from "./agent.ts";
 import { credentialDigest } from "./shared/credentials.ts";
@@ -116,12 +117,9 @@ completeRegister<FrentistaJson>(FrentistaService, "frentista", {
 });
 
 /** Deleted, his person and credential may have gone to somebody else. */
-followRecords((store, { typeName }, { org, id, action }) => {
-  if (typeName !== FrentistaSchema.typeName || action !== "RESTORE") return;
-  const context = new Context(store, { orgId: org });
-  const restored = attendants(context).get(id);
+beforeRestoring(FrentistaSchema, (context, restored) => {
   for (const other of attendants(context).list()) {
-    if (other.id === id) continue;
+    if (other.id === restored.id) continue;
     if (other.pessoaId === restored.pessoaId) throw invalid(`${other.pessoaNome} já é frentista.`, "pessoaId");
     if (restored.credencial && other.credencial === restored.credencial)
       throw invalid("A credencial deste frentista é de outro agora. Cadastre-o de novo.", "credencial");

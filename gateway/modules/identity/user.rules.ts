@@ -1,6 +1,5 @@
 /** The users of a company, and what a user keeps for himself. */
 import { randomInt } from "node:crypto";
-import { PersonSchema } from "#schema/person/person_pb.js";
 import { AuthService } from "#schema/user/auth_pb.js";
 import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
 import { identify, saveAccessCode } from "./accessCodes.ts";
@@ -9,7 +8,7 @@ import { enter } from "./entry.ts";
 import { Context, demandUnblocked, enterOrg } from "../../core/context.ts";
 import { accessesOf, deviceIdOf } from "../../core/access/devices.ts";
 import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
-import { applyFilter } from "../../core/filter.ts";
+import { applyFilter, fold } from "../../core/filter.ts";
 import { invite, leaveCompany } from "./invitations.ts";
 import {
   changeMembership,
@@ -26,6 +25,7 @@ import { authenticate, forgetFailures, makeCredential } from "../../core/access/
 import { changed } from "../../core/registers.ts";
 import { path, rule } from "../../core/rules.ts";
 import { endSessions, isOpenAt, sessionsOf } from "../../core/access/session.ts";
+import { isSellersName, sellersOf, tieSeller } from "../people/shared/sellers.ts";
 import { confirmEmail } from "./signup.rules.ts";
 
 rule(UserService.method.listUser, ({ ids = [], nome, email, orgsIdentification = [], filter = {} }, context) => {
@@ -61,18 +61,25 @@ rule(UserService.method.getUser, ({ id = "" }, context) => {
 
 const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName);
 
-/** Sellers are known by their names, also to the limits of their discounts: nobody takes a colleague's for himself. */
-function demandOwnName(context: Context, { name = "", orgs = {} }: UserJson): void {
-  if (!name || context.can("sistema.usuario.altera")) return;
-  const conditions = [{ fieldName: "tags[*].value", value: "salesman" }];
-  const isTaken = Object.keys(orgs).some((orgId) =>
-    new Context(context.store, { orgId }).records(PersonSchema).exists({ match: { name }, conditions }),
-  );
-  if (isTaken)
-    throw invalid(
-      `"${name}" está no cadastro de vendedores. Quem cuida dos usuários pode dar este nome ao seu acesso.`,
-      "user.name",
-    );
+/**
+ * A seller whose record names no user is known by his name, also to the limits of his discounts: nobody takes a colleague's for
+ * himself, and whoever changes his own remains the same seller.
+ */
+function changeName(context: Context, before: UserJson, name = ""): void {
+  const mayAny = context.can("sistema.usuario.altera");
+  const refuse = (text: string) =>
+    invalid(`${text} Quem cuida dos usuários pode dar este nome ao seu acesso.`, "user.name");
+  for (const orgId of Object.keys(before.orgs ?? {})) {
+    const company = new Context(context.store, { orgId });
+    const isTaken = isSellersName(company, name);
+    const [seller, ...others] = sellersOf(company, before);
+    const isOwn = isTaken && seller && fold(seller.name ?? "") === fold(name);
+    if (isTaken && !isOwn && !mayAny) throw refuse(`"${name}" está no cadastro de vendedores.`);
+    if (others.length && !mayAny && !others.every(({ usuarioId }) => usuarioId === before.id))
+      throw refuse(`Há ${others.length + 1} vendedores com o nome "${before.name}" no cadastro.`);
+    // Who is given another seller's name sells as that one from now on.
+    if (seller && !others.length && !isTaken) tieSeller(company, seller, { ...before, name });
+  }
 }
 
 rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => {
@@ -83,8 +90,10 @@ rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => 
   // Passwords and codes change through operations that ask who is there.
   const given = Object.fromEntries(Object.entries(user).filter(([name]) => !secrets.includes(name)));
   const next = changed(UserSchema, before, given as UserJson, updateMask);
-  if (next.name !== before.name) demandOwnName(context, { ...next, orgs: before.orgs });
-  return { user: seenBy(context, context.users.update(userId, next)) };
+  return context.transaction(() => {
+    if (next.name !== before.name) changeName(context, before, next.name);
+    return { user: seenBy(context, context.users.update(userId, next)) };
+  });
 });
 
 rule(UserService.method.createUser, ({ user = {}, groupId = "" }, context) => ({

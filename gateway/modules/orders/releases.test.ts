@@ -117,6 +117,39 @@ it("nobody borrows a colleague's limit, and who takes the payment is not judged 
   expect(await add(bruno, free, { produtoId: "cabinet", descontoValor: 2500 })).toBe("done");
 });
 
+it("a seller stays the same one under another name, beside a namesake, and when he tries to be none", async () => {
+  settings({});
+  const send = (who: Context, verb: string, path: string, body: object) => outcome(shop.call(who, verb, path, body));
+  const rename = (name: string) =>
+    send(helena, "PUT", "/users", { id: "helena", user: { name }, updateMask: { paths: ["name"] } });
+  const sells = async () => {
+    helena = shop.as("helena");
+    const id = await create(helena);
+    return [
+      orders(ana).get(id).vendedor?.id,
+      await add(helena, id, { produtoId: "cabinet", descontoValor: 3500 }).then((result) => result.slice(0, 17)),
+    ];
+  };
+  const same = ["helena", "APPROVAL_REQUIRED"];
+  const namesake = { name: "Helena", tags: [{ value: "salesman" }] };
+  expect(await send(helena, "POST", "/pessoas", { person: namesake })).toBe("done");
+  expect(await sells()).toEqual(same);
+  expect(await rename("Helena Prado")).toBe("done");
+  expect(await sells()).toEqual(same);
+  for (const person of [{ usuarioId: "" }, { usuarioId: "bruno" }])
+    expect(
+      await send(helena, "PUT", "/pessoas/helena", { person, updateMask: { paths: Object.keys(person) } }),
+    ).toMatch("PERMISSION_DENIED");
+  expect(await send(helena, "POST", "/pessoas", { person: { ...namesake, usuarioId: "helena" } })).toMatch(
+    "PERMISSION_DENIED",
+  );
+  await shop.call(ana, "PUT", "/pessoas/helena", {
+    person: { name: "Helena P. Dias" },
+    updateMask: { paths: ["name"] },
+  });
+  expect(await sells()).toEqual(same);
+});
+
 it("a release covers the item that was refused, and no other", async () => {
   const id = await create(bruno);
   const ring = { id: "ring", produtoId: "ring", descontoValor: 2 };

@@ -36,10 +36,10 @@ import {
   type RecordFacts,
   type Word,
 } from "../approvals/shared/approvals.ts";
+import { sellersOf } from "../people/shared/sellers.ts";
 import { orders, personOf, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { joinSales } from "./shared/joining.ts";
-import { ownSeller } from "./seller.ts";
 
 export const DISCOUNT = "vendas.pedido.desconto_pedido";
 export const CANCELLATION = "vendas.pedido.cancelamento";
@@ -58,7 +58,8 @@ function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | und
   // What an old document sells was agreed on before services had limits.
   if (isSame) return { ...sellers, servicos: false };
   if (!context.caller.user) return sellers;
-  return lowerOf(sellers, limitsOf(sales, personOf(context, ownSeller(context)?.id)?.vendedor));
+  const own = sellersOf(context, context.user).map(({ vendedor }) => limitsOf(sales, vendedor));
+  return own.length ? [sellers, ...own].reduce(lowerOf) : lowerOf(sellers, limitsOf(sales, undefined));
 }
 
 /** A release of earlier times covered percentages; from the next change on it covers what the document held until then. */

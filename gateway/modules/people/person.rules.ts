@@ -16,9 +16,11 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { hasCode, makeCode, spendCode } from "../../core/access/proofs.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
+import { tieSeller, userSellingAs } from "./shared/sellers.ts";
 import { proofsOf } from "./shared/contacts.ts";
 
 rule(PersonService.method.list, ({ type = "", ...request }, _context, generic) => {
@@ -90,10 +92,14 @@ export const isDocument = (document: string): boolean =>
 function checkDocument({ id, cpfCnpj = "" }: PersonJson, context: Context): void {
   if (!cpfCnpj) return;
   if (!isDocument(cpfCnpj)) throw invalid("O CPF/CNPJ não é válido. Confira os números.", "person.cpfCnpj");
-  const other = context.records(PersonSchema).first({ match: { cpfCnpj } });
-  if (other && other.id !== id)
-    throw new Refusal(409, "PESSOA_JA_CADASTRADA", `Este CPF/CNPJ já está no cadastro de ${other.name}.`);
+  const other = context
+    .records(PersonSchema)
+    .list({ match: { cpfCnpj }, limit: 2 })
+    .find((found) => found.id !== id);
+  if (other) throw new Refusal(409, "PESSOA_JA_CADASTRADA", `Este CPF/CNPJ já está no cadastro de ${other.name}.`);
 }
+
+beforeRestoring(PersonSchema, (context, person) => checkDocument(person, context));
 
 const sellerLimits = ["descontoMaximo", "limiteVariacaoPrecoMin", "limiteVariacaoPrecoMax"] as const;
 const limitsOf = ({ vendedor }: PersonJson) => sellerLimits.map((name) => Number(vendedor?.[name] ?? 0)).join();
@@ -101,19 +107,41 @@ const limitsOf = ({ vendedor }: PersonJson) => sellerLimits.map((name) => Number
 const identityOf = (person: PersonJson) =>
   JSON.stringify([person.name ?? "", person.status ?? "PERSON_STATUS_ACTIVE", hasRole(person, "salesman")]);
 
-/** How far a seller may go is said by those who may let more pass, and not by himself. */
+const userOf = (person: PersonJson): string => (hasRole(person, "salesman") ? (person.usuarioId ?? "") : "");
+
+/** How far a seller may go, and which user he is, is said by those who may let more pass, and not by himself. */
 export function demandSellerLimits(context: Context, next: PersonJson, stored: PersonJson = {}): void {
   const isOther =
+    userOf(next) !== userOf(stored) ||
     limitsOf(next) !== limitsOf(stored) ||
     (limitsOf(stored) !== limitsOf({}) && identityOf(next) !== identityOf(stored));
   if (isOther) context.demand("vendas.pedido.desconto_pedido");
+}
+
+/** A second seller of the same name is coming: whoever has sold under it goes on as the first one. */
+function keepSellersOf(context: Context, name = ""): void {
+  const namesakes = context.records(PersonSchema).list({ match: { name }, limit: 10 });
+  for (const person of namesakes) {
+    const user = person.usuarioId ? undefined : userSellingAs(context, person);
+    if (user) tieSeller(context, person, user);
+  }
+}
+
+/** The customers of a seller follow his new name. */
+function renameSeller(context: Context, { id, name: vendedorNome }: PersonJson): void {
+  const people = context.records(PersonSchema);
+  for (const person of people.iterate({ match: { "cliente.vendedorId": id } }))
+    people.update(person.id!, { ...person, cliente: { ...person.cliente, vendedorNome } });
 }
 
 rule(PersonService.method.create, ({ person = {} }, context, generic) => {
   const settled = settlePerson(context, person);
   checkDocument({ ...settled, id: undefined }, context);
   demandSellerLimits(context, settled);
-  return generic({ person: settled });
+  return context.transaction(() => {
+    if (hasRole(settled, "salesman")) keepSellersOf(context, settled.name);
+    return generic({ person: settled });
+  });
 });
 
 rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context, generic) => {
@@ -126,7 +154,16 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   demandSellerLimits(context, settled, stored);
   // What an earlier import brought does not keep the rest from being changed.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
-  return generic({ id: stored.id, person: settled });
+  return context.transaction(() => {
+    const isRenamed = settled.name !== stored.name;
+    const user = isRenamed && !settled.usuarioId ? userSellingAs(context, stored) : undefined;
+    if (user) Object.assign(settled, { usuarioId: user.id, usuarioNome: user.name });
+    if (isRenamed && hasRole(settled, "salesman")) keepSellersOf(context, settled.name);
+    const answer = generic({ id: stored.id, person: settled });
+    if (isRenamed && (hasRole(stored, "salesman") || hasRole(settled, "salesman")))
+      renameSeller(context, answer.person!);
+    return answer;
+  });
 });
 
 rule(PersonService.method.batchUpdate, ({ filter, seller }, context) => {

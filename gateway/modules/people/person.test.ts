@@ -14,6 +14,7 @@ import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import "../customFields/customFields.rules.ts";
+import "../../core/history.rules.ts";
 import "../../core/savedFilters.rules.ts";
 import "./grupoPessoa.rules.ts";
 import "./person.rules.ts";
@@ -56,6 +57,19 @@ it("keeps one record for each document, and none with a wrong one", async () => 
   await expect(create({ name: "Ana de novo", cpfCnpj: "12345678909" })).rejects.toThrow("já está no cadastro de Ana");
   await expect(create({ name: "Bia", cpfCnpj: "12345678900" })).rejects.toThrow("não é válido");
   expect(await update({ ...ana, name: "Ana Lima" })).toMatchObject({ name: "Ana Lima", cpfCnpj: "12345678909" });
+});
+
+it("brings nobody back whose document is in another record by now", async () => {
+  const cpfCnpj = "12345678909";
+  const ana = await create({ name: "Ana", cpfCnpj });
+  await call("DELETE", `/pessoas/${ana.id}`);
+  const again = await create({ name: "Ana Lima", cpfCnpj });
+  const restore = () => call("POST", "/audit/restore", { module: "person", recordId: ana.id });
+  await expect(restore()).rejects.toThrow("já está no cadastro de Ana Lima");
+  expect(await names({})).toEqual(["Ana Lima"]);
+  await call("DELETE", `/pessoas/${again.id}`);
+  await restore();
+  expect(await names({})).toEqual(["Ana"]);
 });
 
 it("understands the state that another program has written out, and refuses one that does not exist", async () => {
@@ -185,6 +199,8 @@ it("gives many people a seller, who must be one", async () => {
   await expect(change(bia, [])).rejects.toThrow("Escolha as pessoas");
   expect(await change(bia, [ana.id!])).toMatchObject({ updatedCount: 1 });
   expect((await list({ ids: [ana.id] }))[0]!.cliente).toMatchObject({ vendedorId: bia.id, vendedorNome: "Bia" });
+  await update({ ...bia, name: "Bia Lima" });
+  expect((await list({ ids: [ana.id] }))[0]!.cliente).toMatchObject({ vendedorNome: "Bia Lima" });
 });
 
 it("carries a group's new name to its people, and keeps a group that has some", async () => {

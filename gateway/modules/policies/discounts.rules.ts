@@ -18,6 +18,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
@@ -123,6 +124,18 @@ function withConsent(context: Context, next: DescontoJson, stored: DescontoJson 
   };
 }
 
+function demandOwnCoupon(context: Context, record: DescontoJson): void {
+  const code = isCoupon(record) ? normalCode(record.coupon?.code) : "";
+  const other = code
+    ? context
+        .records(DescontoSchema)
+        .list({ match: { "coupon.code": code } })
+        .find((candidate) => isCoupon(candidate) && candidate.id !== record.id)
+    : undefined;
+  if (other) throw invalid(`O cupom ${code} já é da regra "${other.nome}".`, "desconto.coupon.code");
+}
+beforeRestoring(DescontoSchema, demandOwnCoupon);
+
 const isTime = (text = "") => !text || /^([01]\d|2[0-4]):[0-5]\d$/.test(text);
 
 function checked(context: Context, record: DescontoJson, id?: string): DescontoJson {
@@ -158,11 +171,7 @@ function checked(context: Context, record: DescontoJson, id?: string): DescontoJ
   const code = normalCode(coupon?.code);
   if (isCoupon(record)) {
     if (!code) throw invalid("Informe o código do cupom.", "desconto.coupon.code");
-    const other = context
-      .records(DescontoSchema)
-      .list({ match: { "coupon.code": code } })
-      .find((candidate) => isCoupon(candidate) && candidate.id !== id);
-    if (other) throw invalid(`O cupom ${code} já é da regra "${other.nome}".`, "desconto.coupon.code");
+    demandOwnCoupon(context, { ...record, id, coupon: { code } });
   }
   const { usageCount: _1, usageHistory: _2, ...kept } = coupon ?? {};
   return ofItsKind({

@@ -10,12 +10,13 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter, fold, pageOf, speaksOf } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { followRecords, keepReadOnly, newId } from "../../core/records.ts";
+import { keepReadOnly, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { bookCounted, COUNT_STOCK } from "../stock/shared/openCounts.ts";
 import { settleFamily } from "./family.ts";
-import { settleProduct } from "./settle.ts";
+import { demandOwnCodes, settleProduct } from "./settle.ts";
 import { findByCode } from "./shared/find.ts";
 import { kitMeaning } from "./kits.ts";
 import { parentOf } from "./shared/prices.ts";
@@ -268,13 +269,11 @@ rule(ProdutoService.method.delete, (request, context, generic) => {
 });
 
 /** A family that was deleted together comes back together. */
-followRecords((store, { typeName }, { org, id, action }) => {
-  if (typeName !== ProdutoSchema.typeName || action !== "RESTORE") return;
-  const { variations = {} } = store.get(typeName, org, id)!.data as ProdutoJson;
-  for (const child of Object.values(variations)) {
-    const hidden = child.id ? store.get(typeName, org, child.id) : undefined;
-    if (hidden?.deletedAt) store.put(typeName, org, { id: hidden.id, data: hidden.data });
-  }
+beforeRestoring(ProdutoSchema, (context, product) => {
+  demandOwnCodes(context, product);
+  const products = context.records(ProdutoSchema);
+  for (const { id = "" } of Object.values(product.variations ?? {}))
+    if (id && !products.find(id) && products.hidden({ ids: [id] }).length) products.restore(id);
 });
 
 rule(ProdutoService.method.clone, ({ id = "" }, context) => {

@@ -103,6 +103,21 @@ function contains(context: Context, productId: string, wanted: string, seen = ne
   );
 }
 
+/** Each code is that of one product. What an earlier import brought does not keep the rest from being changed. */
+export function demandOwnCodes(context: Context, product: ProdutoJson, stored: ProdutoJson = {}): void {
+  for (const [member, caption] of [
+    ["codigoBarra", "código de barras"],
+    ["codigoProduto", "código"],
+  ] as const) {
+    const code = product[member];
+    if (!code || code === stored[member]) continue;
+    const other = findByOwnCode(context, code).find(
+      (found) => found.id !== product.id && found[member]?.toLowerCase() === code.toLowerCase(),
+    );
+    if (other) throw new Refusal(409, "PRODUTO_JA_CADASTRADO", `O ${caption} ${code} já está em ${other.nome}.`);
+  }
+}
+
 function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
   const { id = stored.id, ncm, composicao = [] } = product;
   if (ncm && ncm !== stored.ncm && !/^\d{8}$/.test(ncm)) throw invalid("O NCM deve ter 8 dígitos.", "produto.ncm");
@@ -123,16 +138,5 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
       `${context.records(ProdutoSchema).get(circle.itemId!).nome} já leva ${product.nome} na composição, e por isso não pode ser insumo dele.`,
       "produto.composicao",
     );
-  for (const [member, caption] of [
-    ["codigoBarra", "código de barras"],
-    ["codigoProduto", "código"],
-  ] as const) {
-    const code = product[member];
-    // What an earlier import brought does not keep the rest from being changed.
-    if (!code || code === stored[member]) continue;
-    const other = findByOwnCode(context, code).find(
-      (found) => found.id !== id && found[member]?.toLowerCase() === code.toLowerCase(),
-    );
-    if (other) throw new Refusal(409, "PRODUTO_JA_CADASTRADO", `O ${caption} ${code} já está em ${other.nome}.`);
-  }
+  demandOwnCodes(context, { ...product, id }, stored);
 }

@@ -1,7 +1,8 @@
 /** Whether a car is free, and reservations without a rental, such as for an event of the company. */
-import { ReservationService, type ReservationJson } from "#schema/reservation/reservation_pb.js";
+import { ReservationSchema, ReservationService, type ReservationJson } from "#schema/reservation/reservation_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { BLOCKING, conflictsOf, reservations } from "./reservations.ts";
 
@@ -32,17 +33,20 @@ function demandOwn({ sourceId, sourceNumber }: ReservationJson): void {
     throw new Refusal(409, "RESERVA_DE_LOCACAO", `Esta reserva é da Locação Nº ${sourceNumber}. Altere a locação.`);
 }
 
+function demandFree(context: Context, { id, entity, startDate, endDate, status, sourceId }: ReservationJson): void {
+  const wanted = { id: entity?.id ?? "", type: entity?.type, startDate, endDate, except: [id, sourceId] };
+  if (BLOCKING.includes(status!) && conflictsOf(context, wanted).length)
+    throw new Refusal(409, "VEICULO_RESERVADO", "Já existe uma reserva neste período.");
+}
+beforeRestoring(ReservationSchema, demandFree);
+
 function checked(context: Context, reservation: ReservationJson, id = ""): ReservationJson {
-  const { entity, startDate, endDate, status = "CONFIRMED" } = reservation;
+  const { startDate, endDate, status = "CONFIRMED" } = reservation;
   if (!(Date.parse(endDate ?? "") > Date.parse(startDate ?? "")))
     throw invalid("O fim da reserva precisa ser depois do começo.", "reservation.endDate");
   if (!["PENDING", "CONFIRMED", "COMPLETED", "CANCELLED"].includes(status))
     throw invalid("A reserva não tem essa situação.", "reservation.status");
-  if (
-    BLOCKING.includes(status) &&
-    conflictsOf(context, { id: entity?.id ?? "", type: entity?.type, startDate, endDate, except: [id] }).length
-  )
-    throw new Refusal(409, "VEICULO_RESERVADO", "Já existe uma reserva neste período.");
+  demandFree(context, { ...reservation, id, status, sourceId: "" });
   return { ...reservation, status, sourceId: "", sourceNumber: 0 };
 }
 

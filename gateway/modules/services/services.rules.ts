@@ -13,6 +13,7 @@ import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { fold, speaksOf } from "../../core/filter.ts";
 import { oneByOne, takeManyLines } from "../../core/imports.ts";
 import { isObject, type JsonObject } from "../../core/protoJson.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { moduleServices } from "./moduleServices.ts";
@@ -54,17 +55,21 @@ rule(method.list, ({ filter = {}, ids = [], ignoreSituacaoPadrao }, _context, ge
 rule(method.get, (request, _context, generic) => ({ servico: shown(generic(request).servico!) }));
 
 /** A code stands for one service. What an earlier import brought does not keep the rest from being changed. */
+function demandOwnCode(context: Context, { id, codigo }: ServicoJson, before: ServicoJson = {}): void {
+  const isNews = codigo && keyed(codigo) !== keyed(before.codigo);
+  const other = isNews
+    ? services(context)
+        .list({ match: { codigo } })
+        .find((found) => found.id !== id)
+    : undefined;
+  if (other) throw new Refusal(409, "SERVICO_JA_CADASTRADO", `O código ${codigo} já está em ${other.nome}.`);
+}
+beforeRestoring(ServicoSchema, demandOwnCode);
+
 function saved(context: Context, save: () => ServicoJson, before: ServicoJson = {}): { servico: ServicoJson } {
   return context.transaction(() => {
     const servico = save();
-    const { id, codigo } = servico;
-    const isNews = codigo && keyed(codigo) !== keyed(before.codigo);
-    const other = isNews
-      ? services(context)
-          .list({ match: { codigo } })
-          .find((found) => found.id !== id)
-      : undefined;
-    if (other) throw new Refusal(409, "SERVICO_JA_CADASTRADO", `O código ${codigo} já está em ${other.nome}.`);
+    demandOwnCode(context, servico, before);
     return { servico: shown(servico) };
   });
 }

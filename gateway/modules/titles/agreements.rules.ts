@@ -17,6 +17,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { showOthers } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { bearerOf } from "../nfe/shared/bearing.ts";
@@ -170,6 +171,7 @@ function demandOnly(context: Context, { id, pessoaId }: ConvenioJson): void {
     .find((one) => one.id !== id);
   if (other) throw invalid(`${other.pessoaNome} já tem um convênio.`, "convenio.pessoaId");
 }
+beforeRestoring(ConvenioSchema, demandOnly);
 
 // The till asks for the agreement of the sale's customer, and for what it demands and allows at the pump.
 showOthers(ConvenioSchema, {

@@ -7,6 +7,7 @@ import {
 import {
   CashbackSchema,
   CashbackService,
+  type CashbackJson,
   type CashbackTransactionJson,
 } from "#schema/contacashback/conta_cashback_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -17,6 +18,7 @@ import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { everyDay } from "./shared/daily.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -116,11 +118,17 @@ rule(CashbackService.method.get, (request, _context, generic) => ({
   cashback: settledAccount(generic(request).cashback ?? {}),
 }));
 
+function demandOnlyAccount(context: Context, { id, personId, personName }: CashbackJson): void {
+  const accounts = context.records(CashbackSchema).list({ match: { personId }, limit: 2 });
+  if (accounts.some((account) => account.id !== id))
+    throw invalid(`${personName} já tem uma conta de cashback.`, "cashback.personId");
+}
+beforeRestoring(CashbackSchema, demandOnlyAccount);
+
 rule(CashbackService.method.create, ({ cashback = {} }, context, generic) => {
   const person = context.records(PersonSchema).find(cashback.personId ?? "");
   if (!person) throw invalid("Escolha o cliente da conta de cashback.", "cashback.personId");
-  if (context.records(CashbackSchema).exists({ match: { personId: person.id } }))
-    throw invalid(`${person.name} já tem uma conta de cashback.`, "cashback.personId");
+  demandOnlyAccount(context, { personId: person.id, personName: person.name });
   return generic({ cashback: { ...cashback, personName: person.name, personCpfCnpj: person.cpfCnpj } });
 });
 

@@ -1,0 +1,42 @@
+/** Which seller a user is. His record names him; where it does not yet, it is the one with his name. */
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { fold } from "../../../core/filter.ts";
+import { members } from "../../../core/notifications.ts";
+
+const isSeller = [{ fieldName: "tags[*].value", value: "salesman" }];
+
+/** Whose record names nobody who still works here. */
+function withoutUser(context: Context, name: string): PersonJson[] {
+  const isTied = ({ usuarioId = "" }: PersonJson) => Boolean(context.users.find(usuarioId)?.orgs?.[context.orgId]);
+  return context
+    .records(PersonSchema)
+    .list({ match: { name }, conditions: isSeller })
+    .filter((person) => !isTied(person));
+}
+
+/** Several where the name is all that is known of him, and not his alone: then nobody can say which of them he is. */
+export function sellersOf(context: Context, { id = "", name = "" }: UserJson): PersonJson[] {
+  const isActive = ({ status = "PERSON_STATUS_ACTIVE" }: PersonJson) => status === "PERSON_STATUS_ACTIVE";
+  const own = context
+    .records(PersonSchema)
+    .list({ match: { usuarioId: id }, conditions: isSeller })
+    .filter(isActive);
+  return own.length || !name ? own : withoutUser(context, name).filter(isActive);
+}
+
+/** Whether a user who takes this name would pass for a seller. */
+export const isSellersName = (context: Context, name: string): boolean => withoutUser(context, name).length > 0;
+
+/** The only user who sells under the person's name, before that name is changed or borne by a second one. */
+export function userSellingAs(context: Context, { id, name = "" }: PersonJson): UserJson | undefined {
+  const [user, ...others] = members(context).filter((member) => fold(member.name ?? "") === fold(name));
+  const sellers = user && !others.length ? sellersOf(context, user) : [];
+  return sellers.length === 1 && sellers[0]!.id === id ? user : undefined;
+}
+
+/** From now on the record says whose it is, and either name may change. */
+export function tieSeller(context: Context, person: PersonJson, user: UserJson): void {
+  context.records(PersonSchema).update(person.id!, { ...person, usuarioId: user.id, usuarioNome: user.name });
+}
