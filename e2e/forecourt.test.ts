@@ -112,6 +112,9 @@ describe("a fuel station", () => {
     await page.getByText("Informe o km do veículo.").waitFor();
     await page.getByLabel(/^Km/).fill("999000");
     await button(page, "Vincular à venda").click();
+    // A digit too many would have the vehicle refused from then on.
+    await page.getByText(/km acima do último/).waitFor();
+    await button(page, "Está certo").click();
     await page.locator(".fleet__linked").getByText("QXP1A20").waitFor();
     await page.locator(".fleet__fault").getByText("O limite é de 80 L por abastecimento").waitFor();
     await page.keyboard.press("F2");
