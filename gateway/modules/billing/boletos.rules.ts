@@ -23,6 +23,7 @@ import { definePage, demoPage } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
+import { putRight } from "../people/shared/corrections.ts";
 import { bookPayment, makeTitles, titleLabel, titles, toPay } from "../titles/shared/titles.ts";
 import { readRemittance, readReturn, remittance, returned, written, type ReturnLine } from "./bankFiles.ts";
 import { boletoFile, printBoletos } from "./shared/slips.ts";
@@ -156,12 +157,14 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
   if (known) return known;
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
+  const { pessoaId, pessoaNome, pessoaCpfCnpj } = title;
+  const { nome, cpfCnpj } = putRight(context, pessoaId, { nome: pessoaNome, cpfCnpj: pessoaCpfCnpj });
   return issue(context, wallet, {
     origem: "CONTAS_RECEBER",
     contaId: title.id,
-    pessoaId: title.pessoaId,
-    pessoaNome: title.pessoaNome,
-    pessoaCpfCnpj: title.pessoaCpfCnpj,
+    pessoaId,
+    pessoaNome: nome,
+    pessoaCpfCnpj: cpfCnpj,
     valor: fromCents(toPay(title, day)),
     ...(isForeign(title.tipoMoeda) && { cotacaoMoeda: title.cotacaoMoeda }),
     vencimento: startOf(day),

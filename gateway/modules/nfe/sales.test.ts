@@ -119,6 +119,45 @@ it("a note tells the sizes of a product apart by their own codes", async () => {
   ]);
 });
 
+it("what is made after a customer was put right bears his number of today; what was typed into the sale stays", async () => {
+  settings({});
+  const people = ana.records(PersonSchema);
+  const wallet = { nome: "Principal", banco: "341", agencia: "1234", conta: "56789", numero: "109" };
+  await ask("POST", "/carteiras", { carteira: wallet });
+  const credit = { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true };
+  ana.records(PaymentMethodSchema).create(credit, "house");
+  const contacts = [{ id: "1", email: "rta@x.example" }];
+  const { id } = people.create({ name: "Rta Prado", cpfCnpj: "12345678909", contacts });
+  const sell = async (more: PedidoJson["pessoa"] = {}) => {
+    const { id: sold } = await sale([{ produtoId: product(10), quantidade: 3 }], {
+      pessoa: {
+        id,
+        nome: "Rta Prado",
+        cpfCnpj: "12345678909",
+        email: "rta@x.example",
+        endCidadeCodigo: "3106200",
+        ...address,
+        ...more,
+      },
+    });
+    return sold!;
+  };
+  const pay = (sold: string) =>
+    outcome(ask("POST", `/pedidos/${sold}/payments`, { payments: [{ formaPagamentoId: "house", valorPago: 30 }] }));
+  const [sold, typed, left] = [await sell(), await sell({ cpfCnpj: "11144477735" }), await sell()];
+  expect(await pay(sold)).toBe("done");
+  people.update(id!, { name: "Rita Prado", cpfCnpj: "52998224725", contacts: [{ id: "1", email: "rita@x.example" }] });
+  const right = { nome: "Rita Prado", cpfCnpj: "52998224725", email: "rita@x.example" };
+  const [note, other] = [await noteOf({ id: sold }), await noteOf({ id: typed })];
+  expect([note.pessoa, other.pessoa]).toMatchObject([right, { ...right, cpfCnpj: "11144477735" }]);
+  const [title] = ana.records(ContasSchema).list({ match: { pessoaId: id } });
+  const { boletoList } = await ask<{ boletoList: object[] }>("POST", "/boletos/gerar", { contaIds: [title!.id] });
+  expect(boletoList).toMatchObject([{ pessoaNome: right.nome, pessoaCpfCnpj: right.cpfCnpj }]);
+  // Who is in no list owes nothing that anybody would see.
+  people.hide(id!);
+  expect(await pay(left)).toContain("não está mais no cadastro");
+});
+
 it("goods leave stock once, whether the note or the closing comes first", async () => {
   settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
   const produtoId = product(10);

@@ -27,6 +27,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
+import { putRight } from "../../people/shared/corrections.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 import { bearerOf, whyBorne } from "./bearing.ts";
 import { issueNote } from "./emission.ts";
@@ -138,8 +139,9 @@ function itemsOf(
   return [{ ...own, obs: [own.obs, `Composição: ${names.join(", ")}`].filter(Boolean).join(". ").slice(0, 500) }];
 }
 
-/** The buyer as the order names him, completed from his record. */
-function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): NfePessoaJson {
+/** The buyer as the order names him, completed from his record, and put right by it. */
+function buyerOf(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId = ""): NfePessoaJson {
+  const pessoa = putRight(context, copied.id, copied, copied.endUf);
   const id = pessoaId || pessoa.id;
   const person = id ? context.records(PersonSchema).find(id) : undefined;
   const known: NfePessoaJson = person
@@ -380,8 +382,8 @@ export function readdressNotes(context: Context, order: PedidoJson, before: Pedi
     const note = id ? notes(context).find(id) : undefined;
     if (!note || !mayChange(note) || note.origens?.length !== 1) continue;
     const old = buyerOf(context, before);
-    if ((note.pessoa?.cpfCnpj ?? "") !== (old.cpfCnpj ?? "") || (note.pessoa?.nome ?? "") !== (old.nome ?? ""))
-      continue;
+    const { cpfCnpj = "", nome = "" } = putRight(context, before.pessoa?.id, note.pessoa ?? {});
+    if (cpfCnpj !== (old.cpfCnpj ?? "") || nome !== (old.nome ?? "")) continue;
     keepNote(context, computed(context, { ...note, pessoa: buyerOf(context, order) }));
   }
 }

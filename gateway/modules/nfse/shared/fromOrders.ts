@@ -21,6 +21,7 @@ import { orders } from "../../orders/shared/orders.ts";
 import { issueNote } from "./emission.ts";
 import { completed, computed, customerOf, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
+import { putRight } from "../../people/shared/corrections.ts";
 
 const gone = new Set<string | undefined>(["SITUACAO_CANCELADA", "SITUACAO_SUBSTITUIDA"]);
 
@@ -91,7 +92,8 @@ function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   ];
 }
 
-function customerFrom(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): NfseJson["tomador"] {
+function customerFrom(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId = ""): NfseJson["tomador"] {
+  const pessoa = putRight(context, copied.id, copied, copied.endUf);
   const person = context.records(PersonSchema).find(pessoaId || pessoa.id || "");
   if (person && pessoaId && pessoaId !== pessoa.id) return customerOf(person);
   const known = person ? customerOf(person) : { codigoPais: "1058" };

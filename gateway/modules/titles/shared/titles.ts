@@ -674,9 +674,14 @@ function usedCredit(context: Context, { id = "", cpfCnpj }: PersonJson): Cents {
 /** Refuses a sale on credit beyond the customer's limit, unless the company or the payment method says otherwise. */
 export function demandCredit(context: Context, personId: string, amount: Cents, method?: PaymentMethodJson): void {
   const person = context.records(PersonSchema).find(personId);
-  const limit = toCents(person?.cliente?.limiteCredito);
+  if (!person)
+    throw invalid(
+      "O cliente não está mais no cadastro, e por isso não compra a prazo. Restaure-o em Registros excluídos, ou escolha outro.",
+      "formaPagamentoId",
+    );
+  const limit = toCents(person.cliente?.limiteCredito);
   const { vendas } = context.records(ConfigSchema).find(context.orgId) ?? {};
-  if (!person || !limit || method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
+  if (!limit || method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
   const used = usedCredit(context, person);
   const left = limit - used;
   if (amount > left) {
