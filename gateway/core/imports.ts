@@ -1,4 +1,5 @@
 /** Records from tables: the lines that are right are taken, the others are named. */
+import { settlePoints } from "../../src/core/fields/points.ts";
 import {
   matchColumns,
   neededColumns,
@@ -27,7 +28,7 @@ export function readTable<Row extends object>(
     const wanted = missing ? `, e uma delas deve ser "${missing.caption}"` : "";
     throw invalid(`A primeira linha do arquivo precisa dizer o que há em cada coluna${wanted}.`, member);
   }
-  return readLines(rows, found);
+  return readLines(settlePoints(rows, found).rows, found);
 }
 
 export interface Taken<Row> {

@@ -69,6 +69,7 @@ const number = (
 ): TableColumn<FileLine> => ({
   key,
   caption,
+  isNumber: true,
   read: ({ item }) => Number(item[member]) || undefined,
   write: amount((line, value) => Object.assign((line.item ??= {}), { [member]: value }), decimals),
   ...more,
@@ -76,6 +77,7 @@ const number = (
 const whole = (member: "descontoValor" | "acrescimoValor" | "valorFrete", caption: string): TableColumn<FileLine> => ({
   key: member,
   caption,
+  isNumber: true,
   read: ({ order }) => Number(order[member]) || undefined,
   write: amount((line, value) => (orderOf(line)[member] = value)),
 });

@@ -5,6 +5,7 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -18,6 +19,7 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   ana.records(ProdutoSchema).create({ nome: "Vinho", un: "UN", valorUnitario: 100, situacao: "ATIVO" }, "vinho");
+  ana.records(PersonSchema).create({ name: pessoa.nome, cpfCnpj: pessoa.cpfCnpj }, pessoa.id);
   const methods = ana.records(PaymentMethodSchema);
   methods.create(
     {

@@ -16,6 +16,8 @@ export interface TableColumn<Row extends object> {
   required?: boolean;
   /** Keys of columns that make up for it: what has a code in the register needs no name in the file. */
   unless?: readonly string[];
+  /** Holds numbers, which are read by what the whole file says of their points. */
+  isNumber?: boolean;
   /** What the model file shows in it. */
   example?: string;
   read: (record: Row) => Cell;
@@ -97,6 +99,7 @@ export const tableColumns = <Row extends object, Table extends FieldTable>(
   chosenFields(fields, chosen).map(([path, field, own]) => ({
     key: path,
     caption: field.caption,
+    isNumber: !field.options && (field.type === "number" || field.type === "currency" || field.type === "%"),
     read: (record) => cellOf(field, valueAt(record, path)),
     write: (record, text) => {
       const value = readField(field, text);

@@ -165,6 +165,7 @@ export const customColumns = (fields: readonly CustomFieldJson[]): TableColumn<P
       key: `customFields.${key}`,
       caption: label,
       aliases: [key],
+      isNumber: field.type === "INT" || field.type === "FLOAT",
       read: (person) => showValue(field, person.customFields?.[key]),
       write: (person, text) => {
         const value = readValue(field, text);

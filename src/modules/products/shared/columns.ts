@@ -49,6 +49,7 @@ const number = (member: NumberMember, example = "", aliases: string[] = []): Pro
   caption: productFields[member].caption,
   aliases,
   example,
+  isNumber: true,
   read: (product) => product[member] ?? 0,
   write(product, value) {
     const { caption } = productFields[member];
