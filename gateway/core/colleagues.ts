@@ -17,25 +17,27 @@ export function asRead<Row extends object>(
   desc: DescMessage,
   stored: Row,
   sent: Row,
+  orgId?: string,
 ): Row | undefined {
   const readAt = changedAt(sent as JsonObject);
   if (!(readAt < changedAt(stored as JsonObject))) return undefined;
-  const versions = context.records(desc).versions(String((stored as JsonObject).id));
+  const versions = context.records(desc, orgId).versions(String((stored as JsonObject).id));
   const read = versions.find(({ data }) => changedAt(data) <= readAt);
   return read && (readMessage(desc, read.data) as Row);
 }
 
 /**
  * A whole record as a page sends it, of which most is what it has read: there, what colleagues have changed since stays. Where
- * both changed the same, the later one stands.
+ * both changed the same, the later one stands. `orgId` is for records that belong to no company.
  */
 export function wholeBesideColleagues(
   context: Context,
   desc: DescMessage,
   stored: JsonObject,
   sent: JsonObject,
+  orgId?: string,
 ): JsonObject {
-  const read = asRead(context, desc, stored, sent);
+  const read = asRead(context, desc, stored, sent, orgId);
   // Writes without a version leave none. Beside an older one, what they have added would look as if both had added it.
   return read && changedAt(read) === changedAt(sent) ? joinChanges(read, sent, stored) : sent;
 }

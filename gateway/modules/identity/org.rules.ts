@@ -1,11 +1,15 @@
 /** Companies: each user sees and changes his own, a reseller those that it serves, the maker all. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { companyDocument, createCompany, memberOf } from "../../core/access/companies.ts";
+import { wholeBesideColleagues } from "../../core/colleagues.ts";
 import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
+import { publish } from "../../core/realtime.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { openBooks } from "../cash/shared/standardChart.ts";
@@ -129,17 +133,31 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
   if (target !== context.orgId && context.orgId !== MAKER)
     throw forbidden("Troque para a empresa que você quer alterar.");
   const before = find(target, context);
-  const next = changed(OrgSchema, before, org, updateMask);
+  // A page that was opened before the settings were changed brings nothing of theirs back.
+  const sent = updateMask?.paths?.length
+    ? org
+    : (wholeBesideColleagues(context, OrgSchema, before as JsonObject, org as JsonObject, "") as OrgJson);
+  const next = changed(OrgSchema, before, sent, updateMask);
   if (context.orgId !== MAKER) Object.assign(next, { status: before.status, identification: before.identification });
   if (next.identification !== before.identification) {
     next.identification = freeAddress(context, next.identification ?? "", target, "identification");
   }
   const status = next.status === "STATUS_UNSPECIFIED" || target === MAKER ? before.status : next.status;
   return context.transaction(() => {
+    if (Boolean(next.simples) !== Boolean(before.simples)) changeRegime(context, target, Boolean(next.simples));
     const settled = next.cpfCnpj === before.cpfCnpj ? next : withNewDocument(context, { ...settle(next), id: target });
     return { org: context.orgs.update(target, withStatus(context, { ...settled, status: before.status }, status)) };
   });
 });
+
+/** Notes go by the settings, where "Individual" has a place as well: both say the same. */
+function changeRegime(context: Context, orgId: string, isSimples: boolean): void {
+  const settings = context.records(ConfigSchema, orgId);
+  const config = settings.find(orgId);
+  if (!config?.dfe?.regimeTributario) return;
+  settings.update(orgId, { ...config, dfe: { ...config.dfe, regimeTributario: isSimples ? "SIMPLES" : "NORMAL" } });
+  context.afterwards(() => publish(channelAddress("settings", { org: orgId }), "changed", {}));
+}
 
 /** A company in another state. Only a blocked one says why, and who did it. */
 function withStatus(

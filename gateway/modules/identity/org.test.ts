@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { GetOrgDeletionResponseJson, OrgJson } from "#schema/org/org_pb.js";
 import type { ListSignupAttemptsResponseJson, SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
@@ -158,6 +159,22 @@ describe("the record of a company", () => {
       identification: "nova",
     });
     expect(await outcome(update(as("vizinho", "outra"), org))).toMatch(/Troque para a empresa/);
+  });
+
+  it("says the same of its regime as the settings, by which its notes are issued", async () => {
+    const settings = new Context(store, { orgId: "loja" }).records(ConfigSchema);
+    settings.create({ nome: "Loja", dfe: { regimeTributario: "SIMPLES" } }, "loja");
+    const { org } = await update(as("dona", "loja"), { ...system.orgs.get("loja"), simples: true });
+    const regime = () => settings.get("loja").dfe!.regimeTributario;
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    await update(as("dona", "loja"), { ...org, simples: false });
+    expect(regime()).toBe("NORMAL");
+    // Somebody has the page open as it was before.
+    expect((await update(as("dona", "loja"), { ...org, telefone: "3133334444" })).org).toMatchObject({
+      simples: false,
+      telefone: "3133334444",
+    });
+    expect(regime()).toBe("NORMAL");
   });
 
   it("has an address that is no other company's", async () => {

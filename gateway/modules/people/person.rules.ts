@@ -21,6 +21,7 @@ import { rule } from "../../core/rules.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
 import { tieSeller, userSellingAs } from "./shared/sellers.ts";
+import { inPieces } from "../../core/pieces.ts";
 import { proofsOf } from "./shared/contacts.ts";
 
 rule(PersonService.method.list, ({ type = "", ...request }, _context, generic) => {
@@ -127,12 +128,16 @@ function keepSellersOf(context: Context, name = ""): void {
   }
 }
 
-/** The customers of a seller follow his new name. */
-function renameSeller(context: Context, { id, name: vendedorNome }: PersonJson): void {
+/** The customers of a seller bear the name that stands in his record by then. */
+const renameSeller = inPieces("sellerNames", "Troca de nome de um vendedor", (context) => (customerId) => {
   const people = context.records(PersonSchema);
-  for (const person of people.iterate({ match: { "cliente.vendedorId": id } }))
-    people.update(person.id!, { ...person, cliente: { ...person.cliente, vendedorNome } });
-}
+  const person = people.find(customerId);
+  const vendedorNome = people.find(person?.cliente?.vendedorId ?? "")?.name;
+  if (person && vendedorNome && person.cliente!.vendedorNome !== vendedorNome)
+    people.update(customerId, { ...person, cliente: { ...person.cliente, vendedorNome } }, { version: false });
+});
+const customersOf = (context: Context, sellerId: string) =>
+  Array.from(context.records(PersonSchema).iterate({ match: { "cliente.vendedorId": sellerId } }), ({ id }) => id!);
 
 rule(PersonService.method.create, ({ person = {} }, context, generic) => {
   const settled = settlePerson(context, person);
@@ -154,16 +159,19 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   demandSellerLimits(context, settled, stored);
   // What an earlier import brought does not keep the rest from being changed.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
-  return context.transaction(() => {
-    const isRenamed = settled.name !== stored.name;
+  const isRenamed = settled.name !== stored.name;
+  const { answer, rest } = context.transaction(() => {
     const user = isRenamed && !settled.usuarioId ? userSellingAs(context, stored) : undefined;
     if (user) Object.assign(settled, { usuarioId: user.id, usuarioNome: user.name });
     if (isRenamed && hasRole(settled, "salesman")) keepSellersOf(context, settled.name);
-    const answer = generic({ id: stored.id, person: settled });
-    if (isRenamed && (hasRole(stored, "salesman") || hasRole(settled, "salesman")))
-      renameSeller(context, answer.person!);
-    return answer;
+    const customers = isRenamed && hasRole(stored, "salesman") ? customersOf(context, stored.id!) : [];
+    return {
+      answer: generic({ id: stored.id, person: settled }),
+      rest: customers.length ? renameSeller(context, customers, {}) : undefined,
+    };
   });
+  if (!rest) return answer;
+  return rest.then(() => answer);
 });
 
 rule(PersonService.method.batchUpdate, ({ filter, seller }, context) => {

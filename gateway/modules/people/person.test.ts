@@ -10,12 +10,15 @@ import type {
   ImportResponseJson,
   PersonJson,
 } from "#schema/person/person_pb.js";
+import type { TagJson } from "#schema/tag/tag_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import "../customFields/customFields.rules.ts";
 import "../../core/history.rules.ts";
 import "../../core/savedFilters.rules.ts";
+import "../tags/tags.rules.ts";
 import "./grupoPessoa.rules.ts";
 import "./person.rules.ts";
 import "./personFiles.rules.ts";
@@ -203,6 +206,17 @@ it("gives many people a seller, who must be one", async () => {
   expect((await list({ ids: [ana.id] }))[0]!.cliente).toMatchObject({ vendedorNome: "Bia Lima" });
 });
 
+it("a tag keeps its people under another name", async () => {
+  const tags = "/tags";
+  const { tag } = await call<{ tag: TagJson }>("POST", tags, {
+    tag: { name: "VIP", type: "PERSON", color: "#7c3aed" },
+  });
+  await create({ name: "Ana", tags: joinTags(["customer"], [{ value: "VIP", color: "#7c3aed" }]) });
+  await call("PUT", tags, { id: tag.id, tag: { name: "Ouro" }, updateMask: { paths: ["name"] } });
+  const conditions = (value: string) => ({ filter: { conditions: [{ fieldName: "tags[*].value", value }] } });
+  expect([await names(conditions("Ouro")), await names(conditions("VIP"))]).toEqual([["Ana"], []]);
+});
+
 it("carries a group's new name to its people, and keeps a group that has some", async () => {
   const { grupoPessoa: group } = await call<{ grupoPessoa: GrupoPessoaJson }>("POST", "/grupos-pessoa", {
     grupoPessoa: { nome: "Bares" },
@@ -224,6 +238,28 @@ describe("a file of people", () => {
     ";;31998760000;;;",
     "Caio;;31998761111;;;",
   ].join("\r\n");
+
+  it("finds who was registered while it came in, and changes nobody for a user who may only add", async () => {
+    const lines = Array.from({ length: 3000 }, (_, index) => `Pessoa ${index};;${31900000000 + index}`);
+    const coming = importFile(["Nome;CPF;Celular", ...lines, "Rita Alves;12345678909;"].join("\n"));
+    await new Promise((resolve) => setImmediate(resolve));
+    await create({ name: "Rita Alves", cpfCnpj: "12345678909" });
+    expect((await coming).result).toContain("3.000 pessoas incluídas, 1 já estava no cadastro");
+    expect(await list({ filter: { main: "12345678909" } })).toHaveLength(1);
+
+    const group = loja.as("loja.admin").records(UserGroupSchema);
+    const { id: groupId } = group.create({
+      name: "Balcão",
+      permissions: { "cadastros.pessoa.consulta": {}, "cadastros.pessoa.cria": {} },
+    });
+    const member = { orgId: "loja", groupId, status: "USER_STATUS_ACTIVE" } as const;
+    const user = { name: "Bia", email: "bia@x.example", username: "bia", defaultOrgId: "loja", orgs: { loja: member } };
+    loja.system.users.create(user, "bia");
+    const fileString = "Nome;CPF;Limite de crédito\nRita Alves;12345678909;7000\nCaio;52998224725;";
+    const answer = await loja.call<ImportResponseJson>(loja.as("bia"), "POST", "/pessoas/import", { fileString });
+    expect(answer).toMatchObject({ createdCount: 1, updatedCount: 0, failedCount: 1 });
+    expect(answer.validationErrors![0]).toContain("não tem permissão para alterar");
+  });
 
   it("brings in the right lines, names the wrong ones, and makes no doubles the second time", async () => {
     const first = await importFile(file, { cliente: true });

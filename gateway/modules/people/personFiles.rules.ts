@@ -19,7 +19,9 @@ import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
 import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
+import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { whileRunning } from "../../core/starting.ts";
 import { customFieldsOf } from "../customFields/shared/customFields.ts";
 import { demandSellerLimits, isDocument, settlePerson } from "./person.rules.ts";
 
@@ -44,10 +46,6 @@ class Known {
   /** People of whom no more is known than the name, and perhaps where they live. */
   private readonly byName = new Map<string, string[]>();
 
-  constructor(people: readonly PersonJson[]) {
-    for (const person of people) this.add(person);
-  }
-
   /** A document stands for itself. Without one, people of the same name differ by code, phone or e-mail. */
   private static keys({ cpfCnpj, codigo, name = "", contacts }: PersonJson): string[] {
     const { phone, email } = contacts?.[0] ?? {};
@@ -59,10 +57,21 @@ class Known {
     const id = person.id!;
     this.people.set(id, person);
     const keys = Known.keys(person);
-    for (const key of keys) if (!this.byKey.has(key)) this.byKey.set(key, id);
+    for (const key of keys) if (!this.under(key)) this.byKey.set(key, id);
     if (keys.length) return;
     const name = plain(person.name ?? "");
-    this.byName.set(name, [...(this.byName.get(name) ?? []), id]);
+    this.byName.set(name, [...new Set([...(this.byName.get(name) ?? []), id])]);
+  }
+
+  forget(id: string): void {
+    this.people.delete(id);
+  }
+
+  /** Somebody was registered or changed. */
+  follow(person: PersonJson): void {
+    const before = this.people.get(person.id!);
+    if (before) this.replace(before, person);
+    else this.add(person);
   }
 
   replace(before: PersonJson, after: PersonJson): void {
@@ -97,7 +106,7 @@ class Known {
   /** The one that has all marks of the line, else one that contradicts none. */
   private findByName(person: PersonJson): PersonJson | undefined {
     const marks = marksOf(person);
-    const others = (this.byName.get(plain(person.name ?? "")) ?? []).map((id) => this.people.get(id)!);
+    const others = (this.byName.get(plain(person.name ?? "")) ?? []).flatMap((id) => this.people.get(id) ?? []);
     const matching = (isMatch: (mark: string, own: string) => boolean) =>
       others.find((other) => marksOf(other).every((own, index) => !marks[index] || isMatch(marks[index], own)));
     return matching((mark, own) => mark === own) ?? matching((mark, own) => !own || mark === own);
@@ -170,11 +179,23 @@ function resolver(context: Context, people: readonly PersonJson[]) {
   };
 }
 
+/** What the files that are coming in just now know of the register. */
+const reading = whileRunning(new Map<string, Known>());
+
+/** While thousands of lines come in, others go on registering people. */
+followRecords((store, { typeName }, { org, id }) => {
+  const known = typeName === PersonSchema.typeName ? reading.get(org) : undefined;
+  const person = known && store.get(typeName, org, id);
+  if (person && !person.deletedAt) known.follow(person.data as PersonJson);
+  else known?.forget(id);
+});
+
 /** Everybody, read while others get their turn. */
-async function readPeople(context: Context): Promise<PersonJson[]> {
+async function readPeople(context: Context, known: Known): Promise<PersonJson[]> {
   const people: PersonJson[] = [];
   for (const person of context.records(PersonSchema).iterate()) {
     people.push(person);
+    known.add(person);
     if (people.length % 1000 === 0) await breath();
   }
   return people;
@@ -188,9 +209,11 @@ async function importPeople(
   const given = persons.map((person, index) => ({ line: index + 1, record: structuredClone(person), problems: [] }));
   const lines = [...given, ...(fileString ? readTable(fileString, columnsOf(context)) : [])];
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
-  const people = await readPeople(context);
-  const known = new Known(people);
+  const known = new Known();
+  reading.set(context.orgId, known);
+  const people = await readPeople(context, known);
   const resolve = resolver(context, people);
+  const mayChange = context.can("cadastros.pessoa.altera");
   const roles = [...(cliente ? ["customer"] : []), ...(fornecedor ? ["vendor"] : [])];
 
   const { created, updated, unchanged, refused } = await takeManyLines(
@@ -217,6 +240,10 @@ async function importPeople(
       }
       const next = completed(stored, brought);
       if (JSON.stringify(next) === JSON.stringify(stored)) return "unchanged";
+      if (!mayChange) {
+        problems.push(`${stored.name} já está no cadastro, e você não tem permissão para alterar pessoas`);
+        return undefined;
+      }
       demandSellerLimits(context, next, stored);
       known.replace(found!, records.update(stored.id!, settlePerson(context, next, stored)));
       return "updated";
@@ -241,7 +268,7 @@ async function importPeople(
 }
 
 rule(PersonService.method.import, async (request, context) =>
-  oneByOne(context, "people", () => importPeople(context, request)),
+  oneByOne(context, "people", () => importPeople(context, request).finally(() => reading.delete(context.orgId))),
 );
 
 const metadataColumns: TableColumn<PersonJson>[] = [

@@ -1,0 +1,91 @@
+/** A tag that gets another name keeps its records: they hold its text, and would be in no list of the new one. */
+import type { DescMessage } from "@bufbuild/protobuf";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
+import { TagSchema, TagService } from "#schema/tag/tag_pb.js";
+import type { Context } from "../../core/context.ts";
+import { fold } from "../../core/filter.ts";
+import { inPieces } from "../../core/pieces.ts";
+import { rule } from "../../core/rules.ts";
+
+type Tag = string | { value?: string; color?: string };
+const textOf = (tag: Tag): string => (typeof tag === "string" ? tag : (tag.value ?? ""));
+
+const bearers: Readonly<Record<string, readonly DescMessage[]>> = {
+  PERSON: [PersonSchema],
+  PEDIDO: [PedidoSchema],
+  PRODUTO: [ProdutoSchema, CategoriaSchema],
+  DEAL: [MessageSchema],
+  CASE: [CaseSchema],
+  PRODUCTION_ORDER: [ProductionOrderSchema],
+};
+
+interface Renaming {
+  kind: string;
+  place: number;
+  before: string;
+  name: string;
+}
+
+const rename = inPieces(
+  "tagNames",
+  "Troca de nome de uma tag",
+  (context, { kind, place, before, name }: Renaming) =>
+    (id) => {
+      const records = context.records(bearers[kind]![place]!);
+      const record = records.find(id) as { tags?: Tag[] } | undefined;
+      if (!record?.tags?.some((tag) => fold(textOf(tag)) === fold(before))) return;
+      const tags = record.tags.map((tag) => {
+        if (fold(textOf(tag)) !== fold(before)) return tag;
+        return typeof tag === "string" ? name : { ...tag, value: name };
+      });
+      // Two tags may have become one.
+      const once = [...new Map(tags.map((tag) => [fold(textOf(tag)), tag])).values()];
+      records.update(id, { ...record, tags: once }, { version: false });
+    },
+);
+
+/** Whom a segment finds by the tag it finds on. */
+function renameInSegments(context: Context, before: string, name: string): void {
+  const segments = context.records(SegmentSchema);
+  for (const segment of segments.list()) {
+    const criteria = segment.criteria?.map((criterion) =>
+      (criterion.module || "person") === "person" && criterion.field === "tags[*].value"
+        ? {
+            ...criterion,
+            value: criterion.value
+              ?.split(",")
+              .map((value) => (fold(value.trim()) === fold(before) ? name : value))
+              .join(","),
+          }
+        : criterion,
+    );
+    if (JSON.stringify(criteria) !== JSON.stringify(segment.criteria))
+      segments.update(segment.id!, { ...segment, criteria }, { version: false });
+  }
+}
+
+rule(TagService.method.update, async (request, context, generic) => {
+  const { name: before = "", type: kind = "" } = context.records(TagSchema).get(request.id || request.tag?.id || "");
+  const { answer, rest } = context.transaction(() => {
+    const answer = generic(request);
+    const name = answer.tag?.name ?? "";
+    if (!name || name === before) return { answer, rest: [] };
+    if (kind === "PERSON") renameInSegments(context, before, name);
+    const rest = (bearers[kind] ?? []).map((record, place) => {
+      const at = record.fields.find(({ jsonName }) => jsonName === "tags")!.message ? "tags[*].value" : "tags";
+      const found = context.records(record).iterate({ conditions: [{ fieldName: at, value: before }] });
+      const ids = Array.from(found as Iterable<{ id?: string }>, ({ id = "" }) => id);
+      return rename(context, ids, { kind, place, before, name });
+    });
+    return { answer, rest };
+  });
+  await Promise.all(rest);
+  return answer;
+});
