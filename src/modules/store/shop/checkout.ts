@@ -163,7 +163,8 @@ export function useCheckout(service = new StoreCheckoutService()) {
     data.value = { ...answer, offlineConfirmation: answer.offlineConfirmation ?? before?.offlineConfirmation };
     if (isOver(next)) awaitingConfirmation.value = false;
     if (next?.situacao === "FECHADO" || data.value.offlineConfirmation) forgetCart();
-    if (next?.id && next.id !== routeId.value) moveTo(next.id);
+    // Whoever has left the page is not called back by a late answer.
+    if (next?.id && routeId.value && next.id !== routeId.value) moveTo(next.id);
     report(answer, routeId.value);
     const isNew =
       !before ||
