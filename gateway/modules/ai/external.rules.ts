@@ -104,7 +104,16 @@ function admitTool(
   return { context, grant };
 }
 
-async function callTool(store: Store, token: string, name: string, args: Record<string, string>): Promise<string> {
+/** An application that hears no answer asks again, under the number that its request had. */
+const AGAIN = 10 * 60_000;
+
+async function callTool(
+  store: Store,
+  token: string,
+  name: string,
+  args: Record<string, string>,
+  requestId: Json,
+): Promise<string> {
   const tool = toolNamed(name);
   if (!tool) {
     enter(store, token);
@@ -120,7 +129,9 @@ async function callTool(store: Store, token: string, name: string, args: Record<
   }
   const { verb, path: target, body } = await tool.propose(context, args);
   admitTool(store, token, tool);
-  return tool.done(await callAsUser(context, verb, target, body, `mcp-${newId()}`)).text;
+  const key = digest(JSON.stringify([grant.id, requestId, name, args, Math.floor(Date.now() / AGAIN)]));
+  return tool.done(await callAsUser(context, verb, target, body, requestId === null ? `mcp-${newId()}` : `mcp-${key}`))
+    .text;
 }
 
 /** Applications send what they like: all that a tool is asked with is a text. */
@@ -181,7 +192,7 @@ path(
         content: [
           {
             type: "text",
-            text: await callTool(context.store, access, textOf(params.name), argumentsOf(params.arguments)),
+            text: await callTool(context.store, access, textOf(params.name), argumentsOf(params.arguments), id),
           },
         ],
       });

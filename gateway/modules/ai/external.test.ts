@@ -59,3 +59,21 @@ it("lets an application see what it was allowed, until that is taken back", asyn
   run.mockRestore();
   expect(await use("busca_produto", "café")).toContain("revogado");
 });
+
+it("makes one quote of a request whose answer an application did not hear", async () => {
+  const { accessToken: token } = await shop.call<{ accessToken: string }>(ana, "POST", "/oauth2/grants", {
+    clientName: "Planilha",
+    scopes: ["sales:write"],
+  });
+  const ask = (id: number) =>
+    shop.call<Reply>(new AnyContext(shop.store), "POST", "/public/mcp", {
+      jsonrpc: "2.0",
+      id,
+      method: "tools/call",
+      params: { name: "cria_orcamento", arguments: { cliente: "Padaria Aurora", itens: "1,5 kg café" } },
+      token,
+    });
+  const text = async (id: number) => (await ask(id)).result!.content![0].text;
+  const [first, again, other] = [await text(7), await text(7), await text(8)];
+  expect([first.includes("R$ 51,75"), again === first, other === first]).toEqual([true, true, false]);
+});

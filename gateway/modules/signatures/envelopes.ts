@@ -26,8 +26,10 @@ export const shownSigner = ({ name, role, signedAt, cpf }: SignerJson): SignerVi
   cpf: masked(cpf),
 });
 
-export function cancelEnvelopesOf(context: Context, recordId: string, reason: string): void {
-  for (const envelope of envelopes(context).list({ match: { recordId } }))
-    if (isOpen(envelope))
-      envelopes(context).update(envelope.id!, { ...envelope, status: "ENVELOPE_STATUS_CANCELED", reason });
+/** Takes back what of a record still waits for signatures; answers whether there was any. */
+export function cancelEnvelopesOf(context: Context, recordId: string, reason: string): boolean {
+  const open = envelopes(context).list({ match: { recordId } }).filter(isOpen);
+  for (const envelope of open)
+    envelopes(context).update(envelope.id!, { ...envelope, status: "ENVELOPE_STATUS_CANCELED", reason });
+  return open.length > 0;
 }

@@ -123,6 +123,23 @@ it("sends each document apart, and freezes it as it was sent until all have sign
   ]);
 });
 
+it("takes back what waits for signatures once its sale is another one, cancelled or deleted", async () => {
+  const statusAfter = async (step: (id: string) => Promise<unknown>) => {
+    const { id = "" } = await order();
+    const [{ envelopeId = "" } = {}] = await send([
+      { module: "ORIGIN_MODULE_ORDER", recordId: id, signers: [signer("muda@x.example")] },
+    ]);
+    await step(id);
+    const opened = await outcome(get(`/public/esign/${tokenOf("muda@x.example")}`, visitor));
+    return [(await get<{ envelope: EnvelopeJson }>(`/esign/${envelopeId}`)).envelope.status, opened];
+  };
+  const gone = ["ENVELOPE_STATUS_CANCELED", expect.stringContaining("foi cancelado por quem o enviou")];
+  const service = { servicoId: "cafe", quantidade: 1 };
+  expect(await statusAfter((id) => post(`/pedidos/${id}/servicos`, { serviceId: "novo", service }))).toEqual(gone);
+  expect(await statusAfter((id) => post(`/pedidos/${id}/cancel`, { reason: "Desistiu" }))).toEqual(gone);
+  expect(await statusAfter((id) => shop.call(ana, "DELETE", `/pedidos/${id}`))).toEqual(gone);
+});
+
 it("leaves nothing to whoever got the link by mistake, once the address was corrected", async () => {
   const [{ envelopeId = "" } = {}] = await send([
     { module: "ORIGIN_MODULE_ORDER", recordId: (await order()).id, signers: [signer("engano@x.example")] },

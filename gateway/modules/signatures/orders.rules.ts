@@ -1,0 +1,49 @@
+/** Nobody signs a sale as it no longer is: changed, cancelled or deleted, it takes back what still waits for signatures. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { RdoSchema } from "#schema/rdo/rdo_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
+import { Context } from "../../core/context.ts";
+import { followRecords } from "../../core/records.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { withEvent } from "../orders/shared/orders.ts";
+import { cancelEnvelopesOf } from "./envelopes.ts";
+
+/** What a customer agrees to. How he pays, and what a payment takes off, is settled apart. */
+const agreed = ({ pessoa, produtos = [], servicos = [], valorFrete, acrescimoValor }: PedidoJson): string =>
+  JSON.stringify([
+    pessoa?.id || pessoa?.nome || "",
+    [...produtos, ...servicos].map((line) => [
+      line.id,
+      "produtoId" in line ? line.produtoId : "",
+      Number(line.quantidade ?? 0),
+      toCents(line.valorUnitario),
+      toCents(line.descontoValor),
+    ]),
+    toCents(valorFrete),
+    toCents(acrescimoValor),
+  ]);
+
+joinSales("signatures", {
+  complete: (context, order, before) => {
+    if (!before) return order;
+    const reason =
+      order.situacao === "CANCELADO" && before.situacao !== "CANCELADO"
+        ? "O documento foi cancelado"
+        : agreed(order) === agreed(before)
+          ? ""
+          : "O documento mudou depois de ser enviado";
+    if (!reason || !cancelEnvelopesOf(context, order.id!, reason)) return order;
+    return withEvent(
+      context,
+      order,
+      "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
+      `O pedido de assinatura não vale mais: ${reason.toLowerCase()}`,
+    );
+  },
+});
+
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (action === "DELETE" && (typeName === PedidoSchema.typeName || typeName === RdoSchema.typeName))
+    cancelEnvelopesOf(new Context(store, { orgId: org }), id, "O documento foi excluído");
+});
