@@ -33,7 +33,13 @@ export interface Agreement {
   person: PersonJson;
 }
 
-const isActive = ({ status }: PersonJson) => status !== "PERSON_STATUS_INACTIVE";
+export const isActive = ({ status }: PersonJson): boolean => status !== "PERSON_STATUS_INACTIVE";
+
+/** Whether the company still sells it. */
+export function isSold(context: Context, serviceId = ""): boolean {
+  const service = context.records(ServicoSchema).find(serviceId);
+  return Boolean(service) && service!.situacao !== "INATIVO";
+}
 
 export const agreements = (context: Context): Agreement[] =>
   context
@@ -165,16 +171,16 @@ export const servicesOf = (context: Context, partnershipId: string) =>
   context
     .records(PartnershipServiceSchema)
     .list({ match: { partnershipId }, orderBy: [{ fieldName: "serviceName" }] })
-    .filter(({ inactive, serviceId = "" }) => {
-      const service = inactive ? undefined : context.records(ServicoSchema).find(serviceId);
-      return service && service.situacao !== "INATIVO";
-    });
+    .filter(({ inactive, serviceId }) => !inactive && isSold(context, serviceId));
 
 export const professionalsOf = (context: Context, partnershipId: string): PartnershipProfessionalJson[] =>
   context
     .records(PartnershipProfessionalSchema)
     .list({ match: { partnershipId }, orderBy: [{ fieldName: "personName" }] })
-    .filter(({ inactive }) => !inactive);
+    .filter(({ inactive, personId = "" }) => {
+      const person = inactive ? undefined : context.records(PersonSchema).find(personId);
+      return person && isActive(person);
+    });
 
 function professionalView(
   context: Context,

@@ -21,6 +21,7 @@ import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
 import { openHours } from "../agenda/shared/hours.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { isSold } from "./agreements.ts";
 import { bookable, zoneOf } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
 
@@ -38,7 +39,9 @@ export const bookingOptions = (context: Context): BookingOptionJson[] =>
   bookable(context).flatMap(({ id: resourceId, name, personId: professional = "" }): BookingOptionJson[] => {
     const { performedServices = [] } = context.records(PersonSchema).find(professional) ?? {};
     return performedServices.length
-      ? performedServices.map((service) => ({ resourceId, serviceId: service.id, name: `${service.name} · ${name}` }))
+      ? performedServices
+          .filter(({ id }) => isSold(context, id))
+          .map((service) => ({ resourceId, serviceId: service.id, name: `${service.name} · ${name}` }))
       : [{ resourceId, serviceId: "", name: `Atendimento com ${name}` }];
   });
 

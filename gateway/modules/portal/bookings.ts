@@ -9,7 +9,7 @@ import { USUAL_ZONE } from "../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { freeTimes } from "../agenda/shared/bookings.ts";
-import { professionalsOf, shownAgreements } from "./agreements.ts";
+import { isActive, professionalsOf, shownAgreements } from "./agreements.ts";
 
 export const zoneOf = (context: Context, scheduleId = ""): string =>
   context.records(ScheduleSchema).find(scheduleId)?.config?.timezone || USUAL_ZONE;
@@ -19,10 +19,10 @@ export const bookable = (context: Context): ResourceJson[] =>
   context
     .records(ResourceSchema)
     .list({ match: { type: "RESOURCE_TYPE_PROFESSIONAL" }, orderBy: [{ fieldName: "name" }] })
-    .filter(
-      ({ inactive, scheduleId, personId }) =>
-        !inactive && scheduleId && personId && context.records(PersonSchema).find(personId)?.showInPortal,
-    );
+    .filter(({ inactive, scheduleId, personId }) => {
+      const person = !inactive && scheduleId && personId ? context.records(PersonSchema).find(personId) : undefined;
+      return person?.showInPortal && isActive(person);
+    });
 
 function findBookable(context: Context, id = ""): ResourceJson {
   const resource = id ? context.records(ResourceSchema).find(id) : undefined;
