@@ -168,7 +168,7 @@ path(
     const guide = guides(context).get(data.id);
     const file = await makeReportFile(context, {
       report: findReport(context, { modulo: PRINT }),
-      data: printed(guide),
+      data: printed(shownGuide(context, guide)),
       format: "REPORT_FORMAT_PDF",
       name: `gnre-${guide.ufFavorecida}-${guide.nossoNumero}`,
     });

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import {
   ConfigUfSchema,
   type ConfigUfResponseJson,
@@ -9,7 +9,9 @@ import {
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { Content } from "../../core/content.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { tellFollowers } from "../nfe/shared/orders.ts";
 import { settleGuides } from "./guides.ts";
 import { keyFor, makeCarriers } from "./testing.ts";
 
@@ -124,6 +126,33 @@ it("pays for no cancelled note, and on no day that has passed", async () => {
   });
   const { gnre } = await ask("POST", `/gnre/${kept!.gnre!.id}/emitir`);
   expect(Date.now() - Date.parse(gnre.dataPagamento!)).toBeLessThan(86_400_000);
+});
+
+it("is issued anew for today once its day is over, and tells whoever pays that its note was cancelled", async () => {
+  const id = note("RS");
+  const { gnre } = await guideOf(id);
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-29T15:00:00Z") });
+  const emit = async () => (await ask("POST", `/gnre/${gnre!.id}/emitir`)).gnre;
+  await ask("PUT", "/gnre", {
+    id: gnre!.id,
+    gnre: { dataPagamento: "2026-12-29T03:00:00Z" },
+    updateMask: { paths: ["dataPagamento"] },
+  });
+  const first = await emit();
+  expect((await emit()).codigoBarras).toBe(first.codigoBarras);
+  vi.setSystemTime(new Date("2026-12-30T15:00:00Z"));
+  const second = await emit();
+  expect([second.dataPagamento!.slice(0, 10), second.situacao]).toEqual(["2026-12-30", "SITUACAO_EMITIDA"]);
+  expect(second.codigoBarras).not.toBe(first.codigoBarras);
+  vi.useRealTimers();
+
+  const context = companies.as("frota.admin");
+  const cancelled = context
+    .records(NfeSchema)
+    .update(id, { ...context.records(NfeSchema).get(id), situacao: "CANCELADA" });
+  for (let i = 0; i < 2; i++) tellFollowers(context, cancelled);
+  const told = inboxOf(context, "frota.admin").filter(({ title }) => title?.includes("não pague a guia de RS"));
+  expect(told).toHaveLength(1);
 });
 
 it("learns after a day, or a refusal, what a state has begun to ask for", async () => {

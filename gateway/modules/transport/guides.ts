@@ -2,18 +2,21 @@
 import { GnreSchema, type GnreJson, type ItemJson, type ValorJson } from "#schema/gnre/gnre_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { toDayText } from "../../../src/core/format/dates.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { formatDocument, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
-import { FUND_VALUE, openGuide, TAX_VALUE } from "../../../src/modules/transport/shared/guideFields.ts";
+import { FUND_VALUE, lapsedGuide, openGuide, TAX_VALUE } from "../../../src/modules/transport/shared/guideFields.ts";
 import type { Context } from "../../core/context.ts";
 import { defineDispatch } from "../../core/dispatch.ts";
 import { invalid } from "../../core/errors.ts";
 import { makeLink } from "../../core/access/links.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { newId, type Records } from "../../core/records.ts";
 import { writeXml, type XmlObject } from "../../core/xml.ts";
 import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
+import { followNotes } from "../nfe/shared/orders.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { gnrePortal, ESTIMATE, judgeGuide, PROCESSING, type PortalAnswer, type PortalRequest } from "./gnrePortal.ts";
 import { demandNone } from "./ladingEmission.ts";
@@ -239,7 +242,6 @@ export const GUIDE_LINK = "gnre";
 const pdfAddress = (context: Context, id: string) =>
   publicAddress(`/api/public/guias/${makeLink(context, GUIDE_LINK, { id }, { days: 365, same: id })}`);
 
-/** A note that was cancelled since owes nothing. */
 /** As people read it: a guide whose notes were cancelled no longer asks to be paid. */
 export function shownGuide(context: Context, guide: GnreJson): GnreJson {
   const notes = (guide.nfeIds ?? []).map((id) => context.records(NfeSchema).find(id));
@@ -247,6 +249,31 @@ export function shownGuide(context: Context, guide: GnreJson): GnreJson {
     ? { ...guide, notaCancelada: true, linhaDigitavel: "", codigoBarras: "", pdfLink: "" }
     : guide;
 }
+
+const cancelled = defineEvent({
+  key: "fiscal.gnre.nota_cancelada",
+  name: "Guia GNRE de nota cancelada",
+  description: "A nota de uma guia já emitida foi cancelada: não há imposto a pagar por ela",
+  group: "fiscal",
+  permission: "fiscal.gnre.consulta",
+});
+
+/** Whoever pays the guides hears that one of them is not to be paid, or to be claimed back. */
+followNotes((context, { id = "", numero, situacao }) => {
+  if (situacao !== "CANCELADA") return;
+  const match = { situacao: "SITUACAO_EMITIDA" } as const;
+  const conditions = [{ fieldName: "nfeIds", operator: "EQUALS" as const, value: id }];
+  for (const guide of guides(context).list({ match, conditions })) {
+    if (guide.notaCancelada || !shownGuide(context, guide).notaCancelada) continue;
+    keepGuide(context, { ...guide, notaCancelada: true });
+    notify(context, {
+      event: cancelled,
+      title: `A NF-e ${numero} foi cancelada: não pague a guia de ${guide.ufFavorecida}`,
+      body: `São ${formataDinheiro(guide.valorTotal)}. Se a guia já foi paga, peça a restituição ao estado.`,
+      actionUrl: `/gnre?id=${guide.id}`,
+    });
+  }
+});
 
 function demandNotes(context: Context, { nfeIds = [] }: GnreJson): void {
   const wrong = nfeIds.map((id) => context.records(NfeSchema).find(id)).find((note) => note?.situacao !== "AUTORIZADA");
@@ -265,7 +292,8 @@ const payable = (guide: GnreJson): GnreJson =>
 
 function start(context: Context, id: string): GnreJson {
   const stored = guides(context).get(id);
-  if (!openGuide(stored.situacao)) return stored;
+  const isLapsed = lapsedGuide(stored);
+  if (!openGuide(stored.situacao) && !isLapsed) return stored;
   demandNotes(context, stored);
   const guide = payable(completed(stored));
   demandNone(faultsOf(guide));
@@ -274,7 +302,9 @@ function start(context: Context, id: string): GnreJson {
     ...guide,
     ambiente: 2,
     envio: (guide.envio ?? 0) + 1,
-    identificadorGuia: guide.identificadorGuia || String(Date.now()).slice(-10),
+    identificadorGuia: (!isLapsed && guide.identificadorGuia) || String(Date.now()).slice(-10),
+    // Banks no longer take those of a day that is over.
+    ...(isLapsed && { linhaDigitavel: "", codigoBarras: "", nossoNumero: "", pdfLink: "" }),
     situacao: "SITUACAO_PROCESSANDO",
     situacaoProcessamento: `${PROCESSING.code} ${PROCESSING.text}`,
     tempoEstimadoProc: ESTIMATE,

@@ -2,12 +2,14 @@
 import { MdfeSchema, type MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import { MdfeService, type EnviaEmailWhatsappRequestJson, type ListMdfeRequestJson } from "#schema/mdfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
+import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { MailFile } from "../../core/outbox.ts";
@@ -82,11 +84,15 @@ function make(context: Context, draft: MdfeJson = {}): MdfeJson {
   const { id: _, ...own } = keepReadOnly(MdfeSchema, draft as JsonObject, undefined) as MdfeJson;
   return manifests(context).create(completed(context, { ...own, serie: Number(own.serie) || 1, situacao: "DIGITADO" }));
 }
-const change = (context: Context, id: string, mdfe: MdfeJson, mask?: Parameters<typeof changed>[3]): MdfeJson =>
+/** Pages send the whole manifest: what a colleague has added to it since, such as a note of the load, stays. */
+const change = (context: Context, id: string, mdfe: MdfeJson, mask?: FieldMaskJson): MdfeJson =>
   context.transaction(() => {
     const stored = manifests(context).get(id);
     demandOpen(stored);
-    return keepManifest(context, completed(context, { ...changed(MdfeSchema, stored, mdfe, mask), id }));
+    // These follow from the notes of both.
+    const summed = mdfe.calculaTotalBaseadoNotas ? ["valorCarga", "pesoBrutoTotal"] : [];
+    const sent = besideColleagues(context, MdfeSchema, stored, mdfe, mask ?? wholeRecord(MdfeSchema), summed);
+    return keepManifest(context, completed(context, { ...changed(MdfeSchema, stored, sent, mask), id }));
   });
 
 rule(method.create, ({ mdfe }, context) => {

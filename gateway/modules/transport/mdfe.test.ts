@@ -114,6 +114,22 @@ describe("a manifest", () => {
     expect((await sent({ id: clone.id })).mdfe).toMatchObject({ situacao: "AUTORIZADO", numero: rejected.numero });
   });
 
+  it("leaves with the note that a colleague has added since its page was opened", async () => {
+    const page = await made("COL1A23", {
+      descarregamentos: [{ uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308", nfes: [{ chave: first }] }],
+    });
+    const [place] = page.descarregamentos!;
+    const rui = companies.system.users.create({ ...companies.system.users.get("frota.admin"), name: "Rui" }, "rui");
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    await companies.call(companies.as(rui.id!, "frota"), "PUT", "/mdfe", {
+      id: page.id,
+      mdfe: { ...page, descarregamentos: [{ ...place, nfes: [...place.nfes!, { chave: second }] }] },
+    });
+    const { mdfe } = await sent({ ...page, infAdicionalFisco: "Carga seca" });
+    expect(mdfe).toMatchObject({ situacao: "AUTORIZADO", valorCarga: 1640, infAdicionalFisco: "Carga seca" });
+    expect(mdfe.descarregamentos![0]!.nfes!.map(({ chave }) => chave)).toEqual([first, second]);
+  });
+
   it("leaves with no cancelled document", async () => {
     const chave = keyFor("55", 9);
     companies

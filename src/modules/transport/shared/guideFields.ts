@@ -1,4 +1,5 @@
 import type { GnreJson } from "#schema/gnre/gnre_pb.js";
+import { dayOf, today } from "../../../core/money/days.ts";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 
 export const guideStates = [
@@ -11,6 +12,10 @@ export const guideStates = [
 /** Not taken by the portal: it may still change. */
 export const openGuide = (situacao?: string | null): boolean =>
   !situacao || !["SITUACAO_PROCESSANDO", "SITUACAO_EMITIDA"].includes(situacao);
+
+/** Issued for a day that is over: banks take it no more. Whoever has not paid it issues it anew. */
+export const lapsedGuide = ({ situacao, dataPagamento, notaCancelada }: GnreJson): boolean =>
+  situacao === "SITUACAO_EMITIDA" && !notaCancelada && Boolean(dataPagamento) && dayOf(dataPagamento!) < today();
 
 /** The tax itself; "12" is the share of the fund against poverty. */
 export const TAX_VALUE = "11";
