@@ -20,7 +20,7 @@ import { ownRequest } from "../orders/shared/documents.ts";
 import { ownDocument, personId } from "../portal/shared/own.ts";
 import { readPicture } from "../portal/shared/pictures.ts";
 import { orderView } from "../portal/shared/views.ts";
-import { createReport, demandDraft, finished, reports, settled } from "./reports.ts";
+import { createReport, demandDraft, demandUnsent, finished, reports, settled } from "./reports.ts";
 
 const asked = defineEvent({
   key: "portal.os.pedida",
@@ -126,10 +126,11 @@ function ownReport(context: Context, id: string | undefined): RdoJson {
   return rdo;
 }
 
-function demandOwnDraft(rdo: RdoJson): void {
+function demandOwnDraft(context: Context, rdo: RdoJson): void {
   if (!isOfCustomer(rdo))
     throw new Refusal(403, "OF_COMPANY", `O relatório ${rdo.codigo} é da equipe da empresa, e só ela pode alterá-lo.`);
   demandDraft(rdo);
+  demandUnsent(context, rdo);
 }
 
 function written(
@@ -178,7 +179,7 @@ rule(PortalService.method.createDailyReport, ({ id, ...given }, context) => ({
 rule(PortalService.method.updateDailyReport, ({ id, ...given }, context) =>
   context.transaction(() => {
     const stored = ownReport(context, id);
-    demandOwnDraft(stored);
+    demandOwnDraft(context, stored);
     if (!given.dataExecucao) throw invalid("Informe a data do serviço.", "dataExecucao");
     return {
       report: reportView(
@@ -194,7 +195,7 @@ rule(PortalService.method.finalizeDailyReport, ({ id }, context) =>
     const stored = ownReport(context, id);
     // A second click, or one whose answer was lost, finds it done.
     if (stored.status === "RDO_STATUS_FINALIZADO") return { report: reportView(context, stored) };
-    demandOwnDraft(stored);
+    demandOwnDraft(context, stored);
     if (!stored.equipe?.length) throw invalid("Adicione quem trabalhou no dia antes de finalizar.", "equipe");
     return { report: reportView(context, reports(context).update(id!, finished(context, stored))) };
   }),
@@ -204,7 +205,7 @@ const MOST_PHOTOS = 60;
 
 rule(PortalService.method.uploadDailyReportPhoto, ({ id = "", file, fileName }, context) => {
   const stored = ownReport(context, id);
-  demandOwnDraft(stored);
+  demandOwnDraft(context, stored);
   if (filesOf(context, id).length >= MOST_PHOTOS) throw invalid(`Um relatório tem até ${MOST_PHOTOS} fotos.`, "file");
   addOwnerFiles(context, { resource: "rdo", id, pathTable: "rdo" }, [readPicture(file, fileName)]);
   return { report: reportView(context, stored) };

@@ -10,7 +10,7 @@ import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { postings } from "./postings.ts";
 import { suggestHours } from "./overtime.ts";
-import { createReport, demandDraft, demandFree, finished, reports, settled, shower } from "./reports.ts";
+import { createReport, demandDraft, demandFree, demandUnsent, finished, reports, settled, shower } from "./reports.ts";
 
 const { method } = RdoService;
 
@@ -68,6 +68,7 @@ function withColleagues(context: Context, stored: RdoJson, sent: RdoJson, next: 
 
 rule(method.update, ({ id = "", rdo = {}, updateMask }, context) =>
   change(context, id || rdo.id || "", demandDraft, (stored) => {
+    demandUnsent(context, stored);
     const next = settled(withColleagues(context, stored, rdo, changed(RdoSchema, stored, rdo, updateMask)));
     if (!next.dataExecucao) throw invalid("Informe a data do serviço.", "rdo.dataExecucao");
     return { ...next, pedidoId: stored.pedidoId, codigo: next.codigo || stored.codigo };
@@ -76,13 +77,18 @@ rule(method.update, ({ id = "", rdo = {}, updateMask }, context) =>
 
 rule(method.delete, ({ id = "", hard }, context) => {
   context.transaction(() => {
-    demandDraft(reports(context).get(id));
+    const stored = reports(context).get(id);
+    demandDraft(stored);
+    demandUnsent(context, stored);
     reports(context).delete(id, hard);
   });
   return {};
 });
 
-lockFiles("rdo", (context, id) => demandDraft(reports(context).get(id)));
+lockFiles("rdo", (context, id) => {
+  demandDraft(reports(context).get(id));
+  demandUnsent(context, reports(context).get(id));
+});
 
 rule(method.finaliza, ({ id = "" }, context) =>
   // A second click, or one whose answer was lost, finds it done.
@@ -92,7 +98,10 @@ rule(method.finaliza, ({ id = "" }, context) =>
 );
 
 rule(method.reabre, ({ id = "" }, context) =>
-  change(context, id, demandFree, ({ finalizadoEm: _, ...rdo }) => ({ ...rdo, status: "RDO_STATUS_RASCUNHO" })),
+  change(context, id, demandFree, ({ finalizadoEm: _, ...rdo }) => {
+    demandUnsent(context, rdo);
+    return { ...rdo, status: "RDO_STATUS_RASCUNHO" };
+  }),
 );
 
 rule(method.sugereHoras, ({ equipe = [] }) => ({ itens: suggestHours(equipe) }));

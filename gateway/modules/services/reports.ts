@@ -6,6 +6,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { isBeingSigned } from "../signatures/shared/signing.ts";
 
 export const reports = (context: Context) => context.records(RdoSchema);
 
@@ -34,6 +35,14 @@ export function demandFree({ codigo, status, lancamentoId }: RdoJson): void {
   if (lancamentoId)
     throw refusal(
       `As horas do relatório ${codigo} estão lançadas na ordem de serviço. Desfaça o lançamento antes de alterar.`,
+    );
+}
+
+/** What people sign is what stands there afterwards. */
+export function demandUnsent(context: Context, { id, codigo }: RdoJson): void {
+  if (isBeingSigned(context, id))
+    throw refusal(
+      `O relatório ${codigo} foi enviado para assinatura. Cancele o envio em Assinaturas para mudar o relatório.`,
     );
 }
 

@@ -6,6 +6,7 @@ import {
   type LegalDocumentJson,
 } from "#schema/legaldocs/documents_pb.js";
 import { LegalTextService, type LegalBlockJson, type NoteSeverityJson } from "#schema/legaldocs/text_pb.js";
+import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -14,7 +15,7 @@ import { askAi } from "../ai/shared/askAi.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
 import { blocksOf, linesAsPieces, piecesOf } from "./importedText.ts";
 import { arrangeText, asBlocks, draftText, reviewText, suggestText, summarizeText } from "./legalAi.ts";
-import { asHtml, formats, groupsOf, linesOf, plain, resolve, valuesFor } from "./texts.ts";
+import { asHtml, dataOf, formats, groupsOf, linesOf, namedIn, plain, resolve } from "./texts.ts";
 
 const documents = (context: Context) => context.records(LegalDocumentSchema);
 const method = LegalDocumentService.method;
@@ -84,7 +85,18 @@ const inStatus = (
   more: LegalDocumentJson = {},
 ) => documents(context).update(stored.id!, { ...stored, ...more, status });
 
-rule(method.approve, ({ id = "" }, context) =>
+/** What is agreed on by approving. */
+const termsOf = ({ blocks, source, values, parties, value, startDate, endDate }: LegalDocumentJson) => ({
+  blocks,
+  source,
+  values,
+  parties,
+  value,
+  startDate,
+  endDate,
+});
+
+rule(method.approve, ({ id = "", shown }, context) =>
   context.transaction(() => {
     const stored = documents(context).get(id);
     if (stored.status === "DOCUMENT_STATUS_APPROVED") return { legalDocument: stored };
@@ -92,10 +104,9 @@ rule(method.approve, ({ id = "" }, context) =>
     if (!stored.blocks?.length) throw invalid("Escreva o texto antes de aprovar.", "blocks");
     if (!stored.parties?.some(({ name }) => name?.trim()))
       throw invalid("Informe as partes antes de aprovar.", "parties");
-    const { issues } = resolve(
-      stored.blocks,
-      valuesFor(context, { sourceType: stored.source?.type, recordId: stored.source?.id }, stored.values),
-    );
+    if (shown) demandSeen(stored, shown, termsOf, { what: "O contrato" });
+    const values = dataOf(context, stored);
+    const { issues } = resolve(stored.blocks, values);
     if (issues.length)
       throw invalid(
         `O texto tem pendências: ${issues
@@ -108,6 +119,7 @@ rule(method.approve, ({ id = "" }, context) =>
       legalDocument: inStatus(context, stored, "DOCUMENT_STATUS_APPROVED", {
         approvedAt: new Date().toISOString(),
         approvedBy: context.user.name,
+        approvedValues: namedIn(stored.blocks, values),
         statusReason: "",
       }),
     };
@@ -144,6 +156,7 @@ rule(method.reopen, ({ id = "", reason }, context) =>
         statusReason: why,
         approvedAt: undefined,
         approvedBy: "",
+        approvedValues: {},
         envelopeId: "",
       }),
     };
@@ -154,8 +167,10 @@ rule(method.reopen, ({ id = "", reason }, context) =>
 
 const text = LegalTextService.method;
 rule(text.variables, ({ sourceType }) => ({ groups: groupsOf(sourceType), formats }));
-rule(text.preview, ({ blocks = [], sourceType, recordId, values, parties = [] }, context) => {
-  const resolved = resolve(blocks, valuesFor(context, { sourceType, recordId }, values));
+rule(text.preview, ({ blocks = [], sourceType, recordId, values, parties = [], documentId }, context) => {
+  const { approvedValues } = (documentId && documents(context).find(documentId)) || {};
+  const source = { type: sourceType, id: recordId };
+  const resolved = resolve(blocks, dataOf(context, { source, values, approvedValues }));
   return { html: asHtml(resolved, parties), issues: resolved.issues };
 });
 
@@ -229,11 +244,9 @@ rule(
   text.summarize,
   async ({ blocks = [], sourceType, values, parties = [], documentId, aiIntegrationId }, context) => {
     if (!blocks.length) throw invalid("Escreva o texto antes de resumir.", "blocks");
-    const { source } = (documentId && documents(context).find(documentId)) || {};
-    const { lines } = resolve(
-      blocks,
-      valuesFor(context, { sourceType: sourceType || source?.type, recordId: source?.id }, values),
-    );
+    const { source, approvedValues } = (documentId && documents(context).find(documentId)) || {};
+    const about = { type: sourceType || source?.type, id: source?.id };
+    const { lines } = resolve(blocks, dataOf(context, { source: about, values, approvedValues }));
     const { resumo } = await askAi(
       context,
       summarizeText,

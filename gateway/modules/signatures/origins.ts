@@ -13,7 +13,7 @@ import { invalid } from "../../core/errors.ts";
 import { callRule } from "../../core/rules.ts";
 import { changeOrder, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { makeReportFile, reportAnswer } from "../reports/shared/files.ts";
-import { partyText, plain, resolve, valuesFor } from "./texts.ts";
+import { dataOf, partyText, plain, resolve } from "./texts.ts";
 
 export interface Printed {
   title: string;
@@ -47,10 +47,7 @@ async function ofLegal(context: Context, id: string): Promise<Printed> {
   const name = `Contrato gerado nº ${document.number} - ${document.title ?? ""}`;
   if (document.status !== "DOCUMENT_STATUS_APPROVED")
     throw invalid(`O contrato nº ${document.number} precisa ser aprovado antes de ir para assinatura.`);
-  const { lines, issues } = resolve(
-    document.blocks ?? [],
-    valuesFor(context, { sourceType: document.source?.type, recordId: document.source?.id }, document.values),
-  );
+  const { lines, issues } = resolve(document.blocks ?? [], dataOf(context, document));
   if (issues.length) throw invalid(`O contrato nº ${document.number} tem pendências: ${issues[0]!.text}.`);
   const data = {
     titulo: document.title || name,

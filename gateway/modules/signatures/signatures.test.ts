@@ -18,9 +18,11 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { workOfDay } from "../titles/shared/daily.ts";
 import { tellOrigin } from "./origins.ts";
 import { resolve } from "./texts.ts";
@@ -261,6 +263,60 @@ it.each([
 ])("writes %s %s out", (key, value, words) => {
   const { lines, issues } = resolve([{ id: "a", text: `{{${key}|extenso}}` }], { [key]: value });
   expect([lines[0]!.text, issues.length]).toEqual([words ?? value, words ? 0 : 1]);
+});
+
+it("approves what was read, with its data of that day", async () => {
+  const source = { type: "pedido", id: (await order()).id! };
+  const { legalDocument: page } = await post<{ legalDocument: LegalDocumentJson }>("/legaldocs", {
+    legalDocument: {
+      title: "Fornecimento",
+      source,
+      blocks: [{ id: "a", type: "BLOCK_TYPE_CLAUSE", title: "Preço", text: "O cliente paga {{documento.valor}}." }],
+      parties: [{ id: "1", name: "Rita Prado", email: "rita@z.example", role: "PARTY_ROLE_CONTRACTOR" }],
+    },
+  });
+  const approve = (shown: LegalDocumentJson) =>
+    post<{ legalDocument: LegalDocumentJson }>(`/legaldocs/${page.id}/approve`, { shown });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  const { legalDocument: newer } = await shop.call<{ legalDocument: LegalDocumentJson }>(
+    ana,
+    "PUT",
+    `/legaldocs/${page.id}`,
+    {
+      legalDocument: { value: 100 },
+      updateMask: { paths: ["value"] },
+    },
+  );
+  expect(await outcome(approve(page))).toMatch(/^CHANGED_MEANWHILE: O contrato mudou/);
+  await approve(newer);
+  const [line] = orders(ana).get(source.id).servicos!;
+  changeOrder(ana, source.id, (sale) => ({ ...sale, servicos: [{ ...line, valorUnitario: 930 }] }));
+  const { html } = await post<PreviewResponseJson>("/legaldocs/text/preview", {
+    blocks: newer.blocks,
+    sourceType: source.type,
+    recordId: source.id,
+    documentId: page.id,
+  });
+  expect([
+    html!.replace(/\s/g, " ").includes("O cliente paga R$ 310,00."),
+    orders(ana).get(source.id).valorTotal,
+  ]).toEqual([true, 930]);
+});
+
+it("keeps a daily report as it is while people sign it", async () => {
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "os", pessoa: { id: "rita", nome: "Rita Prado" } },
+  });
+  const { rdo } = await post<{ rdo: RdoJson }>("/rdo", {
+    rdo: { pedidoId: pedido.id, dataExecucao: "2026-11-16T03:00:00Z", servicoRealizado: "Troca de filtro" },
+  });
+  await post(`/rdo/${rdo.id}/finaliza`);
+  const [{ envelopeId }] = await send([
+    { module: "ORIGIN_MODULE_DAILY_REPORT", recordId: rdo.id, signers: [signer("rita@w.example")] },
+  ]);
+  expect(await outcome(post(`/rdo/${rdo.id}/reabre`))).toContain("foi enviado para assinatura");
+  await post(`/esign/${envelopeId}/cancel`, { reason: "Faltou a foto" });
+  expect(await outcome(post(`/rdo/${rdo.id}/reabre`))).toBe("done");
 });
 
 it("fills a text from its record, names what is missing, and locks it when it is approved", async () => {

@@ -133,6 +133,15 @@ export function valuesFor(
   return Object.fromEntries([...Object.entries(values), ...Object.entries(typed)].filter(([, value]) => value.trim()));
 }
 
+/** The data of its text: those of its record, until it was approved with them. */
+export const dataOf = (
+  context: Context,
+  { source, values, approvedValues }: LegalDocumentJson,
+): Record<string, string> =>
+  Object.keys(approvedValues ?? {}).length
+    ? approvedValues!
+    : valuesFor(context, { sourceType: source?.type, recordId: source?.id }, values);
+
 const TOKEN = /\{\{\s*([\p{L}\d_.]+)(?:\s*\|\s*([a-z]+))?\s*\}\}/gu;
 
 /** "doze meses", "dez por cento", "vinte e cinco de dezembro de 2026"; nothing for what no words stand for. */
@@ -249,6 +258,13 @@ export const partyText = ({ role, name = "", document = "", address = "" }: Part
   ]
     .filter(Boolean)
     .join(", ");
+
+/** The data that the text names, and no others. */
+export function namedIn(blocks: readonly LegalBlockJson[], values: Values): Values {
+  const text = JSON.stringify(blocks);
+  const keys = new Set([...text.matchAll(TOKEN)].map(([, key]) => key!));
+  return Object.fromEntries(Object.entries(values).filter(([key]) => keys.has(key)));
+}
 
 export interface Resolved {
   lines: Line[];

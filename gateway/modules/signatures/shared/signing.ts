@@ -11,6 +11,14 @@ export const current = (envelope: EnvelopeJson): EnvelopeJson =>
     ? { ...envelope, status: "ENVELOPE_STATUS_EXPIRED" }
     : envelope;
 
+/** The same, for records that do not name their envelope. */
+export const isBeingSigned = (context: Context, recordId = ""): boolean =>
+  Boolean(recordId) &&
+  context
+    .records(EnvelopeSchema)
+    .list({ match: { recordId } })
+    .some((envelope) => isOpen(current(envelope)));
+
 export const isInSigning = (context: Context, envelopeId = ""): boolean => {
   const envelope = envelopeId ? context.records(EnvelopeSchema).find(envelopeId) : undefined;
   return Boolean(envelope) && isOpen(current(envelope!));

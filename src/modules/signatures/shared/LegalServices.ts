@@ -7,6 +7,7 @@ import { LegalClauseService as clauseCalls } from "#schema/legaldocs/text_calls.
 import type { LegalBlockJson, LegalClauseJson } from "#schema/legaldocs/text_pb.js";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { isRefusal } from "@/core/services/errors";
 import {
   documentKindLabel,
   documentStatusColor,
@@ -160,8 +161,16 @@ export class LegalDocumentService extends BaseCrudService<LegalDocumentJson> {
     if (document?.id === this.record.id) this.setRecord(document);
   }
 
-  async approve(): Promise<void> {
-    this.take((await this.call(documentCalls.approve, { id: this.record.id })).legalDocument);
+  /** `shown` is the document as the user had it before him when he asked for it. */
+  async approve(shown: LegalDocumentJson): Promise<void> {
+    const { id } = this.record;
+    try {
+      this.take((await this.call(documentCalls.approve, { id, shown })).legalDocument);
+    } catch (failure) {
+      // Somebody has changed it since: whoever approves reads that first.
+      if (isRefusal(failure, "CHANGED_MEANWHILE")) this.take((await this.getRecordsByIds([id!]))[0]);
+      throw failure;
+    }
   }
 
   async cancel(reason: string): Promise<void> {
