@@ -6,18 +6,20 @@ import {
   type DashboardDayJson,
   type DashboardGroupJson,
 } from "#schema/billing/billing_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { followQueue, lookAgain } from "../messages/shared/sending.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { titles } from "../titles/shared/titles.ts";
-import { billings, entry, settleCharges } from "./shared/charges.ts";
+import { billings, entry, PATIENCE, settleCharges } from "./shared/charges.ts";
 
 const TITLES = "contareceber";
 
@@ -184,6 +186,29 @@ rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
   };
 });
 
+const paidBy = defineEvent({
+  key: "vendas.cobranca.ja_paguei",
+  name: "Cliente diz que já pagou",
+  description: "Um cliente respondeu a uma cobrança que já pagou: confira se o dinheiro chegou",
+  group: "vendas",
+  permission: "vendas.cobranca.consulta",
+});
+
+/** Whoever has charged him looks for the money. */
+function tellClaim(context: Context, claimed: readonly BillingJson[]): void {
+  const [{ contact, userId = "" }] = claimed as [BillingJson];
+  const documents = claimed.map(({ originType, originNumber = "" }) =>
+    `${originType === TITLES ? "Conta" : documentType(originType).nome} ${originNumber && `nº ${originNumber}`}`.trim(),
+  );
+  const notice = {
+    event: paidBy,
+    title: `${contact?.name || "Um cliente"} diz que já pagou: ${documents.join(", ")}`,
+    body: `Confira se ${formataDinheiro(sum(claimed.map(({ value }) => value)))} chegou. Os planos de cobrança esperam ${PATIENCE} dias, e depois voltam a cobrar.`,
+    actionUrl: "/cobrancas",
+  };
+  if (!userId || !notify(context, notice, [userId])) notify(context, notice);
+}
+
 rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
   const { context, billing } = findPublic(visitor.store, orgId, id);
   // It says so once; a second click finds it said.
@@ -191,8 +216,8 @@ rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
     return { id: billing.id, status: billing.status, paymentClaim: billing.paymentClaim };
   const claimedAt = new Date().toISOString();
   const { ip = "", browser = "" } = visitor.caller;
-  const [changed] = context.transaction(() =>
-    chargedWith(context, billing).map((one) =>
+  const claimed = context.transaction(() => {
+    const all = chargedWith(context, billing).map((one) =>
       context.records(BillingSchema).update(one.id!, {
         ...one,
         status: "BILLING_STATUS_PAYMENT_CLAIMED",
@@ -207,7 +232,10 @@ rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
           },
         ],
       }),
-    ),
-  );
-  return { id: changed!.id, status: changed!.status, paymentClaim: changed!.paymentClaim };
+    );
+    tellClaim(context, all);
+    return all;
+  });
+  const [{ id: claimedId, status, paymentClaim }] = claimed as [BillingJson];
+  return { id: claimedId, status, paymentClaim };
 });

@@ -11,7 +11,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { PedidoToolsService, type SimulaCobrancaItemJson } from "#schema/pedido/tools_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import type { Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { chargeDays, hasCharges, planProblem } from "../../../src/modules/orders/shared/billingDays.ts";
 import { Context } from "../../core/context.ts";
@@ -22,7 +22,8 @@ import { inTurns } from "../../core/pieces.ts";
 import { changed } from "../../core/registers.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { attach, chargeFor, isClaimed } from "../billing/shared/charges.ts";
+import type { Store } from "../../core/store.ts";
+import { attach, chargeFor, isClaimed, PATIENCE, unheldClaims } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
 import { attachmentsOf, type Attached } from "./attachments.ts";
 import { invoiceSeller } from "./sellerInvoices.ts";
@@ -43,6 +44,15 @@ const isActive = ({ situacao }: BillingPlanJson) => situacao !== "SITUACAO_INATI
 
 // --- Which documents, and when
 
+/** When a plan last had its turn. */
+const RUNS = "gateway.BillingRun";
+interface LastRun {
+  day: Day;
+  isOpen?: boolean;
+  /** The first day that this run makes up for. */
+  since?: Day;
+}
+
 /** Whatever was charged, and when: a plan's message about a document leaves once a day, and on fixed days once at all. */
 const CHARGED = "gateway.BillingCharge";
 const keyOf = (plan: BillingPlanJson, { id }: Pick<Billable, "id">) => `${plan.id}/${id}`;
@@ -54,6 +64,14 @@ function openDays(context: Context, plan: BillingPlanJson, document: Billable): 
   if (plan.agenda === "AGENDA_DIA_DO_MES" && done.length) return [];
   return chargeDays(plan, document.date).filter((day) => !done.includes(day));
 }
+
+/** Whether the document is charged on the day: for it, or for one since `first` that was missed. One late charge stands for all. */
+const isDue = (context: Context, plan: BillingPlanJson, document: Billable, day: Day, first: Day): boolean =>
+  openDays(context, plan, document).some(
+    (wanted) =>
+      wanted === day ||
+      (wanted >= first && wanted < day && chargedDays(context, plan, document).every((charged) => charged < wanted)),
+  );
 
 /** Of two plans for the same document the closer one charges it; of equal ones the older. */
 function isOthers(
@@ -69,12 +87,27 @@ function isOthers(
   });
 }
 
+/** A charge that is so late says nothing any more. */
+const LATEST = 7;
+
+/**
+ * The first day whose charges still go out: those of days without the system, and those of customers who said that they had
+ * paid, and had not.
+ */
+function firstDays(context: Context, plan: BillingPlanJson, day: Day): (document: Pick<Billable, "id">) => Day {
+  const { since = day } = (context.store.get(RUNS, context.orgId, plan.id ?? "")?.data ?? {}) as Partial<LastRun>;
+  const claims = unheldClaims(context, addDays(day, -LATEST - PATIENCE));
+  return ({ id }) => [since, claims.get(id) ?? day].sort()[0]!;
+}
+
 interface Run {
   day: Day;
   documents: Billable[];
   withOther: number;
   /** Pending, and the plan's own, whenever it charges them. */
   pending: number;
+  /** Their customers say that they have paid. */
+  claimed: Billable[];
 }
 
 /** What the plan charges on the day, or on the next one after it on which there is anything. */
@@ -84,26 +117,27 @@ async function runOf(
   from: Day,
   isNext = false,
   isLeft = (id: string) => isClaimed(context, id),
+  firstDay: (document: Billable) => Day = () => from,
 ): Promise<Run> {
   const others = plans(context)
     .list()
     .filter((other) => other.id !== plan.id && isActive(other) && hasCharges(other) && typeOf(other) === typeOf(plan));
   const found: { document: Billable; day: Day }[] = [];
+  const claimed: Billable[] = [];
   let [withOther, pending] = [0, 0];
   await inTurns(openDocuments(context, plan), (document) => {
     // Who says that he has paid is left in peace until somebody has looked.
-    if (isLeft(document.id)) return;
     const own = claim(context, plan, document);
     if (!own) return;
+    if (isLeft(document.id)) return void claimed.push(document);
     if (!document.isInvoice && isOthers(context, plan, own, document, others)) {
       withOther++;
       return;
     }
     pending++;
-    const day = openDays(context, plan, document).find((candidate) =>
-      isNext ? candidate >= from : candidate === from,
-    );
-    if (day) found.push({ document, day });
+    const next = isNext && openDays(context, plan, document).find((candidate) => candidate >= from);
+    if (next) found.push({ document, day: next });
+    else if (!isNext && isDue(context, plan, document, from, firstDay(document))) found.push({ document, day: from });
   });
   const day = found.reduce((first, entry) => (first && first <= entry.day ? first : entry.day), "") || from;
   return {
@@ -111,16 +145,22 @@ async function runOf(
     documents: found.filter((entry) => entry.day === day).map(({ document }) => document),
     withOther,
     pending,
+    claimed,
   };
 }
 
 const hasAddress = (context: Context, plan: BillingPlanJson, document: Billable) =>
   channelsOf(plan).some((canal) => addressesOf(context, plan, document, canal).length);
 
-function whyNothing(context: Context, plan: BillingPlanJson, { documents, pending, withOther }: Run): string {
+function whyNothing(context: Context, plan: BillingPlanJson, { documents, pending, withOther, claimed }: Run): string {
   if (!isActive(plan)) return "O plano está inativo.";
   if (plan.agenda === "AGENDA_DIA_DO_MES" && !plan.diasDoMes?.length)
     return "Escolha os dias do mês em que a cobrança sai.";
+  if (!documents.length && claimed.length) {
+    const names = [...new Set(claimed.map((document) => nameOf(context, plan, document) || `nº ${document.numero}`))];
+    const shown = names.length > 3 ? [...names.slice(0, 3), `mais ${names.length - 3}`] : names;
+    return `${new Intl.ListFormat("pt-BR").format(shown)} ${names.length > 1 ? "dizem" : "diz"} que já ${names.length > 1 ? "pagaram" : "pagou"}. Confira se o dinheiro chegou; sem ele, o plano volta a cobrar depois de ${PATIENCE} dias.`;
+  }
   if (!pending)
     return withOther
       ? "Outro plano já cobra todos os documentos pendentes."
@@ -328,7 +368,8 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   const context = new Context(clock.store, { user, orgId: clock.orgId });
   chargeFor(context, plan);
   // Whether a customer says that he has paid is asked when it is his turn.
-  const { documents } = await runOf(context, plan, day, false, () => false);
+  const firstDay = firstDays(context, plan, day);
+  const { documents } = await runOf(context, plan, day, false, () => false, firstDay);
   // On fixed days each customer hears of all his documents at once, and a seller always of all that he resells.
   const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
   const groups = [
@@ -338,7 +379,7 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   const due = (group: Billable[]) =>
     group.flatMap(
       (document) =>
-        (openDays(context, plan, document).includes(day) &&
+        (isDue(context, plan, document, day, firstDay(document)) &&
           !isClaimed(context, document.id) &&
           stillOpen(context, plan, document)) ||
         [],
@@ -426,30 +467,33 @@ async function runPlans(
 }
 
 const USUAL_HOUR = 10;
-const RUNS = "gateway.BillingRun";
 
-everyMinute(async (store) => {
+/** Gives each plan its turn once its hour has come. */
+export async function tickPlans(store: Store): Promise<void> {
   const now = new Date();
   const day = dayOf(now);
   for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
     const clock = new Context(store, { orgId });
-    const isDue = ({ id = "", hora }: BillingPlanJson) => {
+    const hasTurn = ({ id = "", hora }: BillingPlanJson) => {
       const isTime = now.getHours() >= (hora || USUAL_HOUR);
-      const { day: last, isOpen } = (store.get(RUNS, orgId, id)?.data ?? {}) as { day?: Day; isOpen?: boolean };
+      const { day: last, isOpen, since } = (store.get(RUNS, orgId, id)?.data ?? {}) as Partial<LastRun>;
       // A new plan begins with its next hour.
       if (last === undefined) store.put(RUNS, orgId, { id, data: { day: isTime ? day : "" } });
       // What a stop has cut off goes on.
       if (last === undefined || !isTime || (last >= day && !isOpen)) return false;
-      store.put(RUNS, orgId, { id, data: { day, isOpen: true } });
+      const missed = isOpen ? (since ?? last) : last && addDays(last, 1);
+      const first = [missed || day, addDays(day, -LATEST)].sort()[1]!;
+      store.put(RUNS, orgId, { id, data: { day, isOpen: true, since: first } });
       return true;
     };
     await runPlans(
       clock,
-      isDue,
+      hasTurn,
       ({ id = "" }) => void (store.isOpen && store.put(RUNS, orgId, { id, data: { day } })),
     ).then(({ problems }) => problems.forEach((problem) => console.warn(`Company ${orgId}: ${problem}`)));
   }
-});
+}
+everyMinute(tickPlans);
 
 const told = ({ sent, problems }: Billed) =>
   [sent === 1 ? "1 cobrança enviada." : `${sent} cobranças enviadas.`, ...problems].join(" ");

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { BillingSchema } from "#schema/billing/billing_pb.js";
 import { BillingPlanSchema, type BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
@@ -20,10 +20,11 @@ import { orders } from "./shared/orders.ts";
 let shop: TestCompanies;
 let ana: Context;
 let runPlan: typeof import("./billing.rules.ts").runPlan;
+let tickPlans: typeof import("./billing.rules.ts").tickPlans;
 
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
-  ({ runPlan } = await import("./billing.rules.ts"));
+  ({ runPlan, tickPlans } = await import("./billing.rules.ts"));
   ana = shop.as("loja.admin");
   ana.records(ServicoSchema).create({ nome: "Limpeza", valorUnitario: 100 }, "limpeza");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
@@ -157,6 +158,32 @@ it("charges a customer's documents together on fixed days", async () => {
     billingPlan: { name: "Dez dias depois", diasDeEnvio: [10], cobrarAPartirDe: "2031-06-01T12:00:00-03:00" },
   });
   expect(await runPlan(ana, other, "2031-06-30")).toEqual({ sent: 0, problems: [] });
+});
+
+it("makes up for days without the system, and asks again who said that he had paid", async () => {
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  const day = (date: string) => vi.setSystemTime(new Date(`${date}T15:00:00Z`));
+  vi.useFakeTimers({ toFake: ["Date"] });
+  day("2030-12-20");
+  const { id } = await contract("rita", "2030-12-31T12:00:00-03:00");
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: { name: "No dia", diasDeEnvio: [0, 3] },
+  });
+  const charges = () => ana.records(BillingSchema).list({ match: { originId: id } });
+  const turn = async (date: string) => {
+    day(date);
+    await tickPlans(ana.store);
+    return charges().length;
+  };
+  expect(await turn("2030-12-30")).toBe(0);
+  // Off on 31 December.
+  expect([await turn("2031-01-01"), await turn("2031-01-02")]).toEqual([1, 1]);
+  await post(`/public/billings/loja/${charges()[0]!.id}/claim`, {});
+  expect(inboxOf(ana, ana.user.id!).at(-1)?.title).toMatch(/diz que já pagou: Contrato nº/);
+  expect((await simulate(billingPlan, "2031-01-03")).semEnvio).toMatch(/^rita diz que já pagou/);
+  expect([await turn("2031-01-03"), await turn("2031-01-06")]).toEqual([1, 1]);
+  expect([await turn("2031-01-07"), await turn("2031-01-08")]).toEqual([2, 2]);
+  vi.useRealTimers();
 });
 
 it("finds the customers who stopped buying", async () => {

@@ -1,4 +1,5 @@
 /** Legal texts: blocks become numbered clauses, with the data of a record filled in. */
+import type { LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
 import type {
   LegalBlockJson,
   PartyJson,

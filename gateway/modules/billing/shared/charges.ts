@@ -7,6 +7,8 @@ import {
   type BillingStatusJson,
 } from "#schema/billing/billing_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import type { MailFile } from "../../../core/outbox.ts";
@@ -166,7 +168,22 @@ export function settleCharges(context: Context, originId?: string): void {
   });
 }
 
-/** Who says that he has paid is left in peace by plans until somebody has looked, and charged him again. */
+/** So many days a payment takes to be found, where there was one. */
+export const PATIENCE = 5;
+
+/** Documents whose customers said that they had paid, and whose money has not come in time; with the day on which they said so. */
+export const unheldClaims = (context: Context, since: Day): Map<string, Day> =>
+  new Map(
+    billings(context)
+      .list({
+        match: { status: "BILLING_STATUS_PAYMENT_CLAIMED" },
+        conditions: [{ fieldName: "paymentClaim.claimedAt", operator: "GTE", value: startOf(since) }],
+      })
+      .map(({ originId = "", paymentClaim }) => [originId, dayOf(paymentClaim!.claimedAt!)] as const)
+      .filter(([, day]) => day <= addDays(today(), -PATIENCE)),
+  );
+
+/** Who says that he has paid is left in peace by plans for some days, or until somebody has looked and charged him again. */
 export function isClaimed(context: Context, originId: string): boolean {
   const claims = billings(context).list({ match: { originId, status: "BILLING_STATUS_PAYMENT_CLAIMED" } });
   const last = claims
@@ -175,6 +192,7 @@ export function isClaimed(context: Context, originId: string): boolean {
     .at(-1);
   return (
     last !== undefined &&
+    dayOf(last) > addDays(today(), -PATIENCE) &&
     billings(context)
       .list({ match: { originId } })
       .every(({ createdAt = "" }) => createdAt <= last)
