@@ -104,7 +104,7 @@ export function createAppRouter(): Router {
     const store = useAppStore();
     const isPublic = to.meta.requiresAuth === false;
     const isUnknown = to.name === NOT_FOUND;
-    if (to.name === "Login" || to.matched.some(({ name }) => visitorPages.some((page) => page.name === name)))
+    if (to.name === "Login" || to.matched.some(({ name }) => name && visitorPages.some((page) => page.name === name)))
       return true;
     if (!modulesReady && (store.isAuthenticated || isPublic || isUnknown)) {
       await startModules(router);

@@ -439,7 +439,17 @@ rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "" }, con
     const custodiaAntiga = end(context, custody, "CUSTODIA_STATUS_SUBSTITUIDA", {
       motivoBaixa: motivo.trim() || `Substituído pela série ${serial.serialNumber}`,
     });
-    const { id: _1, encerradaEm: _2, motivoBaixa: _3, nfRetornoId: _4, nfRetornoChave: _5, ...rest } = custody;
+    // The note names the unit that has come back: the new one travels with its own.
+    const {
+      id: _1,
+      encerradaEm: _2,
+      motivoBaixa: _3,
+      nfRetornoId: _4,
+      nfRetornoChave: _5,
+      nfRemessaId: _6,
+      nfRemessaChave: _7,
+      ...rest
+    } = custody;
     const custodiaNova = custodies(context).create({
       ...rest,
       numero: custodies(context).nextNumber("numero", {}),

@@ -252,7 +252,10 @@ it("carries into the next cycle what the customer has by now", async () => {
   });
   const pieces = () => ana.records(CustodiaSchema).list({ match: { contratoId: march.id } });
   const of = (serialNumber: string) => pieces().find((piece) => piece.serialNumber === serialNumber)!.id;
-  await post(`/custodias/${of("PF-101")}/substituir`, { serialId: unit("PF-104"), motivo: "Vazava" });
+  const first = pieces().find(({ serialNumber }) => serialNumber === "PF-101")!;
+  ana.records(CustodiaSchema).update(first.id!, { ...first, nfRemessaId: "remessa" });
+  await post(`/custodias/${first.id}/substituir`, { serialId: unit("PF-104"), motivo: "Vazava" });
+  expect(pieces().find(({ serialNumber }) => serialNumber === "PF-104")!.nfRemessaId).toBeFalsy();
   await post(`/custodias/${of("PF-102")}/perdido`, { motivo: "Sumiu" });
   const { pedido: april } = await post<{ pedido: PedidoJson }>(`/pedidos/${march.id}/clone`);
   const carried = ({ produtos = [] }: PedidoJson) =>

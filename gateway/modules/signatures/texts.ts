@@ -13,6 +13,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { amountInWords, numberInWords } from "../../../src/core/money/words.ts";
+import { rhythmText } from "../../../src/modules/orders/shared/recurrence.ts";
 import type { Context } from "../../core/context.ts";
 import { orders, permittedTypes } from "../orders/shared/orders.ts";
 
@@ -127,7 +128,8 @@ export function valuesFor(
     "contrato.numero": terms?.number ?? "",
     "contrato.valor": terms ? formataDinheiro(terms.fullPeriodTotal || found!.valorTotal) : "",
     "contrato.inicio": day(terms?.startDate),
-    "contrato.recorrencia": rhythms[terms?.recurrenceType ?? ""] ?? "",
+    "contrato.recorrencia":
+      Number(terms?.recurrenceIncrement) > 1 ? rhythmText(terms!) : (rhythms[terms?.recurrenceType ?? ""] ?? ""),
     "contrato.vencimento": day(terms?.dueDate),
     "geral.hoje": dayText(today()),
   };

@@ -2,7 +2,8 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { startOf } from "@/core/money/days";
 import { cycleSummary } from "./cyclePanel";
-import { contractPaymentBadge, nextRecurrenceDate, recurrenceLabel, rhythmText } from "./shared/contractRules";
+import { contractPaymentBadge, nextRecurrenceDate, recurrenceLabel } from "./shared/contractRules";
+import { rhythmText } from "@/modules/orders/shared/recurrence";
 
 beforeAll(() => void vi.useFakeTimers({ now: new Date(2026, 4, 12, 9) }));
 afterAll(() => void vi.useRealTimers());
@@ -78,11 +79,12 @@ it("ends a month that lacks the day with its last one", () => {
 });
 
 it("names rhythms", () => {
-  expect([recurrenceLabel(3), recurrenceLabel("RECURRENCE_TYPE_YEARLY"), recurrenceLabel(undefined)]).toEqual([
-    "Mensal",
-    "Anual",
-    "",
-  ]);
+  expect([
+    recurrenceLabel(3),
+    recurrenceLabel("RECURRENCE_TYPE_YEARLY", 1),
+    recurrenceLabel("MONTHLY", 3),
+    recurrenceLabel(undefined),
+  ]).toEqual(["Mensal", "Anual", "A cada 3 meses", ""]);
   expect([rhythmText({}), rhythmText({ recurrenceType: "WEEKLY", recurrenceIncrement: 2 })]).toEqual([
     "a cada mês",
     "a cada 2 semanas",

@@ -152,7 +152,7 @@ function contractColumns(): GridColumn[] {
       name: "contract.recurrenceType",
       caption: "Recorrência",
       width: 92,
-      ...drawn(({ contract }) => escapeHtml(recurrenceLabel(contract?.recurrenceType))),
+      ...drawn(({ contract }) => escapeHtml(recurrenceLabel(contract?.recurrenceType, contract?.recurrenceIncrement))),
     },
     mesReajuste: {
       name: "mesReajuste",

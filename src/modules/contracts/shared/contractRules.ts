@@ -5,6 +5,7 @@ import type { BadgeKind } from "@/core/format/html";
 import { dayOf, startOf, today } from "@/core/money/days";
 import { addDays, addMonths, daysBetween } from "@/core/money/dueDates";
 import { isEffective } from "@/modules/orders/shared/totals";
+import { rhythmText } from "@/modules/orders/shared/recurrence";
 import { isFreeCycle } from "./cycles";
 
 export const tipoRecorrenciaOpcoes = [
@@ -34,23 +35,13 @@ export function nextRecurrenceDate(from?: unknown, type = "YEARLY", count = 1): 
 
 export const dayCount = (days: number): string => (days === 1 ? "1 dia" : `${days} dias`);
 
-export function recurrenceLabel(type: unknown): string {
+/** "Mensal", or "A cada 3 meses". */
+export function recurrenceLabel(type: unknown, increment = 1): string {
   if (typeof type === "number") return tipoRecorrenciaOpcoes[type - 1]?.text ?? "";
   const name = String(type ?? "").replace("RECURRENCE_TYPE_", "");
-  return tipoRecorrenciaOpcoes.find(({ value }) => value === name)?.text ?? "";
-}
-
-const periodNames: Record<string, [one: string, several: string]> = {
-  DAILY: ["dia", "dias"],
-  WEEKLY: ["semana", "semanas"],
-  MONTHLY: ["mês", "meses"],
-  YEARLY: ["ano", "anos"],
-};
-
-/** "a cada mês", "a cada 3 meses". */
-export function rhythmText({ recurrenceType = "MONTHLY", recurrenceIncrement = 1 }: ContractJson): string {
-  const [one, several] = periodNames[recurrenceType] ?? periodNames.MONTHLY!;
-  return recurrenceIncrement > 1 ? `a cada ${recurrenceIncrement} ${several}` : `a cada ${one}`;
+  const known = tipoRecorrenciaOpcoes.find(({ value }) => value === name);
+  const several = rhythmText({ recurrenceType: name as "MONTHLY", recurrenceIncrement: increment });
+  return known && increment > 1 ? `A${several.slice(1)}` : (known?.text ?? "");
 }
 
 const shortDay = (day: string) => `${day.slice(8, 10)}/${day.slice(5, 7)}`;

@@ -19,3 +19,16 @@ export function nextCycleDay(
   const last = lastOfMonth(next);
   return `${next.slice(0, 8)}${began < last.slice(8) ? began : last.slice(8)}`;
 }
+
+const periodNames: Record<string, [one: string, several: string]> = {
+  DAILY: ["dia", "dias"],
+  WEEKLY: ["semana", "semanas"],
+  MONTHLY: ["mês", "meses"],
+  YEARLY: ["ano", "anos"],
+};
+
+/** "a cada mês", "a cada 3 meses". */
+export function rhythmText({ recurrenceType = "MONTHLY", recurrenceIncrement = 1 }: ContractJson): string {
+  const [one, several] = periodNames[recurrenceType] ?? periodNames.MONTHLY!;
+  return recurrenceIncrement > 1 ? `a cada ${recurrenceIncrement} ${several}` : `a cada ${one}`;
+}
