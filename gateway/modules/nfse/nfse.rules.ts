@@ -8,6 +8,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { demandSeen } from "../../core/colleagues.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
@@ -19,6 +20,7 @@ import { daySpan, namedDay } from "../../core/zone.ts";
 import { explain } from "../nfe/shared/explain.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { notesFromOrders, otherwiseSold } from "./shared/fromOrders.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { cancelNote, replaceNote } from "./shared/cancellation.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { followUp, issueNote, xmlOf } from "./shared/emission.ts";
@@ -242,6 +244,22 @@ rule(method.cancelar, async ({ id = "", codigoCancelamento, motivoCancelamento }
   nfse: await cancelNote(context, id, codigoCancelamento, motivoCancelamento),
 }));
 
+/** The new note says another amount than its sale: what the customer owes has to follow it. */
+function whatIsLeft(context: Context, note: NfseJson): string {
+  const { sales = [], total = 0 } = otherwiseSold(context, note) ?? {};
+  if (!sales.length) return "";
+  const labels = sales.map((order) => documentLabel(order)).join(" e ");
+  const facts = `${labels} ainda cobra ${formataDinheiro(total)} por estes serviços, e a nova nota é de ${formataDinheiro(note.total)}.`;
+  if (sales.every(({ situacao }) => situacao === "PENDENTE"))
+    return `${facts} Corrija os serviços também na venda, para que o cliente deva o valor da nota.`;
+  const less = formataDinheiro(fromCents(Math.abs(toCents(total) - toCents(note.total))));
+  if (toCents(total) < toCents(note.total)) return `${facts} Cobre do cliente mais ${less}.`;
+  const open = sales
+    .flatMap((order) => debtsOfSale(context, order))
+    .find(({ situacao, valorAberto }) => situacao === "PENDENTE" && toCents(valorAberto) > 0);
+  return `${facts} ${open ? `Dê a ele um desconto de ${less} na conta nº ${open.numero}.` : `Devolva a ele ${less}, ou deixe esse valor em uma carta de crédito.`}`;
+}
+
 rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, descricaoMotivo }, context) => {
   if (!novaNfse) throw invalid("Informe a nova nota.", "novaNfse");
   const { original, next } = await replaceNote(context, {
@@ -250,13 +268,10 @@ rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, de
     codigo: codigoMotivo,
     motivo: descricaoMotivo,
   });
-  const sold = otherwiseSold(context, next);
   const mensagem =
     next.situacao === "SITUACAO_PROCESSANDO"
       ? "A prefeitura ainda não respondeu. A nota atual vale até que a nova seja autorizada."
-      : sold
-        ? `${sold.sales.map((order) => documentLabel(order)).join(" e ")} ainda cobra ${formataDinheiro(sold.total)} por estes serviços, e a nova nota é de ${formataDinheiro(next.total)}. Corrija os serviços também na venda, para que o cliente deva o valor da nota.`
-        : "";
+      : whatIsLeft(context, next);
   return { nfseOriginal: original, nfseNova: next, mensagem };
 });
 

@@ -181,17 +181,27 @@ interface Place {
 }
 
 /** Where the trip ended; of a manifest without a record the company's own city. */
-const endOf = (context: Context, { descarregamentos = [] }: MdfeJson = {}): Place => {
-  const place = descarregamentos.at(-1);
+const endOf = (
+  context: Context,
+  { descarregamentos = [], carregamentos = [] }: MdfeJson = {},
+  isBack = false,
+): Place => {
+  const place = isBack ? carregamentos[0] : descarregamentos.at(-1);
   const { cidadeCodigo, uf } = issuerOf(context);
   return { city: place?.municipioCodigo || cidadeCodigo, state: place?.uf || uf };
 };
 
-function keepEvent(context: Context, type: string, mdfe: MdfeJson, verdict: Verdict, reason = ""): void {
+function keepEvent(
+  context: Context,
+  type: string,
+  mdfe: MdfeJson,
+  verdict: Verdict,
+  { motivo: reason = "", voltou = false }: Partial<Step> = {},
+): void {
   const signer = proofSigner(context);
   if (!signer) return;
   const { chave = "", protocolo } = mdfe;
-  const { city, state } = endOf(context, mdfe);
+  const { city, state } = endOf(context, mdfe, voltou);
   const detail =
     type === CANCEL
       ? { evCancMDFe: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason } }
@@ -221,7 +231,7 @@ function keepEvent(context: Context, type: string, mdfe: MdfeJson, verdict: Verd
 const SILENT = "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.";
 const HOUR = 3_600_000;
 
-type Step = { type: typeof CANCEL | typeof CLOSE; motivo: string };
+type Step = { type: typeof CANCEL | typeof CLOSE; motivo: string; voltou?: boolean };
 
 function demandOnTheRoad(mdfe: MdfeJson, type: string): void {
   const verb = type === CANCEL ? "cancelado" : "encerrado";
@@ -239,15 +249,18 @@ const steps = defineSteps<MdfeJson, Step, ManifestRequest, Verdict>({
   counterpart: manifestAuthority,
   find: (context, id) => manifests(context).get(id),
   matterOf: ({ chave }, { type }) => `${type} ${chave}`,
-  start(context, mdfe, { type, motivo }) {
+  start(context, mdfe, { type, motivo, voltou }) {
     demandOnTheRoad(mdfe, type);
     // Without a good certificate it refuses before the authority is asked.
     signerOf(context);
     const key = mdfe.chave!;
-    return type === CANCEL ? { kind: "cancel", key, text: motivo } : { kind: "close", key, ...endOf(context, mdfe) };
+    return type === CANCEL
+      ? { kind: "cancel", key, text: motivo }
+      : { kind: "close", key, ...endOf(context, mdfe, voltou) };
   },
-  settle(context, mdfe, { type, motivo }, verdict) {
-    keepEvent(context, type, mdfe, verdict, motivo);
+  settle(context, mdfe, step, verdict) {
+    const { type, motivo } = step;
+    keepEvent(context, type, mdfe, verdict, step);
     const { protocol, at } = verdict;
     const end: MdfeJson =
       type === CLOSE
@@ -294,14 +307,18 @@ interface Closing {
   id?: string;
   chave?: string;
   protocolo?: string;
+  voltou?: boolean;
 }
 
-export async function closeManifest(context: Context, { id, chave, protocolo = "" }: Closing): Promise<MdfeJson> {
+export async function closeManifest(
+  context: Context,
+  { id, chave, protocolo = "", voltou }: Closing,
+): Promise<MdfeJson> {
   const key = id ? "" : ownKey(context, chave);
   const mdfe = id ? manifests(context).get(id) : manifests(context).first({ match: { chave: key } });
   if (mdfe) {
     if (mdfe.situacao === "ENCERRADO") return mdfe;
-    return steps.take(context, mdfe.id!, { type: CLOSE, motivo: "" });
+    return steps.take(context, mdfe.id!, { type: CLOSE, motivo: "", voltou });
   }
   if (!/^\d{15}$/.test(protocolo.trim()))
     throw invalid("Informe o protocolo de autorização, com 15 dígitos.", "protocolo");

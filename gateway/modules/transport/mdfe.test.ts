@@ -10,6 +10,7 @@ import { mailsTo } from "../../core/outbox.ts";
 import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { readXml, textAt } from "../../core/xml.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { knownManifest, rememberManifest } from "./manifestAuthority.ts";
 import { settleManifestSteps, settleManifests } from "./manifestEmission.ts";
 import { keyFor, makeCarriers } from "./testing.ts";
@@ -128,6 +129,13 @@ describe("a manifest", () => {
     const { mdfe } = await sent({ ...page, infAdicionalFisco: "Carga seca" });
     expect(mdfe).toMatchObject({ situacao: "AUTORIZADO", valorCarga: 1640, infAdicionalFisco: "Carga seca" });
     expect(mdfe.descarregamentos![0]!.nfes!.map(({ chave }) => chave)).toEqual([first, second]);
+  });
+
+  it("ends where it was loaded, when the vehicle turned round", async () => {
+    const { mdfe } = await sent({ id: (await made("VOL1A23")).id });
+    await ask("POST", "/mdfe/encerrar", { id: mdfe.id, voltou: true });
+    const proof = readXmlFile(companies.store, "frota", "corrected", `${mdfe.chave}-encerramento`);
+    expect(proof).toContain("<cMun>3106200</cMun>");
   });
 
   it("leaves with no cancelled document", async () => {

@@ -296,9 +296,9 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
   }
 
   /** The open manifest; or one without a record here, by its key and protocol. */
-  async encerrar(other?: { chave: string; protocolo: string }): Promise<MdfeJson> {
+  async encerrar(other?: { chave: string; protocolo: string }, voltou = false): Promise<MdfeJson> {
     const { id = "" } = other ? {} : this.record;
-    const { mdfe } = await this.surely(id, () => this.call(calls.encerrar, other ?? { id }, { timeout: LONG }));
+    const { mdfe } = await this.surely(id, () => this.call(calls.encerrar, other ?? { id, voltou }, { timeout: LONG }));
     if (mdfe?.situacao !== "ENCERRADO")
       throw errorRecord("O servidor não respondeu a tempo. Tente novamente: o encerramento não é feito duas vezes.");
     return this.take(mdfe);

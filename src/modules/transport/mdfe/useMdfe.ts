@@ -156,11 +156,19 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
 
   async function close(): Promise<void> {
     const title = "Encerramento de MDFe";
-    const question = "A viagem terminou e a carga foi entregue? O encerramento não pode ser desfeito.";
-    const buttons = { confirmButtonText: "Encerrar", cancelButtonText: "Voltar", type: "info" as const };
-    if (!(await agrees($confirm(question, title, buttons)))) return;
+    const { carregamentos = [], descarregamentos = [] } = service.record;
+    const [start, end] = [carregamentos[0]?.municipio, descarregamentos.at(-1)?.municipio];
+    const question = `A viagem terminou${end ? ` em ${end}` : ""} e a carga foi entregue? O encerramento não pode ser desfeito.`;
+    const answer = await $confirm(question, {
+      title,
+      confirmButtonText: "Encerrar",
+      ...(start && start !== end && { extraButtonText: `O veículo voltou a ${start}` }),
+      cancelButtonText: "Voltar",
+      type: "info",
+    }).catch(() => undefined);
+    if (!answer) return;
     try {
-      await service.encerrar();
+      await service.encerrar(undefined, answer === "extra");
       notice(title, "success", "MDF-e encerrado com sucesso");
     } finally {
       await refresh();
