@@ -48,7 +48,15 @@ export function reopenQuotes(context: Context, order: PedidoJson, end: string): 
     changeOrder(
       context,
       quote.id!,
-      () => withEvent(context, { ...open, situacao: "PENDENTE" }, "PEDIDO_EVENT_TYPE_REOPENED", text),
+      () => {
+        const pedidosVinculados = open.pedidosVinculados?.filter(({ pedidoId }) => pedidoId !== made.id);
+        return withEvent(
+          context,
+          { ...open, situacao: "PENDENTE", pedidosVinculados },
+          "PEDIDO_EVENT_TYPE_REOPENED",
+          text,
+        );
+      },
       { right: null },
     );
   }

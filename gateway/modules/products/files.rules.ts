@@ -19,6 +19,7 @@ import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { withoutZeros } from "../../../src/core/format/text.ts";
 import {
   checkTwins,
+  exportedStock,
   productColumns,
   productImportColumns,
   type ImportedProduct,
@@ -190,7 +191,8 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   const uncounted: { line: number; name?: string; reason: string }[] = [];
 
   const take = (record: ImportedProduct, stored: ProdutoJson | undefined, line = 0) => {
-    const { quantidadeEstoqueTotal: wanted, batch, ...brought } = record;
+    const { quantidadeEstoqueTotal, estoqueExportado, batch, ...brought } = record;
+    const wanted = stored && quantidadeEstoqueTotal === estoqueExportado ? undefined : quantidadeEstoqueTotal;
     const isKept = stored && !updateIfExists && !overwriteIfExists;
     const known = stored && batch && findBatch(context, stored, batch);
     if (isKept && (!batch || known)) return "unchanged";
@@ -304,7 +306,7 @@ const metadataColumns: TableColumn<ProdutoJson>[] = [
 rule(ProdutoService.method.export, ({ format, filter = {}, includeMetadata }, context) => {
   // The whole selection, whatever page of it a list shows.
   const products = listProducts(context, { filter: { ...filter, limit: 0, page: 0, skip: 0 } });
-  const columns = [...productColumns, ...(includeMetadata ? metadataColumns : [])];
+  const columns = [...productColumns, exportedStock, ...(includeMetadata ? metadataColumns : [])];
   return {
     export: exportTable(format, {
       name: "Produtos",

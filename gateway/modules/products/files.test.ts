@@ -3,7 +3,7 @@ import "./labels.rules.ts";
 import "./products.rules.ts";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ListResponseJson } from "#schema/etiqueta/etiqueta_pb.js";
-import type { ImportResponseJson } from "#schema/produto/service_pb.js";
+import type { ExportProductsResponseJson, ImportResponseJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
@@ -154,6 +154,21 @@ describe("import", () => {
       tributacaoId: id,
       tributacaoNome: "Substituição tributária",
     });
+  });
+
+  it("a list that was handed out and comes back with new prices leaves what was sold meanwhile", async () => {
+    await run({}, "Nome;Código;Preço;Estoque\r\nGeleia;G1;20,00;10");
+    const { id: produtoId = "" } = find("Geleia");
+    const { export: file } = await companies.call<ExportProductsResponseJson>(context, "POST", "/produtos/export", {
+      format: "EXPORT_FORMAT_CSV",
+      filter: { ids: [produtoId] },
+    });
+    const text = Buffer.from(file!.fileContent!, "base64").toString("utf8");
+    moveStock(context, { origem: "VENDA", origemId: "geleia" }, [{ lineId: "1", produtoId, quantidade: -2 }]);
+    await run({ overwriteIfExists: true }, text.replace("20", "22"));
+    expect(find("Geleia")).toMatchObject({ valorUnitario: 22, quantidadeEstoqueTotal: 8 });
+    await run({ overwriteIfExists: true }, text.replace(";10;", ";7;"));
+    expect(find("Geleia").quantidadeEstoqueTotal).toBe(7);
   });
 
   it("sets the stock to what the file says, also when goods were sold since its last import; what is sold out stays so", async () => {

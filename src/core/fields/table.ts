@@ -20,6 +20,8 @@ export interface TableColumn<Row extends object> {
   isNumber?: boolean;
   /** What the model file shows in it. */
   example?: string;
+  /** Only files that were exported here have it: the model file leaves it out. */
+  isOwn?: boolean;
   read: (record: Row) => Cell;
   /** Writes a file's text into the record, and answers what is wrong with it. Missing: the column is only exported. */
   write?: (record: Row, text: string) => string | void;

@@ -221,7 +221,20 @@ export const productColumns: ProductColumn[] = [
 /** A product as files bring it, with the batch in which its stock lies. */
 export interface ImportedProduct extends ProdutoJson {
   batch?: BatchInfoJson;
+  estoqueExportado?: number;
 }
+
+/**
+ * The stock once more, as the export has found it: where both say the same, nobody has counted, and what was sold since stays
+ * sold.
+ */
+export const exportedStock: TableColumn<ImportedProduct> = {
+  key: "estoqueExportado",
+  caption: "Estoque ao exportar",
+  isOwn: true,
+  read: ({ quantidadeEstoqueTotal = 0 }) => quantidadeEstoqueTotal,
+  write: (product, value) => void (product.estoqueExportado = readNumber(value) ?? undefined),
+};
 
 const batchFields = {
   "batch.batchNumber": { caption: "Lote" },
@@ -231,6 +244,7 @@ const batchFields = {
 
 export const productImportColumns: TableColumn<ImportedProduct>[] = [
   ...productColumns,
+  exportedStock,
   ...tableColumns<ImportedProduct, typeof batchFields>(batchFields, {
     "batch.batchNumber": { aliases: ["Número do lote", "Código do lote"] },
     "batch.manufacturingDate": { aliases: ["Data de fabricação"] },
