@@ -7,6 +7,7 @@ import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
 import { understood } from "../../core/catalogs.ts";
 import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter, fold, pageOf, speaksOf } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -252,7 +253,22 @@ const isMoved = (context: Context, id: string) =>
   context.records(MovimentoEstoqueSchema).exists({ match: { produtoId: id } });
 
 rule(ProdutoService.method.delete, (request, context, generic) => {
-  const { id = "", nome, variation, variations = {} } = context.records(ProdutoSchema).get(request.id ?? "");
+  const {
+    id = "",
+    nome,
+    un,
+    variation,
+    variations = {},
+    quantidadeEstoqueTotal = 0,
+  } = context.records(ProdutoSchema).get(request.id ?? "");
+  if (quantidadeEstoqueTotal > 0)
+    throw invalid(
+      `${nome} ainda tem ${quantityText(quantidadeEstoqueTotal)} ${un ?? ""} em estoque. Ajuste o estoque antes, ou deixe o produto inativo.`.replace(
+        "  ",
+        " ",
+      ),
+      "id",
+    );
   if (request.hard && isMoved(context, id))
     throw invalid(`${nome} tem movimentação de estoque e não pode ser apagado de vez.`, "id");
   return context.transaction(() => {

@@ -57,6 +57,11 @@ it("tells what there was at the end of a day, of variations too, at the cost of 
   // 6 × 18,333 = 110,00; 12 × = 220,00; 4 × = 73,33
   expect(before).toMatchObject({ totalItens: 3, totalCusto: 403.33, totalAtacado: 594, total: 660, totalAprazo: 693 });
   expect((await list({ data: daysAgo(20), estoqueId: depot })).lines).toEqual(["mel 4"]);
+  // What is still there can't be deleted; what was sold since, and is deleted now, was there all the same.
+  expect(await outcome(shop.call(ana, "DELETE", "/produtos/cafe"))).toContain("ainda tem 7 UN em estoque");
+  await shop.call(ana, "DELETE", "/produtos/mel");
+  expect((await list({ data: daysAgo(20) })).lines).toEqual(before.lines);
+  expect((await list({})).lines).toEqual(today.lines);
   move("cafe", 7, 1, { custoUnitario: 40 });
   expect([
     (await list({ data: daysAgo(20) })).totalCusto,

@@ -13,7 +13,7 @@ import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { fold } from "../../core/filter.ts";
+import { fold, type Query } from "../../core/filter.ts";
 import { localDay } from "../../core/zone.ts";
 import { ownCode } from "../products/shared/find.ts";
 
@@ -74,6 +74,14 @@ function lineOf(
   };
 }
 
+/** The products of that moment: what was deleted since was there, and the tax office wants it in the list. */
+function* productsThen(context: Context, moment: number, query: Query<ProdutoJson>): Generator<ProdutoJson> {
+  const products = context.records(ProdutoSchema);
+  yield* products.iterate(query);
+  const since = new Date(moment).toISOString();
+  for (const { data, deletedAt = "" } of products.hidden(query)) if (deletedAt > since) yield data;
+}
+
 function makeLines(context: Context, { data, estoqueId, categoriaId }: InventarioJson): InventarioItemJson[] {
   const { end } = localDay(Date.parse(data!));
   const [moved, costs] = [movedSince(context, end, estoqueId), costsThen(context, end)];
@@ -81,7 +89,7 @@ function makeLines(context: Context, { data, estoqueId, categoriaId }: Inventari
   const family = new Map<string, ProdutoJson>();
   const children: [ProdutoJson, number][] = [];
   const lines: InventarioItemJson[] = [];
-  for (const product of context.records(ProdutoSchema).iterate(categoriaId ? { match: { categoriaId } } : {})) {
+  for (const product of productsThen(context, end, categoriaId ? { match: { categoriaId } } : {})) {
     const quantity = quantityOf(product);
     if (product.variation?.parentId) children.push([product, quantity]);
     else if (Object.keys(product.variations ?? {}).length) family.set(product.id!, product);
