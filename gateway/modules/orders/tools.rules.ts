@@ -5,12 +5,14 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
 import type { Query } from "../../core/filter.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { demandSameKind } from "../stock/shared/corrections.ts";
+import { trucksOf } from "../stock/shared/whereabouts.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { productLine } from "./shared/lines.ts";
 import { withCarrier } from "./shared/carrier.ts";
@@ -18,12 +20,26 @@ import { changeOrder, demandRight, orders, readOrder, tellPages, withCommissions
 
 // --- Numbers
 
-/** Open documents without a note get new numbers, in their order; numbers of the others are left out. */
+/** Notes, debts, receipts and letters to the customer name the document by its number: a later one must not bear it. */
+const isNamedOutside = (order: PedidoJson): boolean =>
+  Boolean(
+    sentNotes(order).length ||
+    order.pagamentos?.some(({ situacao }) => situacao !== "LANCADO") ||
+    order.transactionsOnline?.links?.length ||
+    order.billing?.history?.length,
+  );
+
+/** Open documents whose number nobody outside knows get new ones, in their order; numbers of the others are left out. */
 function renumbered(context: Context, tipo: string, start: number): { order: PedidoJson; numero: number }[] {
   const all = orders(context);
-  const open = all
-    .list({ match: { tipo, situacao: "PENDENTE" }, orderBy: [{ fieldName: "createdAt" }] })
-    .filter((order) => !sentNotes(order).length);
+  const pending = all.list({ match: { tipo, situacao: "PENDENTE" }, orderBy: [{ fieldName: "createdAt" }] });
+  const onPapers = new Set(
+    trucksOf(
+      context,
+      pending.map(({ id }) => id!),
+    ).flatMap((truck) => (truck.orders ?? []).map((one) => saleOnTruck(one))),
+  );
+  const open = pending.filter((order) => !isNamedOutside(order) && !onPapers.has(order.id!));
   const own = new Set(open.map(({ id }) => id));
   const later: Query<PedidoJson> = {
     match: { tipo },

@@ -214,6 +214,13 @@ it("renumbers open orders from a number on, past those that are taken", async ()
   expect((await sale(1, "rita")).numero).toBe(903);
 });
 
+it("leaves its number to what has been paid in part: debts and receipts name it", async () => {
+  const { id = "", numero } = await sale(2, "rita");
+  await post(`/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 5 }] });
+  await post("/renumerar", { startNumber: 3000, tipo: "ped" });
+  expect(orders(ana).get(id).numero).toBe(numero);
+});
+
 it("goes on counting behind the last new number, and whoever names a document names its new one", async () => {
   const quote = (await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 1 }] } })).pedido;
   const { pedido } = await post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
