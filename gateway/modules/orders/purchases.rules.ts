@@ -12,16 +12,20 @@ definePlanReport({
     const bought = context.records(PedidoSchema).list({
       match: { "pessoa.id": customer.id, tipo: ["ped", "os"], situacao: "FECHADO" },
       conditions: [
-        { fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: period.from },
-        { fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: period.to },
+        { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "GTE", value: period.from },
+        { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "LTE", value: period.to },
       ],
-      orderBy: [{ fieldName: "createdAt" }],
+      orderBy: [{ fieldName: "dataHoraFechamento" }],
     });
     if (!bought.length) return undefined;
     return letterOfAmounts(context, customer, {
       subject: "Suas compras",
       intro: `Estas são as suas compras no período ${periodText(period)}:`,
-      lines: bought.map(({ createdAt: date, numero, valorTotal: amount }) => ({ date, text: `Nº ${numero}`, amount })),
+      lines: bought.map(({ dataHoraFechamento: date, numero, valorTotal: amount }) => ({
+        date,
+        text: `Nº ${numero}`,
+        amount,
+      })),
     });
   },
 });

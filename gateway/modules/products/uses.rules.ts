@@ -1,15 +1,18 @@
 /** What products, prices and recipes live on. */
 import { BicoSchema } from "#schema/bico/bico_pb.js";
+import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
+import { VariationSchema } from "#schema/variation/variation_pb.js";
 import { livesOn } from "../../core/uses.ts";
 
 livesOn({ of: CategoriaSchema, by: ProdutoSchema, at: "categoriaId", words: ["o produto", "produtos"] });
@@ -54,6 +57,7 @@ for (const [of, by] of [
   [ServicoSchema, ServicoSchema],
 ] as const)
   livesOn({ of, by, at: "composicao[*].itemId", words: ["a composição de", "composições"] });
+livesOn({ of: VariationSchema, by: ProdutoSchema, at: "variation.templateId", words: ["o produto", "produtos"] });
 livesOn({ of: ProdutoSchema, by: TanqueSchema, at: "produtoId", words: ["o tanque", "tanques"] });
 livesOn({ of: ProdutoSchema, by: BicoSchema, at: "produtoId", words: ["o bico", "bicos"] });
 
@@ -70,3 +74,26 @@ for (const [of, at] of [
   livesOn({ of, by: PedidoSchema, at, words: sales, only: toInvoice });
   livesOn({ of, by: PedidoSchema, at, words: quotes, only: offered, where: holds });
 }
+
+// What is on its way into stock needs its product when it comes.
+const among = (...states: string[]) => [
+  { fieldName: "status", operator: "IN" as const, value: states.map((state) => `'${state}'`).join() },
+];
+const production = ["a ordem de produção nº", "ordens de produção em aberto"] as const;
+livesOn({
+  of: ProdutoSchema,
+  by: ProductionOrderSchema,
+  at: "productId",
+  words: production,
+  only: among("PENDING", "IN_PROGRESS"),
+  remedy: "Conclua ou cancele",
+});
+for (const at of ["items[*].productId", "items[*].variationProductId"])
+  livesOn({
+    of: ProdutoSchema,
+    by: PurchaseOrderSchema,
+    at,
+    words: ["o pedido de compra nº", "pedidos de compra em aberto"],
+    only: among("PURCHASE_ORDER_STATUS_ISSUED", "PURCHASE_ORDER_STATUS_CONFIRMED", "PURCHASE_ORDER_STATUS_PARTIAL"),
+    remedy: "Receba ou cancele",
+  });
