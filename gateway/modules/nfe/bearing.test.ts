@@ -2,8 +2,10 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { startClock } from "../../core/starting.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import {
+  ana,
   ask,
   cancelNote,
   change,
@@ -109,6 +111,18 @@ it("goods of a consumer note and of the full one in its place come back by their
   const back = nfeList.find(({ finalidadeEmissao }) => finalidadeEmissao === "dev")!;
   const copy = (await ask<{ nfe: NfeJson }>("POST", `/nfe/${back.id}/duplicar`)).nfe.id!;
   expect([await issueDraft(copy), free(pote)]).toEqual([expect.stringContaining("Gere a devolução pela venda"), 20]);
+});
+
+it("the note of a return names the one with which the goods went out, and waits for it", async () => {
+  const id = await sellPaid(pote, 2);
+  sefazIs("silent");
+  await note(id, "nfce");
+  await giveBack(id, 1);
+  const noted = () => outcome(ask("POST", `/devolucao/${order(id).devolucaoId}/nfe`));
+  expect(await noted()).toContain("ainda espera a resposta da SEFAZ");
+  sefazIs("ok");
+  await startClock(ana.store)();
+  expect([order(id).nfceSituacao, await noted()]).toEqual(["AUTORIZADA", "done"]);
 });
 
 it("what has come back whole gets no full note, also where that was made before", async () => {

@@ -3,6 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { EstornoCreditoJson } from "#schema/nfe/reform_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, proportion, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { isStockLoss, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -10,6 +11,12 @@ import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../core/context.ts";
 import { taxesFor, type TaxedNoteItem } from "../tax/shared/profiles.ts";
 import type { Issuer } from "./shared/issuer.ts";
+
+/** The first day of the month that the key of the returned note names. */
+function soldOn({ finalidadeEmissao, referencias = [] }: NfeJson): Day | undefined {
+  const month = finalidadeEmissao === "dev" ? /^\d{2}(\d{2})(\d{2})/.exec(referencias[0]?.chave ?? "") : null;
+  return month ? `20${month[1]}-${month[2]}-01` : undefined;
+}
 
 function taxer(
   context: Context,
@@ -24,6 +31,7 @@ function taxer(
       ? {}
       : { uf: localEntrega?.uf || pessoa.endUf, revenda: pessoa.revenda, contribuinte: taxpayerKind(pessoa) },
     date: dayOf(dataHoraEmissao ?? new Date()),
+    soldOn: soldOn(note),
     isEntry: note.tipoOperacao === "e",
   });
 }

@@ -7,6 +7,7 @@ import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -14,6 +15,8 @@ import { pick } from "../../core/pick.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepNote, labelOf, makeNote, notes } from "../nfe/shared/notes.ts";
 import { leftOf, makeReturn } from "../nfe/shared/returns.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { saleKey } from "./shared/returns.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 export const isLiving = (note: NfeJson | undefined): note is NfeJson =>
@@ -99,14 +102,31 @@ function withUnits(
   });
 }
 
+/** The key of the note with which the goods went out. The sale may have got another one since; without any there is nothing to note. */
+function originOf(context: Context, { chaveNfeOrigem = "", vendaId }: DevolucaoJson): string {
+  const typed = chaveNfeOrigem.replace(/[^0-9A-Za-z]/g, "").toUpperCase();
+  const known = typed ? notes(context).first({ match: { chave: typed, tipo: ["nfe", "nfce"] } }) : undefined;
+  if (known?.situacao === "AUTORIZADA" || (typed && !known)) return typed;
+  const order = vendaId ? orders(context).find(vendaId) : undefined;
+  const present = order && saleKey(order);
+  if (present) return present;
+  if (order && [order.nfeSituacao, order.nfceSituacao].includes("PENDENTE"))
+    throw invalid(
+      `A nota de ${documentLabel(order)} ainda espera a resposta da SEFAZ. Gere a nota da devolução quando ela chegar.`,
+    );
+  throw invalid(
+    known
+      ? `A ${labelOf(known)}, com que as mercadorias saíram, está ${known.situacao}. Uma devolução sem nota de origem não recebe NF-e.`
+      : "As mercadorias saíram sem nota fiscal. Uma devolução sem nota de origem não recebe NF-e.",
+  );
+}
+
 /** The living note of the return, or a new one. It moves no stock: the goods came back with the return itself. */
 export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
   const known = record.nfeId ? notes(context).find(record.nfeId) : undefined;
   if (isLiving(known)) return known;
-  const chave = (record.chaveNfeOrigem ?? "").replace(/[^0-9A-Za-z]/g, "").toUpperCase();
-  const source = chave
-    ? notes(context).first({ match: { chave, tipo: ["nfe", "nfce"], situacao: "AUTORIZADA" } })
-    : undefined;
+  const chave = originOf(context, record);
+  const source = notes(context).first({ match: { chave, tipo: ["nfe", "nfce"], situacao: "AUTORIZADA" } });
   const items = source && itemsOn(context, source, record.produtos ?? []);
   const pessoa = recipientOf(context, record);
   const own = { idDevolucao: record.id, estoquePeloPedido: true };
@@ -136,6 +156,6 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
       (record.produtos ?? []).map((item) => plainItem(item, cfop)),
       record,
     ),
-    referencias: chave ? [{ id: newId(), chave, createdAt: new Date().toISOString() }] : [],
+    referencias: [{ id: newId(), chave, createdAt: new Date().toISOString() }],
   });
 }

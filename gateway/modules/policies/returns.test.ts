@@ -654,6 +654,7 @@ function noteOf(id: string, [mugs, coffee] = [10, 1]) {
   const note = notes(ana).create({
     tipo: "nfe",
     numero: 7,
+    chave: String(notes(ana).count({})).padStart(44, "3"),
     finalidadeEmissao: "nor",
     situacao: "AUTORIZADA",
     dataHoraAutorizacao: new Date().toISOString(),
@@ -661,7 +662,8 @@ function noteOf(id: string, [mugs, coffee] = [10, 1]) {
     produtos: [taxed("t", mugs - 1, 1), taxed("u", coffee, 0)],
     totalSeguro: 5,
   });
-  orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id });
+  const { chave: nfeChave, situacao: nfeSituacao } = note;
+  orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id, nfeChave, nfeSituacao });
   withSurcharges(ana, note);
   return note;
 }

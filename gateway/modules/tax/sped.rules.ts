@@ -1,5 +1,6 @@
 /** SPED Fiscal: one file for each record, made anew as often as asked, and sent to the accountant. */
 import { SpedFiscalSchema, SpedFiscalService, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { addMonths } from "../../../src/core/money/dueDates.ts";
 import { formatDocument, isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -7,6 +8,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { removeFile, readContent, signedAddress, storeFile } from "../files/shared/contents.ts";
 import { accountantOf, follows, plainEmail } from "../partner/shared/followed.ts";
+import { tellBooks } from "./shared/changedBooks.ts";
 import { writeBooks, type Credits } from "./spedBooks.ts";
 
 const { method } = SpedFiscalService;
@@ -38,13 +40,16 @@ rule(method.update, (request, context, generic) => {
   });
 });
 
+const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
+const monthAfter = (competencia: string, months = 1) => addMonths(`${competencia}-01`, months).slice(0, 7);
+
 /** What the month before left over. */
 const creditBefore = (context: Context, competencia: string): Credits => {
-  const [year, month] = competencia.split("-").map(Number);
-  const before = month === 1 ? `${year - 1}-12` : `${year}-${String(month - 1).padStart(2, "0")}`;
+  const before = monthAfter(competencia, -1);
   const query = {
     match: { competencia: before },
     conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" as const }],
+    orderBy: [{ fieldName: "geradoEm", direction: "DESC" as const }],
   };
   const { saldoCredor, saldoCredorIpi } = context.records(SpedFiscalSchema).first(query) ?? {};
   return { icms: Number(saldoCredor ?? 0), ipi: Number(saldoCredorIpi ?? 0) };
@@ -65,8 +70,11 @@ rule(method.gera, ({ id = "" }, context) => {
     restricted: true,
     base64Content: Buffer.from(text, "latin1").toString("base64"),
   });
+  const before = creditBefore(context, monthAfter(competencia));
   const spedFiscal = context.transaction(() => {
     if (old) removeFile(context, old, true);
+    if (before.icms !== credit.icms || before.ipi !== credit.ipi)
+      tellBooks(context, monthAfter(competencia), `O saldo credor de ${monthText(competencia)} mudou`);
     return records.update(id, {
       ...record,
       arquivoNome,
@@ -93,8 +101,6 @@ rule(method.delete, (request, context, generic) => {
     return generic(request);
   });
 });
-
-const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
 
 rule(method.enviarEmail, ({ id = "", email = "", nomeDestinatario }, context) => {
   const records = context.records(SpedFiscalSchema);

@@ -5,16 +5,18 @@ import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ArquivoJson, ListSpedResponseJson } from "#schema/parceiro/parceiro_pb.js";
-import type {
-  GeraResponseJson,
-  ListSituacaoCarteiraResponseJson,
-  SpedFiscalJson,
+import {
+  SpedFiscalSchema,
+  type GeraResponseJson,
+  type ListSituacaoCarteiraResponseJson,
+  type SpedFiscalJson,
 } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import "../files/filemanager.rules.ts";
 import "../partner/partner.rules.ts";
+import { keepNote } from "../nfe/shared/notes.ts";
 import { saveAccountant } from "../partner/shared/followed.ts";
 import "./dashboard.rules.ts";
 import "./sped.rules.ts";
@@ -405,4 +407,38 @@ it("sums the documents up", async () => {
     "2026-10 1",
     "2026-11 1",
   ]);
+});
+
+it("a month that changes after it was written says so, and so does the next one, whose credit follows", async () => {
+  const bought: NfeJson = {
+    tipo: "nfeentrada",
+    situacao: "ACEITA",
+    numero: 9,
+    dataHoraEmissao: "2026-11-20T12:00:00Z",
+    entradaDataHoraAceiteRejeicao: "2026-11-21T12:00:00Z",
+    produtos: [
+      {
+        produtoNomeNfe: "Queijo",
+        un: "UN",
+        quantidade: 1,
+        cfop: "5102",
+        impostos: { icms: { cst: "00", valor: 18, aliquota: 18, baseValor: 100 } },
+      },
+    ],
+  };
+  const configs = context.records(ConfigSchema);
+  configs.create({ nome: "Loja", dfe: { regimeTributario: "NORMAL" } }, "loja");
+  const note = context.records(NfeSchema).create(bought);
+  const [november, december] = [await create("2026-11"), await create("2026-12")];
+  for (const month of [november, december]) await generate(month);
+  const warned = ({ id = "" }: SpedFiscalJson) =>
+    context
+      .records(SpedFiscalSchema)
+      .get(id)
+      .avisos?.filter((text) => text.includes("depois da geração")) ?? [];
+  expect([warned(november), warned(december)]).toEqual([[], []]);
+  keepNote(context, { ...note, situacao: "PENDENTE" }, { version: true });
+  expect(warned(november)).toHaveLength(1);
+  await generate(november);
+  expect([warned(november), warned(december)]).toEqual([[], [expect.stringContaining("saldo credor de 11/2026")]]);
 });

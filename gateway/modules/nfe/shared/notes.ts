@@ -9,10 +9,12 @@ import {
 } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { noteKind, type OwnNote, type TipoDocumento } from "../../../../src/modules/nfe/shared/noteKinds.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
+import { tellBooks } from "../../tax/shared/changedBooks.ts";
 import { completed } from "../items.ts";
 import { withTaxes } from "../taxes.ts";
 import { withAmounts, withTotals } from "../totals.ts";
@@ -45,9 +47,24 @@ export function noteOf(context: Context, id: string | undefined, tipo?: TipoDocu
 export const computed = (context: Context, note: NfeJson): NfeJson =>
   isIncoming(note) ? note : withTotals(withTaxes(context, withAmounts(note), issuerOf(context)));
 
+/** The month in whose books a note stands, and as what. */
+function bookedIn({ tipo, situacao = "", dataHoraEmissao, entradaDataHoraAceiteRejeicao }: NfeJson): string[] {
+  const isBooked = noteKind(tipo).isIncoming
+    ? situacao === "ACEITA"
+    : /^(AUTORIZADA|CANCELADA|DENEGADA)$/.test(situacao);
+  const day = noteKind(tipo).isIncoming ? entradaDataHoraAceiteRejeicao : dataHoraEmissao;
+  return isBooked && day ? [dayOf(day).slice(0, 7), situacao] : [];
+}
+
 /** Items come and go one by one; only steps that people look for later make a version. */
-export const keepNote = (context: Context, note: NfeJson, { version = false } = {}): NfeJson =>
-  notes(context).update(note.id!, note, { version });
+export function keepNote(context: Context, note: NfeJson, { version = false } = {}): NfeJson {
+  const before = version ? bookedIn(notes(context).get(note.id!)) : [];
+  const kept = notes(context).update(note.id!, note, { version });
+  const now = version ? bookedIn(kept) : [];
+  if (before.join() !== now.join())
+    for (const month of new Set([before[0], now[0]])) if (month) tellBooks(context, month);
+  return kept;
+}
 
 /** Changes a note that may still change, and stores it computed. */
 export const changeNote = (

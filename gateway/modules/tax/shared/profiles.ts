@@ -24,6 +24,8 @@ export interface NoteTerms {
   buyer: TaxBuyer;
   /** The day of issue. */
   date: Day;
+  /** Of goods that go back: a day of the month in which they were sold. */
+  soldOn?: Day;
   /** The goods come in. */
   isEntry?: boolean;
 }
@@ -82,7 +84,7 @@ export function saleRates(context: Context): (product: ProdutoJson) => { icms: n
  */
 export function taxesFor(
   context: Context,
-  { issuer, buyer, date, isEntry }: NoteTerms,
+  { issuer, buyer, date, soldOn, isEntry }: NoteTerms,
 ): (item: NfeProdutoJson) => TaxedNoteItem {
   const products = context.records(ProdutoSchema);
   const ncms = ncmTable(context);
@@ -101,6 +103,7 @@ export function taxesFor(
     const codigoAnp = item.codigoAnp || product.codigoAnp || "";
     const taxes = itemTaxes({
       date,
+      soldOn,
       isEntry,
       issuer,
       buyer,

@@ -351,3 +351,15 @@ it.each([
   ["ordinary goods to him", "5102", consumer("SP"), "00", "6108"],
   ["abroad", "5405", { uf: "EX" }, "41", "7102"],
 ])("the operation's code: %s", (_, within, buyer, cst, code) => expect(saleCfop(within, "MG", buyer, cst)).toBe(code));
+
+it("goods that go back in the new year bear the IBS and CBS of their sale", () => {
+  const { impostos } = itemTaxes(sale(1000));
+  const item = { quantidade: 1, valorUnitario: 1000, impostos: { ...impostos, manual: true } };
+  item.impostos.ibsCbs = { ...impostos.ibsCbs, aliquotasManuais: true };
+  const back = itemTaxes(sale(0, { date: "2027-01-04", soldOn: "2026-06-01", isEntry: true, item })).impostos;
+  expect([back.pis, back.ibsCbs?.baseValor, back.ibsCbs?.cbs?.valor]).toEqual([
+    undefined,
+    impostos.ibsCbs?.baseValor,
+    impostos.ibsCbs?.cbs?.valor,
+  ]);
+});

@@ -79,6 +79,8 @@ export type TaxedItem = Pick<
 export interface TaxCase {
   /** The day of issue. */
   date: Day;
+  /** Of goods that go back: a day of the month in which they were sold. */
+  soldOn?: Day;
   issuer: TaxIssuer;
   buyer: TaxBuyer;
   profile: TributacaoJson;
@@ -477,7 +479,7 @@ function coded(typed: ImpostoIcmsJson, own: ImpostoIcmsJson = {}, { issuer, buye
 }
 
 export function itemTaxes(given: TaxCase): ItemTaxes {
-  const { date, issuer, item, ncm } = given;
+  const { date, soldOn = date, issuer, item, ncm } = given;
   const value =
     lineTotal(item.valorUnitario, item.quantidade) -
     toCents(item.descontoRateado) +
@@ -504,10 +506,11 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
   const impostos: ImpostosJson = { ...(typed && { manual: true }), ...(is && { is }), icms, ...(ipi && { ipi }) };
 
   let withoutTaxes = withoutIcms - toCents(icms.interestadualValorDestino);
-  if (date < PIS_COFINS_END) {
-    impostos.pis = contribution(rules.pis, withoutIcms);
-    impostos.cofins = contribution(rules.cofins, withoutIcms);
-    withoutTaxes -= toCents(impostos.pis.valor) + toCents(impostos.cofins.valor);
+  // What was sold with them bears the same IBS and CBS on its way back, though the note no longer has a place for them.
+  if (soldOn < PIS_COFINS_END) {
+    const [pis, cofins] = [rules.pis, rules.cofins].map((one) => contribution(one, withoutIcms));
+    if (date < PIS_COFINS_END) Object.assign(impostos, { pis, cofins });
+    withoutTaxes -= toCents(pis!.valor) + toCents(cofins!.valor);
   }
 
   const faltas = is && date >= SELECTIVE_START && lacksRate(is) ? [MISSING_SELECTIVE] : [];

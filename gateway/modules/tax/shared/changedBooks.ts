@@ -1,0 +1,33 @@
+/** Notes that change after their month was written: whoever hands the books in hears of it. */
+import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { defineEvent, notify } from "../../../core/notifications.ts";
+
+const changed = defineEvent({
+  key: "fiscal.sped_mudou",
+  name: "SPED Fiscal desatualizado",
+  description: "Notas de um mês mudaram depois que o arquivo dele foi enviado",
+  group: "fiscal",
+  permission: "fiscal.sped.consulta",
+});
+
+const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
+
+/** `competencia`: "2026-12". Said once for each file that was made. */
+export function tellBooks(context: Context, competencia: string, what = "Notas deste mês mudaram"): void {
+  const records = context.records(SpedFiscalSchema);
+  const text = `${what} depois da geração. Gere o arquivo de novo.`;
+  for (const record of records.list({ match: { competencia } })) {
+    const { id = "", geradoEm, enviadoEm, avisos = [] } = record;
+    if (!geradoEm || avisos.includes(text)) continue;
+    records.update(id, { ...record, avisos: [...avisos, text] }, { version: false });
+    if (enviadoEm)
+      notify(context, {
+        event: changed,
+        title: `O SPED Fiscal de ${monthText(competencia)} mudou depois de enviado`,
+        body: `${text} Envie-o de novo ao contador.`,
+        actionUrl: `/sped-fiscal?id=${id}`,
+        tag: id,
+      });
+  }
+}
