@@ -16,6 +16,8 @@ export interface Piece {
   gross: Cents;
   /** Given by hand. */
   own: Cents;
+  /** When it was ordered: what an offer gave then stays, and what comes after its end costs the full price. Missing: now. */
+  at?: Date;
 }
 
 export interface Sale {
@@ -70,6 +72,8 @@ export function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Da
   return !validadeAte || at.getTime() <= localDay(Date.parse(validadeAte)).end;
 }
 
+const isInTime = (rule: DescontoJson, at: Date): boolean => isValidAt(rule, at) && isInHours(rule, at);
+
 export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson): boolean =>
   situacao === "SITUACAO_DESCONTO_ATIVO";
 export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESCONTO_CUPOM";
@@ -77,7 +81,8 @@ export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESC
 /** Whether the sale is one of those that the rule is for; who buys for the first time is asked apart. */
 export function holds(rule: DescontoJson, sale: Sale): boolean {
   const { tipoGrupo, grupoId, valorVendaMaiorQue, tabelasPreco = [], canais = [] } = rule;
-  if (!isActive(rule) || !isValidAt(rule, sale.at) || !isInHours(rule, sale.at)) return false;
+  const times = sale.pieces.length ? sale.pieces.map(({ at = sale.at }) => at) : [sale.at];
+  if (!isActive(rule) || !times.some((at) => isInTime(rule, at))) return false;
   if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && grupoId !== sale.groupId) return false;
   if (sale.value < toCents(valorVendaMaiorQue)) return false;
   if (tabelasPreco.length && !sale.priceTables?.some((table) => tabelasPreco.includes(table))) return false;
@@ -100,11 +105,16 @@ interface Reduced {
 }
 
 /** The pieces that the rule reduces. An entry for the item itself comes before one for its category, more pieces before fewer. */
-function reducedPieces({ itens = [], todosOsItens, cumulativo }: DescontoJson, pieces: readonly Piece[]): Reduced[] {
+function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] {
+  const { itens = [], todosOsItens, cumulativo } = rule;
   const exceptions = itens.filter(({ excecao }) => excecao);
   const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
   const allowed = pieces.filter(
-    (piece) => piece.gross > 0 && (cumulativo || !piece.own) && !exceptions.some((entry) => matches(entry, piece)),
+    (piece) =>
+      piece.gross > 0 &&
+      (cumulativo || !piece.own) &&
+      (!piece.at || isInTime(rule, piece.at)) &&
+      !exceptions.some((entry) => matches(entry, piece)),
   );
   if (todosOsItens) return allowed.map((piece) => ({ piece }));
   const reached = entries.filter((entry) => {

@@ -337,6 +337,36 @@ it("tells why a coupon is refused, and slows down who guesses", async () => {
   expect(await outcome(check("POUCO"))).toMatch("TOO_MANY_ATTEMPTS");
 });
 
+it("leaves to each drink of a table the price of the hour in which it was ordered", async () => {
+  await makeRule({
+    nome: "Happy hour",
+    todosOsItens: true,
+    descontoPercentual: 5,
+    horaInicio: "18:00",
+    horaFim: "19:00",
+  });
+  const coupon = { tipo: "TIPO_DESCONTO_CUPOM", cumulativo: true, coupon: { code: "HOJE" } } as const;
+  await makeRule({ ...coupon, nome: "Hoje", todosOsItens: true, descontoPercentual: 5, horaFim: "19:00" });
+  setTime("2027-04-06T17:40");
+  const { id } = await order({});
+  const drink = async (at: string) => {
+    setTime(`2027-04-06T${at}`);
+    return (await post(`/pedidos/${id}/produtos`, { product: { produtoId: "cesta", quantidade: 1 } })).pedido
+      .valorTotal;
+  };
+  expect([await drink("17:40"), await drink("18:30"), await drink("19:10")]).toEqual([200, 390, 590]);
+  setTime("2027-04-06T18:50");
+  const produtos = [{ produtoId: "cesta", quantidade: 1 }];
+  const typed = await order({ produtos, cupomCodigo: "HOJE" });
+  setTime("2027-04-06T19:10");
+  expect([typed.valorTotal, await outcome(order({ produtos, cupomCodigo: "HOJE" }))]).toEqual([
+    180,
+    expect.stringContaining("não vale"),
+  ]);
+  const { pedido } = await post(`/pedidos/${typed.id}/produtos`, { product: { produtoId: "cesta", quantidade: 1 } });
+  expect(pedido.valorTotal).toBe(380);
+});
+
 it("gives a first purchase its discount once, while other sales and carts of the customer still wait for their money", async () => {
   const rule = await makeRule({
     nome: "Primeira",

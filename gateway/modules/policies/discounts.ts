@@ -12,7 +12,7 @@ import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { priceTablesOf } from "../orders/shared/lines.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { ENTERED, orders } from "../orders/shared/orders.ts";
 import { couponByCode, demandCoupon, earlierDocuments, normalCode, promisedCarts, usedUp } from "./coupons.ts";
 import { bestOf, discountOf, holds, isActive, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
 
@@ -66,11 +66,19 @@ const takesNone = ({ produtoId, comodato, postoNumBico, postoAbastecimentoIds }:
 
 function piecesOf(
   context: Context,
-  { produtos = [], servicos = [] }: PedidoJson,
+  { tipo, produtos = [], servicos = [], alteracoes = [] }: PedidoJson,
   rules: readonly DescontoJson[],
+  now: Date,
 ): Piece[] {
   const categories = categoryFinder(context, rules);
+  // A cart has today's prices until it is paid.
+  const entered = new Map(
+    alteracoes
+      .filter((one) => tipo !== "cart" && one.tipo === ENTERED && one.createdAt)
+      .map(({ id, createdAt }) => [id, new Date(createdAt!)]),
+  );
   const common = ({ id, valorUnitario, quantidade, descontoValor }: PedidoProdutoJson | PedidoServicoJson) => ({
+    at: entered.get(id) ?? now,
     id: id!,
     quantity: Number(quantidade ?? 0),
     gross: lineTotal(valorUnitario, quantidade),
@@ -202,7 +210,7 @@ export function saleOf(context: Context, order: PedidoJson, rules: readonly Desc
       ? context.records(PersonSchema).find(order.pessoa.id)
       : undefined;
   return {
-    pieces: piecesOf(context, order, rules),
+    pieces: piecesOf(context, order, rules, at),
     value: valueOf(order),
     groupId: person?.grupoId,
     channel: isFromStore(order) ? "CANAL_VENDA_LOJA_VIRTUAL" : "CANAL_VENDA_LOJA_FISICA",
@@ -213,6 +221,11 @@ export function saleOf(context: Context, order: PedidoJson, rules: readonly Desc
 
 /** Contracts, rentals and sales by agreement have prices of their own. */
 const discounted = new Set(["ped", "os", "orc", "cart"]);
+
+function couponSince({ tipo }: PedidoJson, before: PedidoJson | undefined, { id }: DescontoJson): Date {
+  const { cupomId, aplicadoEm } = before?.cupomAplicado ?? {};
+  return tipo !== "cart" && cupomId === id && aplicadoEm ? new Date(aplicadoEm) : new Date();
+}
 
 function findApplied(context: Context, order: PedidoJson, before: PedidoJson | undefined): Applied {
   if (!discounted.has(order.tipo || "ped")) return {};
@@ -244,8 +257,12 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
     clientCpfCnpj: order.pessoa?.cpfCnpj,
     earlier: earlierDocuments(order, (id) => orders(context).find(id)),
   };
-  const problem = couponProblem(context, coupon, sale, customerId, order.id) || usedUp(context, coupon, buyer);
-  const { reason, ...applied } = problem ? { reason: problem, rule: best } : combine(best, coupon, sale.pieces);
+  // A coupon counts from the moment in which it was typed, also for what was ordered before.
+  const since = couponSince(order, before, coupon);
+  const pieces = sale.pieces.map((piece) => ({ ...piece, at: piece.at! > since ? piece.at : since }));
+  const problem =
+    couponProblem(context, coupon, { ...sale, pieces }, customerId, order.id) || usedUp(context, coupon, buyer);
+  const { reason, ...applied } = problem ? { reason: problem, rule: best } : combine(best, coupon, pieces);
   // Whoever types a code is told; a line that leaves later only takes the discount along.
   if (reason && isNewCode) throw invalid(reason, "pedido.cupomCodigo");
   return applied;
@@ -297,7 +314,7 @@ export function applyDiscounts(context: Context, order: PedidoJson, before: Pedi
         codigo: coupon.rule.coupon?.code,
         valor: fromCents(coupon.cents),
         cumulativo: coupon.rule.cumulativo,
-        aplicadoEm,
+        aplicadoEm: couponSince(order, before, coupon.rule).toISOString(),
         itens: sharesOf(coupon, services),
       },
     }),

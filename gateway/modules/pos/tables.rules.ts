@@ -281,6 +281,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
           ...order,
           produtos,
           servicos,
+          alteracoes: [...(order.alteracoes ?? []), ...joined.sources.flatMap(({ alteracoes = [] }) => alteracoes)],
           ...fee,
           descontoValor,
           consumptionControl,
