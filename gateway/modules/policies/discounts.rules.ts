@@ -398,6 +398,12 @@ const buyerOf = (context: Context, order: PedidoJson) => ({
   earlier: earlierDocuments(order, (id) => orders(context).find(id)),
 });
 
+const useOf = ({ numero, valorTotal, cupomAplicado }: PedidoJson) => ({
+  orderNumber: String(numero ?? ""),
+  orderValue: valorTotal,
+  discountValue: cupomAplicado?.valor,
+});
+
 /** A cart holds no use: many are left behind. */
 const counts = (order: PedidoJson | undefined) =>
   (order && order.tipo !== "cart" && order.cupomAplicado?.cupomId) || "";
@@ -425,20 +431,21 @@ joinSales("discounts", {
     if (order.situacao === "CANCELADO") {
       if (before?.situacao !== "CANCELADO" && returnsUse(coupon, order)) releaseUse(context, now, order.id!);
     } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
-      const use = {
-        orderNumber: String(order.numero ?? ""),
-        orderValue: order.valorTotal,
-        discountValue: order.cupomAplicado?.valor,
-      };
-      countUse(context, coupon, buyerOf(context, order), use, isPromised(context, order));
+      countUse(context, coupon, buyerOf(context, order), useOf(order), isPromised(context, order));
     }
   },
 });
 
+/** A deleted document gives its use back, and takes it again with its price when it is restored, whoever used the coupon meanwhile. */
 followRecords((store, { typeName }, { org, id, action }) => {
-  if (typeName !== PedidoSchema.typeName || action !== "DELETE") return;
+  if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
   const order = store.get(typeName, org, id)?.data as PedidoJson | undefined;
-  if (counts(order)) releaseUse(new Context(store, { orgId: org }), counts(order), id);
+  const context = new Context(store, { orgId: org });
+  const coupon = order && counts(order) ? context.records(DescontoSchema).find(counts(order)) : undefined;
+  if (!coupon) return;
+  if (action === "DELETE") releaseUse(context, coupon.id!, id);
+  else if (order!.situacao === "PENDENTE" || order!.situacao === "FECHADO")
+    countUse(context, coupon, buyerOf(context, order!), useOf(order!), true);
 });
 
 const withCode = (context: Context, id: string, cupomCodigo: string): PedidoJson =>

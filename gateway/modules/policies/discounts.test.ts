@@ -285,6 +285,10 @@ it("gives the last use of a coupon to one buyer, and frees it with his order", a
   // An old page saves the rule with the uses it knew.
   await shop.call(ana, "PUT", `/descontos/${rule.id}`, { desconto: { ...rule, nome: "Bem-vindo" } });
   expect(await outcome(order({ produtos, cupomCodigo: "BEM10" }))).toMatch("já foi usado todas as vezes");
+  // Deleted, it gives its use back; restored, it has its price and its use again.
+  ana.records(PedidoSchema).delete(first.id!);
+  ana.records(PedidoSchema).restore(first.id!);
+  expect(await outcome(order({ produtos, cupomCodigo: "BEM10" }))).toMatch("já foi usado todas as vezes");
   await post(`/pedidos/${first.id}/cancel`, { reason: "Desistiu" });
   expect((await order({ produtos, cupomCodigo: "BEM10" })).valorTotal).toBe(185);
 });

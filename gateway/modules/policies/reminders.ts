@@ -96,7 +96,10 @@ export const soldLines = ({ produtos = [], servicos = [] }: PedidoJson): SoldLin
 
 /** How the customer is reached, as his record says today: a number that he gave up may be somebody else's by now. */
 function contactsOf(context: Context, customerId = "", known: Contacts = {}): Contacts {
-  const contacts = (customerId && context.records(PersonSchema).find(customerId)?.contacts) || [];
+  const person = customerId ? context.records(PersonSchema).find(customerId) : undefined;
+  // Who was taken out of the register is written to no more.
+  if (customerId && !person) return { customerPhone: "", customerEmail: "" };
+  const { contacts = [] } = person ?? {};
   const [phone, email] = [contacts.find((one) => one.phone)?.phone, contacts.find((one) => one.email)?.email];
   return phone || email ? { customerPhone: phone ?? "", customerEmail: email ?? "" } : known;
 }
