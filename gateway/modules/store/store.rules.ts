@@ -21,6 +21,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { joinList } from "../marketing/shared/joinList.ts";
+import { cancelOrder } from "../orders/shared/cancel.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { usableStock } from "../stock/shared/batches.ts";
@@ -290,7 +291,7 @@ storeRule(StoreService.method.joinCart, ({ cartId }, { context, record }) =>
     if (cart.situacao === "PENDENTE" && !isPromised(context, cart.id))
       for (const id of parts.filter((part) => !waiting.includes(part))) {
         const { produtos, servicos, pessoa, cupomCodigo } = cartOf(context, record, id);
-        changeCart(context, record, id, (stored) => ({ ...stored, produtos: [], servicos: [], cupomCodigo: "" }));
+        cancelOrder(context, id, `Voltou ao carrinho nº ${cart.numero}`, null);
         const { deviceId } = visitOf(context, id);
         if (deviceId) keepVisit(context, cart.id!, { deviceId });
         cart = changeCart(context, record, cart.id!, (stored) => ({
