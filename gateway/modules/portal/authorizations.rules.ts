@@ -5,13 +5,16 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService, type CreateAuthorizationRequestJson } from "#schema/portal/portal_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayText } from "../../../src/core/money/days.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
+import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { greeting, sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { beforeEnding, book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
@@ -31,7 +34,7 @@ import {
   shownAgreements,
   type Agreement,
 } from "./agreements.ts";
-import { slotsOf } from "./bookings.ts";
+import { slotsOf, zoneOf } from "./bookings.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
 import { sellerOf } from "./sellers.ts";
 import { personId } from "./shared/own.ts";
@@ -95,6 +98,21 @@ function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson 
   );
 }
 
+/** Whoever believes that he has a time comes to it. */
+function tellEnded(context: Context, { pessoa = {}, agendaEventId = "", partnership }: PedidoJson): void {
+  const event = agendaEventId ? events(context).find(agendaEventId) : undefined;
+  if (!pessoa.email || !event) return;
+  const { day, time } = wallOf(event.startTime!, zoneOf(context, event.scheduleId));
+  const { partnershipId: convenio = "", partnershipName: name } = partnership ?? {};
+  const { identification: empresa = "" } = context.orgs.get(context.orgId);
+  sendMail(context, {
+    to: pessoa.email,
+    subject: `O seu horário não está mais reservado: ${name}`,
+    text: `${greeting(pessoa.nome)}.\n\nO pagamento não chegou a tempo, e o horário de ${dayText(day)} às ${time} voltou para a agenda. Se ainda quiser o atendimento, peça outro horário.`,
+    action: { text: "Escolher outro horário", path: `/portal/convenios?${new URLSearchParams({ empresa, convenio })}` },
+  });
+}
+
 export function endHolds(context: Context, now = new Date()): void {
   for (const { id, data } of context.store.list(HOLD, context.orgId)) {
     const order = orders(context).find(id);
@@ -102,7 +120,11 @@ export function endHolds(context: Context, now = new Date()): void {
     const isOver = !order || !isUnpaid(order) || paidCents(order) > 0;
     if (!isOver && (String(data.until) > now.toISOString() || isBeingPaid(context, id))) continue;
     try {
-      if (!isOver) cancelOrder(context, id, "O pagamento não foi feito no prazo", null);
+      if (!isOver)
+        context.transaction(() => {
+          cancelOrder(context, id, "O pagamento não foi feito no prazo", null);
+          tellEnded(context, order);
+        });
     } catch (failure) {
       // One that can't be cancelled, such as for its note, is the staff's to settle; the others go on.
       if (!(failure instanceof Refusal)) throw failure;

@@ -325,6 +325,10 @@ describe("an authorization", () => {
     expect(await outcome(ask(customers.bia, "10:30"))).toContain("à espera de pagamento");
     endHolds(system, new Date(Date.now() + 31 * 60_000));
     expect(made.map(({ id }) => orders(system).get(id!).situacao)).toEqual(["CANCELADO", "CANCELADO", "CANCELADO"]);
+    const told = mailsTo(world.store, "bia@x.example").filter(({ subject }) =>
+      subject.includes("não está mais reservado"),
+    );
+    expect([told.length, told[0]!.text]).toEqual([3, expect.stringContaining("06/01/2027 às 10:00")]);
 
     const owner = system.records(PersonSchema).get(ids.clinic);
     const resource = system.records(ResourceSchema).get(ids.resource);
