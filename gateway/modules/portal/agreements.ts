@@ -157,7 +157,8 @@ export function accessOf(
   const unpaid = last?.tipo === CARD ? last : taken.findLast(isUnpaid);
   if (unpaid && isUnpaid(unpaid)) return { access: "payment", unpaid };
   if (isHolder && last?.tipo === CARD) return { access: "card" };
-  return { access: contractServiceId ? "offer" : isHolder ? "card" : "closed" };
+  const isOffered = isSold(context, contractServiceId);
+  return { access: isOffered ? "offer" : isHolder && requireValidCarteirinha ? "card" : "closed" };
 }
 
 /** Has an agenda that takes nobody now, such as during an illness. */

@@ -183,13 +183,14 @@ function boughtIn(context: Context, token: string, targetId: string): string {
     const bought = token ? openLink<Bought>(context.store, PURPOSE, token) : undefined;
     const {
       id = "",
+      situacao,
       produtos = [],
       servicos = [],
     } = (bought?.context.orgId === context.orgId && orders(context).find(bought.data.orderId)) || {};
-    return produtos.some(({ produtoId }) => produtoId === targetId) ||
-      servicos.some(({ servicoId }) => servicoId === targetId)
-      ? id
-      : "";
+    const isIn =
+      produtos.some(({ produtoId }) => produtoId === targetId) ||
+      servicos.some(({ servicoId }) => servicoId === targetId);
+    return isIn && situacao !== "CANCELADO" ? id : "";
   } catch (failure) {
     if (failure instanceof Refusal) return "";
     throw failure;
