@@ -5,6 +5,7 @@ import { EventSchema } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -153,6 +154,19 @@ it("follows whoever serves, with price, share and appointment, unless somebody h
   ]);
   const { resources = [] } = ana.records(EventSchema).get(agendaEventId);
   expect(resources.map(({ resourceName }) => resourceName)).toEqual(["Helena"]);
+
+  // Paid, it keeps its price; whoever stands in gets his share, also when he is chosen in the agenda.
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  await call("POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 290 }] });
+  const event = ana.records(EventSchema).get(agendaEventId);
+  await call("PUT", `/agenda/events/${agendaEventId}`, { event: { ...event, resources: [{ resourceId: his }] } });
+  const { pedido: paid } = await call("GET", `/authorized-sales/${id}`);
+  expect([
+    paid.situacao,
+    paid.valorTotal,
+    paid.partnership!.professionalName,
+    ...paid.servicos!.map(({ repasseValor }) => repasseValor),
+  ]).toEqual(["FECHADO", 290, "Otávio", 160, 80]);
 
   const other = (await call<{ partnership: { id: string } }>("POST", "/convenios", { partnership: { name: "Outro" } }))
     .partnership.id;

@@ -3,6 +3,7 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
@@ -262,7 +263,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
         next = withCustomersPrices(context, next, stored);
       const agreed = withAgreedTerms(context, next, stored);
       if (differs(next, agreed, ["servicos"])) {
-        demandOpen(stored);
+        if (toCents(settled(context, agreed).valorTotal) !== toCents(stored.valorTotal)) demandOpen(stored);
         next = agreed;
       }
       if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers))

@@ -1,16 +1,47 @@
-/** The appointment of an authorization is with whoever serves: another professional gets it into his agenda. */
+/** An authorization and its appointment are with the same professional, whichever of them is changed. */
+import { EventSchema } from "#schema/agenda/event/event_pb.js";
+import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { dayText } from "../../../src/core/money/days.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
+import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import { followRecords } from "../../core/records.ts";
 import { changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events, isCancelled, timeOf, zoneOf } from "../agenda/shared/events.ts";
 import { openHours } from "../agenda/shared/hours.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { withAgreedTerms } from "../orders/shared/lines.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+
+const AUTHORIZATION = "TIPO_AUTHORIZATION";
+
+/** Somebody else stands in for him in the agenda: his are the share and, while it is open, the price. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== EventSchema.typeName || action !== "UPDATE") return;
+  const context = new Context(store, { orgId: org });
+  const own = orders(context).list({
+    match: { agendaEventId: id, tipo: AUTHORIZATION, situacao: ["PENDENTE", "FECHADO"] },
+  });
+  if (!own.length) return;
+  const people = (events(context).find(id)?.resources ?? []).flatMap(
+    ({ resourceId = "" }) => context.records(ResourceSchema).find(resourceId)?.personId || [],
+  );
+  for (const { id: orderId = "", partnership } of own) {
+    const { partnershipId, professionalId = "" } = partnership ?? {};
+    if (!professionalId || !people.length || people.includes(professionalId)) continue;
+    const next = context.records(PartnershipProfessionalSchema).first({ match: { partnershipId, personId: people } });
+    if (!next) continue;
+    const served = { ...partnership, professionalId: next.personId, professionalName: next.personName };
+    changeOrder(context, orderId, (stored) => withAgreedTerms(context, { ...stored, partnership: served }, stored), {
+      right: null,
+    });
+  }
+});
 
 joinSales("agreementAppointments", {
-  of: ["TIPO_AUTHORIZATION"],
+  of: [AUTHORIZATION],
   stored: (context, { partnership, agendaEventId = "" }, before) => {
     const { professionalId = "", professionalName = "" } = partnership ?? {};
     const former = before?.partnership?.professionalId ?? "";

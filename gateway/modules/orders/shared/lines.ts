@@ -299,8 +299,8 @@ function agreedTerms(
 }
 
 /**
- * Services follow the agreement and the professional who serves: what somebody has typed stays the price, and the share is
- * always that of whoever serves.
+ * Services follow the agreement and the professional who serves: what somebody has typed, and what was paid, stays the price,
+ * and the share is always that of whoever serves.
  */
 export function withAgreedTerms(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   const [now, was] = [order.partnership ?? {}, before.partnership ?? {}];
@@ -316,6 +316,10 @@ export function withAgreedTerms(context: Context, order: PedidoJson, before: Ped
         "pedido.partnership",
       );
     const service = context.records(ServicoSchema).find(line.servicoId ?? "");
+    if (order.situacao === "FECHADO" && isSame("partnershipId")) {
+      const share = Math.min(toCents(agreed?.commission), toCents(line.valorUnitario));
+      return { ...line, repasseValor: fromCents(Math.round(share * Number(line.quantidade ?? 1))) };
+    }
     const original = agreed?.amount ?? Number(service?.valorUnitario ?? line.valorUnitarioOriginal ?? 0);
     const repasseValor = fromCents(Math.round(toCents(agreed?.commission) * Number(line.quantidade ?? 1)));
     const valorUnitario = line.precoManual ? line.valorUnitario : original;
