@@ -8,10 +8,12 @@ import type {
   GetAvailableSlotsResponseJson,
   ListEventResponseJson,
 } from "#schema/agenda/event/event_pb.js";
-import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
+import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { book } from "./shared/bookings.ts";
@@ -309,6 +311,30 @@ it("closes on holidays and days off, and opens extra hours", async () => {
   expect((await call<{ event: EventJson }>("POST", `/agenda/events/${event!.id}/confirm`)).event.status).toBe(
     "EVENT_STATUS_CONFIRMED",
   );
+});
+
+it("names the appointments of a professional who falls ill to whoever closes her day", async () => {
+  ana.records(UserGroupSchema).create({ name: "Chefia", administrator: true }, "chefia");
+  const orgs = { clinica: { groupId: "chefia", status: "USER_STATUS_ACTIVE" as const } };
+  const user = new Context(ana.store).users.create({ name: "Eva", orgs });
+  ana = new Context(ana.store, { orgId: "clinica", user });
+  for (const [customerName, hour] of [
+    ["Rita", 12],
+    ["Davi", 14],
+  ] as const)
+    await create({ customerName, startTime: `2027-03-01T${hour}:00:00Z`, resources: [{ resourceId: "marta" }] });
+  await create({ customerName: "Caio", startTime: "2027-03-02T12:00:00Z", resources: [{ resourceId: "marta" }] });
+  const close = (resource: ResourceJson) =>
+    call("PUT", "/resources/marta", { resource, updateMask: { paths: Object.keys(resource) } });
+  const told = () => inboxOf(ana, user.id!).map(({ title, body }) => `${title}: ${body}`);
+  await close({ color: "#123456" });
+  expect(told()).toEqual([]);
+  const away = { exceptions: [{ date: "2027-03-01", reason: "Doente" }] };
+  await close(away);
+  await close(away);
+  expect(told()).toEqual([
+    expect.stringMatching(/^marta: 2 compromissos ficaram .*01\/03 09:00 Rita; 01\/03 11:00 Davi\./),
+  ]);
 });
 
 it("tells whether a period is free, also of a professional with hours of his own", async () => {

@@ -1,14 +1,18 @@
 /** Schedules and resources: their hours are read strictly, and nothing goes that people still have appointments with. */
 import type { AvailabilityExceptionJson, AvailabilityRuleJson } from "#schema/agenda/common/common_pb.js";
+import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, ResourceService, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema, ScheduleService, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { isZone, minutesOf } from "../../../src/modules/agenda/shared/zones.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
+import { isZone, minutesOf, wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { eventsToCome, type Where } from "./shared/events.ts";
+import { eventsToCome, timeOf, type Where, zoneOf, zonesOf } from "./shared/events.ts";
+import { openHours } from "./shared/hours.ts";
 
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
@@ -54,6 +58,52 @@ function demandUnused(context: Context, where: Where, what: string): void {
     );
 }
 
+const closed = defineEvent({
+  key: "agenda.horario_fechado",
+  name: "Compromissos em horário fechado",
+  description: "Uma agenda ou um profissional fechou horários em que já há compromissos",
+  group: "atendimento",
+  permission: "agenda.evento.consulta",
+});
+const MOST_NAMED = 10;
+
+/** Whoever closes hours, such as for somebody who is ill, hears whom he has to tell: the appointments stay until he changes them. */
+function tellBooked(
+  context: Context,
+  name: string,
+  where: Where,
+  isOpen: (event: EventJson, schedule: ScheduleJson, when: "before" | "after") => boolean,
+): void {
+  const { user } = context.caller;
+  const booked = eventsToCome(context, where)
+    .filter((event) => {
+      const schedule = event.status !== "EVENT_STATUS_COMPLETED" && schedules(context).find(event.scheduleId ?? "");
+      return schedule && isOpen(event, schedule, "before") && !isOpen(event, schedule, "after");
+    })
+    .sort((one, other) => timeOf(one.startTime) - timeOf(other.startTime));
+  if (!user || !booked.length) return;
+  const zone = zonesOf(context);
+  const shown = booked.slice(0, MOST_NAMED).map((event) => {
+    const { day, time } = wallOf(event.startTime!, zone(event.scheduleId));
+    return `${day.slice(8)}/${day.slice(5, 7)} ${time} ${event.customerName || event.title}`;
+  });
+  const more = booked.length > MOST_NAMED ? ` e mais ${booked.length - MOST_NAMED}` : "";
+  const notice = {
+    event: closed,
+    title: `${name}: ${countText(booked.length, "compromisso ficou", "compromissos ficaram")} em horário fechado`,
+    body: `${shown.join("; ")}${more}. Remarque ou cancele cada um: o cliente é avisado.`,
+    actionUrl: "/agenda",
+  };
+  notify(context, notice, [user.id!]);
+}
+
+/** Whether the hours take an event: of several days, its first. */
+function takes(schedule: ScheduleJson, resources: readonly ResourceJson[], { startTime = "" }: EventJson): boolean {
+  const start = timeOf(startTime);
+  const { open } = openHours(schedule, resources, wallOf(startTime, zoneOf(schedule)).day);
+  return open.some(([from, to]) => start >= from && start < to);
+}
+
 const schedules = (context: Context) => context.records(ScheduleSchema);
 
 rule(ScheduleService.method.list, ({ onlyActive, name, filter = {}, ...request }, _context, generic) => {
@@ -69,12 +119,14 @@ rule(ScheduleService.method.create, ({ schedule = {} }, context) => ({
 }));
 rule(ScheduleService.method.update, ({ id, schedule = {}, updateMask }, context) => {
   const key = id || schedule.id || "";
-  return {
-    schedule: schedules(context).update(
-      key,
-      checkSchedule(changed(ScheduleSchema, schedules(context).get(key), schedule, updateMask)),
-    ),
-  };
+  return context.transaction(() => {
+    const before = schedules(context).get(key);
+    const stored = schedules(context).update(key, checkSchedule(changed(ScheduleSchema, before, schedule, updateMask)));
+    tellBooked(context, stored.name!, { scheduleIds: [key] }, (event, _, when) =>
+      takes(when === "before" ? before : stored, [], event),
+    );
+    return { schedule: stored };
+  });
 });
 rule(ScheduleService.method.delete, (request, context, generic) => {
   demandUnused(context, { scheduleIds: [request.id ?? ""] }, "Esta agenda");
@@ -100,12 +152,18 @@ rule(ResourceService.method.create, ({ resource = {} }, context) => ({
 }));
 rule(ResourceService.method.update, ({ id, resource = {}, updateMask }, context) => {
   const key = id || resource.id || "";
-  return {
-    resource: resources(context).update(
+  return context.transaction(() => {
+    const before = resources(context).get(key);
+    const stored = resources(context).update(
       key,
-      checkResource(context, changed(ResourceSchema, resources(context).get(key), resource, updateMask)),
-    ),
-  };
+      checkResource(context, changed(ResourceSchema, before, resource, updateMask)),
+    );
+    tellBooked(context, stored.name!, { resourceIds: [key] }, (event, schedule, when) => {
+      const own = when === "before" ? before : stored;
+      return !own.inactive && takes(schedule, [own], event);
+    });
+    return { resource: stored };
+  });
 });
 rule(ResourceService.method.delete, (request, context, generic) => {
   demandUnused(context, { resourceIds: [request.id ?? ""] }, "Este recurso");

@@ -5,9 +5,11 @@ import { afterAll, beforeEach, expect, it } from "vitest";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import { PipelineSchema, type PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
+import { outcome } from "../../core/testCompanies.ts";
 import "./activities.rules.ts";
 import "./deals.rules.ts";
 import "./pipelines.rules.ts";
@@ -63,6 +65,30 @@ it("begins a deal in the first stage, with its chance and the next number", asyn
   await expect(create(" ")).rejects.toThrow("título");
   expect(await list({ stageId: "proposta" })).toMatchObject([{ title: "Outra" }]);
   expect(await list({ outcome: 0 })).toHaveLength(2);
+});
+
+it("is won once and becomes one order, whichever of two sellers was quicker", async () => {
+  const { id } = await create("Padaria");
+  ana.records(UserGroupSchema).create({ name: "Chefia", administrator: true }, "chefia");
+  const [eva, rui] = ["Eva", "Rui"].map((name) => {
+    const orgs = { loja: { groupId: "chefia", status: "USER_STATUS_ACTIVE" as const } };
+    return new Context(ana.store, { orgId: "loja", user: new Context(ana.store).users.create({ name, orgs }) });
+  });
+  const as = async (who: Context, path: string, body: object) => {
+    const { route, parameters } = findRoute("POST", `/crm/deals/${id}/${path}`)!;
+    return outcome((async () => route.run(body as JsonObject, parameters, who))());
+  };
+  const won = { outcome: "DEAL_OUTCOME_CONCLUDED", closeNotes: "Assinou" };
+  expect([await as(eva!, "close", won), await as(eva!, "close", won), await as(rui!, "close", won)]).toEqual([
+    "done",
+    "done",
+    expect.stringMatching(/^DONE_BY_OTHER: .* ganha por Eva/),
+  ]);
+  const order = { tipo: "ped" };
+  expect([await as(eva!, "convert", order), await as(rui!, "convert", order)]).toEqual([
+    "done",
+    expect.stringMatching(/^DONE_BY_OTHER: Pedido Nº 1 já foi criado para esta oportunidade por Eva/),
+  ]);
 });
 
 it("keeps what one person writes while another moves and wins the deal", async () => {

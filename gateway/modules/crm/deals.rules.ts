@@ -2,14 +2,17 @@
 import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
 import { DealEventSchema, DealService, type ListRequestJson } from "#schema/crm_deal/crm_deal_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
 import { noteOfDeal } from "../../../src/modules/orders/shared/customerNotes.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { newDocument } from "../orders/shared/documents.ts";
+import { orders } from "../orders/shared/orders.ts";
 import {
   addInteraction,
   closeDeal,
@@ -24,6 +27,7 @@ import {
 } from "./shared/deals.ts";
 
 const { method } = DealService;
+const OPEN = "DEAL_OUTCOME_OPEN";
 
 /** Deals among the messages; an outcome of 0 counts as open. */
 export function dealFilter({
@@ -81,9 +85,18 @@ rule(method.delete, ({ id = "", hard }, context) => {
 rule(method.moveStage, ({ id = "", pipelineId, stageId }, context) => ({
   deal: moveDeal(context, id, { pipelineId, stageId }),
 }));
-rule(method.closeDeal, ({ id = "", outcome, lossReasonId, closeNotes: notes, closeDate: date }, context) => ({
-  deal: closeDeal(context, id, { outcome, lossReasonId, notes, date }),
-}));
+rule(method.closeDeal, ({ id = "", outcome, lossReasonId, closeNotes: notes, closeDate: date }, context) =>
+  context.transaction(() => {
+    const wanted = outcomeOf(outcome);
+    const isDone = ({ dealData }: MessageJson) => wanted !== OPEN && outcomeOf(dealData?.outcome) === wanted;
+    // What somebody else has won is not his as well, and what he writes about it would be lost.
+    if (isDone(getDeal(context, id))) {
+      const state = wanted === "DEAL_OUTCOME_CONCLUDED" ? "ganha" : "perdida";
+      demandOwnWork(context, MessageSchema, id, isDone, `A oportunidade já foi marcada como ${state}`);
+    }
+    return { deal: closeDeal(context, id, { outcome, lossReasonId, notes, date }) };
+  }),
+);
 rule(method.reopenDeal, ({ id = "" }, context) => ({ deal: reopenDeal(context, id) }));
 
 /** As the form of quotes fills a new one for the deal. */
@@ -101,11 +114,19 @@ export const orderOf = (deal: MessageJson, tipo: string): PedidoJson => {
   };
 };
 
-/** The deal stays open: an order may still fall through. */
-rule(method.convertToOrder, ({ id = "", tipo }, context) => {
-  const order = newDocument(context, orderOf(getDeal(context, id), tipo || "ped"));
-  return { orderId: order.id, orderNumber: order.numero };
-});
+/** The deal stays open: an order may still fall through. While one waits for its payment, nobody makes a second one. */
+rule(method.convertToOrder, ({ id = "", tipo = "ped" }, context) =>
+  context.transaction(() => {
+    const match = { origem: "crm.deal", origemId: id, tipo: tipo || "ped", situacao: "PENDENTE" };
+    const known = orders(context).first({ match });
+    if (known) {
+      const what = `${documentLabel(known)} já foi criado para esta oportunidade`;
+      demandOwnWork(context, PedidoSchema, known.id!, () => true, what);
+    }
+    const order = known ?? newDocument(context, orderOf(getDeal(context, id), tipo || "ped"));
+    return { orderId: order.id, orderNumber: order.numero };
+  }),
+);
 
 rule(method.addInteraction, ({ dealId = "", ...said }, context) => ({
   interaction: addInteraction(context, dealId, said),
