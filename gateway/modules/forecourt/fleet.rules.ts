@@ -1,17 +1,20 @@
 /** Fleet sales: what the till asks before it closes one, and what is tested when the agreement's money moves. */
-import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { VeiculoSchema, VeiculoService } from "#schema/veiculo/veiculo_pb.js";
 import { formataNumero, quantityText, toNumber } from "../../../src/core/format/numbers.ts";
 import { isFuelLine, litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { limitesDoVeiculo } from "../../../src/modules/forecourt/shared/frotaPdv.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { demandPunctuality } from "../titles/shared/titles.ts";
 import { agentContext } from "./agent.ts";
 import { agreementOf, authorise, consumptionOf, saleTime } from "./shared/fleet.ts";
 
@@ -84,6 +87,18 @@ rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {
   };
 });
 
+/** Whoever would be refused at the till is not served: his fuel would be in the car. */
+function mayBuy(context: Context, agreement: ConvenioJson): boolean {
+  if (!context.records(PersonSchema).find(agreement.pessoaId ?? "")) return false;
+  try {
+    demandPunctuality(context, agreement);
+    return true;
+  } catch (error) {
+    if (error instanceof Refusal) return false;
+    throw error;
+  }
+}
+
 /** The vehicles that may fill up now, with what is left for them. */
 rule(VeiculoService.method.tags, (_, caller) => {
   const context = agentContext(caller);
@@ -91,6 +106,7 @@ rule(VeiculoService.method.tags, (_, caller) => {
     context
       .records(ConvenioSchema)
       .list({ match: { ativo: true } })
+      .filter((one) => mayBuy(context, one))
       .map((one) => [one.pessoaId, one]),
   );
   const vehicles = context

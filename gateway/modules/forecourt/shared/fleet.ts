@@ -193,7 +193,8 @@ export function consumptionOf(context: Context, order: PedidoJson): Consumption 
           .list({ match: { "pessoa.id": pessoa.id, situacao: "FECHADO" }, conditions: within(period) })
           .filter((sale) => plateOf(sale.postoPlaca) === plate)
       : [];
-  const others = sales.filter((sale) => sale.id !== id);
+  // What it took for the customer who had it before is not on this one's account.
+  const others = sales.filter((sale) => sale.id !== id && sale.pessoa?.id === pessoa?.id);
   const sum = (list: PedidoJson[]) => litres3(list.reduce((total, sale) => total + fuelLitres(sale), 0));
   return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === day)), litrosMes: sum(others) };
 }
