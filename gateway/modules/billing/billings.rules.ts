@@ -17,6 +17,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { followQueue, lookAgain } from "../messages/shared/sending.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { billings, entry, PATIENCE, settleCharges } from "./shared/charges.ts";
@@ -37,11 +38,15 @@ function fateOf(context: Context, { originType, originId = "" }: BillingJson): "
 
 const HELD = "Aguardando. ";
 
-/** A charge that waits for its turn does not leave once the document is paid or cancelled. */
-lookAgain((context, { id }) => {
-  const fates = billings(context)
-    .list({ match: { messageId: id } })
-    .map((billing) => fateOf(context, billing));
+/** A charge that waits for its turn does not leave once the document is paid or cancelled, nor to a number that was put right. */
+lookAgain((context, { id, participantIds = [] }) => {
+  const own = billings(context).list({ match: { messageId: id } });
+  const personId = own[0]?.contact?.id ?? "";
+  const former = participantIds.find(
+    (address) => addressNow(context, personId, address.includes("@") ? "email" : "phone", address) !== address,
+  );
+  if (former) return `O contato do cliente mudou antes do envio, e ${former} pode ser de outra pessoa. Cobre de novo.`;
+  const fates = own.map((billing) => fateOf(context, billing));
   if (!fates.length || fates.includes("owed")) return undefined;
   return `O documento foi ${fates.includes("paid") ? "pago" : "cancelado"} antes do envio.`;
 });

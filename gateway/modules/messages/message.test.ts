@@ -207,6 +207,18 @@ it("sends a campaign once to each address, and to nobody who left the mailings",
   await expect(call("POST", `/marketing/campaigns/${id}/dispatch`)).rejects.toThrow("já foi enviada");
 });
 
+it("what is deleted before its turn does not leave", async () => {
+  const to = ["31988886661", "31988886662"];
+  const [, second] = sendInTurn(
+    ana,
+    to.map((phone) => ({ channel: "CHANNEL_WHATSAPP", participantIds: [phone], content: "Oi", integrationId: "zap" })),
+  );
+  await call("DELETE", `/messages/${second!.id}`);
+  later(60);
+  followUp(ana);
+  expect(to.map((phone) => mailsTo(ana.store, formatPhone(phone)).length)).toEqual([1, 0]);
+});
+
 it("sends bulk messages at the account's pace, and stops those that still wait", async () => {
   ana.records(IntegrationSchema).update("zap", {
     ...ana.records(IntegrationSchema).get("zap"),

@@ -22,6 +22,7 @@ import {
   thoseToCharge,
 } from "../billing/shared/charges.ts";
 import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
+import { putRight } from "../people/shared/corrections.ts";
 import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
@@ -308,10 +309,9 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
       if (order.contract?.courtesy) throw new Refusal(409, "NADA_A_PAGAR", `${label} é cortesia e não é cobrado.`);
       if (order.situacao !== "PENDENTE" || !order.divida)
         throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
+      const known = putRight(context, order.pessoa?.id, order.pessoa ?? {});
       const to =
-        channel === "CHANNEL_EMAIL"
-          ? email.trim() || pessoa?.email || order.pessoa?.email
-          : pessoa?.telefone || order.pessoa?.telefone;
+        channel === "CHANNEL_EMAIL" ? email.trim() || pessoa?.email || known.email : pessoa?.telefone || known.telefone;
       if (!to) throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
       return {
         order: {

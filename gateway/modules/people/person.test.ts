@@ -18,6 +18,7 @@ import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.
 import "../customFields/customFields.rules.ts";
 import "../../core/history.rules.ts";
 import "../../core/savedFilters.rules.ts";
+import { putRight } from "./shared/corrections.ts";
 import "../tags/tags.rules.ts";
 import "./grupoPessoa.rules.ts";
 import "./person.rules.ts";
@@ -192,6 +193,22 @@ describe("an e-mail or a phone", () => {
       "já não vale",
     );
   });
+});
+
+it("what goes to a customer goes where his record says now, unless a document says otherwise on purpose", async () => {
+  const ana = loja.as("loja.admin");
+  const contacts = (phone: string) => [
+    { id: "1", phone, email: "rita@x.example" },
+    { id: "2", phone: "31977776666" },
+  ];
+  const rita = await create({ name: "Rita", contacts: contacts("31988880000") });
+  await update({ ...rita, contacts: contacts("31988881111") });
+  for (const [copied, now] of [
+    ["31988880000", "31988881111"],
+    ["31977776666", "31977776666"],
+    ["3133334444", "3133334444"],
+  ] as const)
+    expect(putRight(ana, rita.id, { telefone: copied }).telefone).toBe(now);
 });
 
 it("gives many people a seller, who must be one", async () => {

@@ -610,7 +610,8 @@ function letGo(context: Context): void {
         }
         continue;
       }
-      const message = store.get(MessageSchema.typeName, orgId, id)?.data as MessageJson | undefined;
+      const kept = store.get(MessageSchema.typeName, orgId, id);
+      const message = kept?.deletedAt ? undefined : (kept?.data as MessageJson | undefined);
       const reason = message
         ? secondLooks.map((look) => look(context, message)).find(Boolean)
         : "A mensagem foi excluída.";
