@@ -78,11 +78,17 @@ const time = (date?: string) => (date ? formatDatetime(date, "HH:mm") : "");
 const carName = ({ vehicleMake, vehicleModel, vehicleLicensePlate }: RentCarJson) =>
   [vehicleMake, vehicleModel, vehicleLicensePlate].filter(Boolean).join(" ");
 
-/** A car on the road comes back first: else somebody else would get it, and the used days would be given away. */
-function demandBack(order: PedidoJson): void {
+/** A car on the road would go to somebody else, and days that were used would be given away. */
+function demandUnused(order: PedidoJson): void {
   const { vehicleId, startDate, returnedAt, notPickedUp } = order.rentCar ?? {};
-  const isOut = vehicleId && startDate && Date.parse(startDate) <= Date.now() && !returnedAt && !notPickedUp;
-  if (!isOut || order.situacao === "CANCELADO") return;
+  const isOut = vehicleId && startDate && Date.parse(startDate) <= Date.now() && !notPickedUp;
+  if (order.situacao === "CANCELADO" || !(returnedAt || isOut)) return;
+  if (returnedAt)
+    throw new Refusal(
+      409,
+      "LOCACAO_USADA",
+      `${carName(order.rentCar!)} já foi usado, e voltou em ${formatDatetime(returnedAt, "DD/MM HH:mm")}. Para devolver os dias que sobraram, cancele o pagamento, mude a data da devolução, lance as diárias de novo e receba o que foi usado.`,
+    );
   throw new Refusal(
     409,
     "CARRO_COM_CLIENTE",
@@ -95,7 +101,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "REMOVE")) return;
   const records = reservations(new Context(store, { orgId: org }));
   const order = action === "DELETE" ? (store.get(typeName, org, id)?.data as PedidoJson | undefined) : undefined;
-  if (order?.tipo === TYPE) demandBack(order);
+  if (order?.tipo === TYPE) demandUnused(order);
   if (records.find(id)) records.remove(id);
 });
 
@@ -144,7 +150,7 @@ joinSales("rentals", {
     return next;
   },
   cancel: (_context, order) => {
-    if (order.tipo === TYPE) demandBack(order);
+    if (order.tipo === TYPE) demandUnused(order);
     return order;
   },
   /** A copy is another rental: same renter and car, with neither its days nor what happened on the way. */

@@ -117,6 +117,7 @@ it("a car on the road comes back before its rental ends, and what it was out lon
     expect([reservation.valorTotal, reservation.divida, (await back()).reservation.valorTotal]).toEqual([
       721.4, 360.7, 721.4,
     ]);
+    expect(await cancel(id)).toContain("já foi usado, e voltou em 13/05 18:00");
     // It was another car: this one is still out, although somebody was promised it.
     const next = await rent("argo", at("2027-05-14"), at("2027-05-16"));
     const undone = await post<{ reservation: PedidoJson; promised: string }>(`/rentcar/${id}/undo-return`);
