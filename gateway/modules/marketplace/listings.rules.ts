@@ -65,11 +65,12 @@ const accountOf = ({ connectionFieldValues }: IntegrationJson = {}): string => c
 /** The connection by which an account is reached now: its own, or one that was made for the same account since. */
 function reaching(context: Context, id = ""): IntegrationJson | undefined {
   const working = connectionsOf(context, CHANNEL).filter(isOperational);
-  const former = context.store.get(IntegrationSchema.typeName, context.orgId, id)?.data as IntegrationJson | undefined;
-  return (
-    working.find((one) => one.id === id) ??
-    (former ? working.find((one) => accountOf(one) === accountOf(former)) : workingConnection(context, CHANNEL))
+  const own = working.find((one) => one.id === id);
+  if (own) return own;
+  const account = accountOf(
+    context.store.get(IntegrationSchema.typeName, context.orgId, id)?.data as IntegrationJson | undefined,
   );
+  return account ? working.find((one) => accountOf(one) === account) : workingConnection(context, CHANNEL);
 }
 
 function completed(context: Context, listing: ListingJson): ListingJson {

@@ -126,7 +126,8 @@ it("brings in what was sold over the holidays, also by an account that was conne
   const sale = buy(ana.store, adId, 1);
   const accounts = ana.records(IntegrationSchema);
   const former = accounts.get("ml");
-  accounts.update("ml", { ...former, status: "INTEGRATION_STATUS_ERROR" });
+  const connectionFieldValues = { profileId: "1001" };
+  accounts.update("ml", { ...former, connectionFieldValues, status: "INTEGRATION_STATUS_ERROR" });
   const other = accounts.create({
     ...former,
     id: undefined,
@@ -137,7 +138,7 @@ it("brings in what was sold over the holidays, also by an account that was conne
     expect.stringContaining("está desconectada"),
   );
   later(20);
-  accounts.update(other.id!, { ...accounts.get(other.id!), connectionFieldValues: {} });
+  accounts.update(other.id!, { ...accounts.get(other.id!), connectionFieldValues });
   expect(await pull()).toMatchObject({ imported: 1 });
   expect(orderOf(sale.id)).toMatchObject({ situacao: "FECHADO" });
   // Whatever becomes of its order, a sale comes in once.
@@ -151,8 +152,11 @@ it("sells by an ad what it shows, and nothing that the company no longer sells",
   const { id, adId, produtoId, stored } = await offered("Geleia");
   const change = { listing: { ...stored(), produtoId: "cafe" } };
   expect(await outcome(ask(`/marketplace/listings/${id}`, change, "PUT"))).toContain("faça um anúncio novo");
-  expect(await outcome(ask(`/produtos/${produtoId}`, {}, "DELETE"))).toContain("o anúncio");
   const products = ana.records(ProdutoSchema);
+  const { quantidadeEstoqueTotal } = products.get(produtoId);
+  products.update(produtoId, { ...products.get(produtoId), quantidadeEstoqueTotal: 0 });
+  expect(await outcome(ask(`/produtos/${produtoId}`, {}, "DELETE"))).toContain("o anúncio");
+  products.update(produtoId, { ...products.get(produtoId), quantidadeEstoqueTotal });
   products.update(produtoId, { ...products.get(produtoId), situacao: "INATIVO" });
   const sale = buy(ana.store, adId, 2);
   expect(await sync(id)).toMatchObject({ synced: 1 });
