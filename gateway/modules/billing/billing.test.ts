@@ -8,6 +8,7 @@ import {
   type LerRetornoResponseJson,
   type RemessaJson,
 } from "#schema/boleto/boleto_pb.js";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -165,6 +166,26 @@ it("asks for what is still owed, and takes no other company's file for its own",
     problemas: [expect.stringContaining("pagos a mais")],
   });
   expect([titles(ana).get(part.id!).situacao, titles(ana).get(part.id!).totalPago]).toEqual(["QUITADO", 100]);
+});
+
+it("money of an old boleto pays what its debt has become, and what nobody owed is the customer's credit", async () => {
+  const [moved, paid] = [title("moved", 90), title("twice", 30)];
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    contaIds: [moved.id, paid.id],
+  });
+  const { remessa } = await post<{ remessa: RemessaJson }>("/boletos/remessas");
+  await post("/contas/mescla", { ids: [moved.id], parcelas: 3, vencimento: startOf(addDays(today(), 30)) });
+  bookPayment(ana, paid.id!, {});
+  const pagos = boletoList.map(({ nossoNumero }) => nossoNumero);
+  const { conteudo } = await post<{ conteudo: string }>("/public/banco/remessa", { conteudo: remessa.conteudo, pagos });
+  expect(await post<LerRetornoResponseJson>("/boletos/retorno", { nome: "x.ret", conteudo })).toMatchObject({
+    pagos: 2,
+    problemas: [expect.stringContaining("30,00 pagos a mais. O valor está na carta de crédito")],
+  });
+  expect(titles(ana).count({ match: { origem: "RENEGOCIACAO", situacao: "QUITADO" } })).toBe(3);
+  expect(ana.records(CartaCreditoSchema).first({ match: { origemId: boletoList[1]!.id } })).toMatchObject({
+    saldo: 30,
+  });
 });
 
 it("keeps a charge for each document, goes on with a failed one, and leaves in peace who says that he has paid", async () => {

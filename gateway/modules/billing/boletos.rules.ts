@@ -14,7 +14,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -24,7 +24,9 @@ import { path, rule } from "../../core/rules.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
 import { putRight } from "../people/shared/corrections.ts";
-import { bookPayment, makeTitles, titleLabel, titles, toPay } from "../titles/shared/titles.ts";
+import { sellLetter } from "../titles/shared/soldLetters.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
+import { bookPayment, makeTitles, titleLabel, titles, toPay, type Payment } from "../titles/shared/titles.ts";
 import { readRemittance, readReturn, remittance, returned, written, type ReturnLine } from "./bankFiles.ts";
 import { boletoFile, printBoletos } from "./shared/slips.ts";
 
@@ -379,16 +381,47 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
     ]);
   }
   inState(context, boleto, "PAGO", `Pago em ${dayText(day)}`, { pagoEm: startOf(day), valorPago: fromCents(paid) });
-  const name = `Boleto nº ${boleto.numero}, de ${boleto.pessoaNome}`;
-  if (title?.situacao !== "PENDENTE")
-    return `${name}: ${formataDinheiro(fromCents(paid))} pagos, mas a conta já não estava em aberto. Devolva ou credite o valor.`;
-  const debt = debtOn(title, day).total;
-  const owed = exchange(debt, boleto.cotacaoMoeda || 1, 1);
-  const valor = paid >= owed ? debt : exchange(paid, 1, boleto.cotacaoMoeda || 1);
-  // The bank says what came in; the rate follows from it, to the cent.
-  const rate = boleto.cotacaoMoeda && { cotacaoMoeda: Math.min(paid, owed) / valor };
-  bookPayment(context, title.id!, { ...payment, ...rate, valor: fromCents(valor) });
-  return paid > owed ? `${name}: ${formataDinheiro(fromCents(paid - owed))} pagos a mais.` : "";
+  const rate = boleto.cotacaoMoeda || 1;
+  // Merged, invoiced or renegotiated since, the debt is owed under another number: there the money counts.
+  const debts = (title ? withSuccessors(context, [title]) : [])
+    .filter(({ situacao }) => situacao === "PENDENTE")
+    .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
+  let left = paid;
+  for (const [index, { id = "" }] of debts.entries()) {
+    const debt = debtOn(titles(context).get(id), day).total;
+    const owed = exchange(debt, rate, 1);
+    const part = Math.min(left, owed);
+    if (part <= 0) continue;
+    const valor = left >= owed ? debt : exchange(left, 1, rate);
+    bookPayment(context, id, {
+      ...payment,
+      id: index ? `${payment.id}-${index}` : payment.id,
+      // The bank says what came in; the rate follows from it, to the cent.
+      ...(boleto.cotacaoMoeda && { cotacaoMoeda: part / valor }),
+      valor: fromCents(valor),
+    });
+    left -= part;
+  }
+  return left > 0 ? creditRest(context, boleto, payment, left) : "";
+}
+
+/** More came in than is owed, as when somebody pays twice: it is the customer's, and stands in the books as his credit. */
+function creditRest(context: Context, boleto: BoletoJson, payment: Payment, cents: Cents): string {
+  const { id, numero, pessoaId = "", pessoaNome, pessoaCpfCnpj } = boleto;
+  const start = `Boleto nº ${numero}, de ${pessoaNome}: ${formataDinheiro(fromCents(cents))} pagos a mais`;
+  if (!context.records(PersonSchema).find(pessoaId)) return `${start}. Devolva o valor, ou lance-o no caixa.`;
+  const letter = sellLetter(
+    context,
+    {
+      pessoa: { id: pessoaId, nome: pessoaNome, cpfCnpj: pessoaCpfCnpj },
+      valor: fromCents(cents),
+      origem: "BOLETO",
+      origemId: id,
+      obs: `Pago a mais no boleto nº ${numero}`,
+    },
+    { ...payment, id: `${payment.id}-credito` },
+  );
+  return `${start}. O valor está na carta de crédito nº ${letter.numero}: para devolvê-lo, exclua a carta.`;
 }
 
 rule(BoletoService.method.lerRetorno, ({ conteudo = "" }, context) => {

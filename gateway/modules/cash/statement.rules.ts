@@ -11,15 +11,17 @@ import {
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
-import { countText } from "../../../src/core/format/numbers.ts";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isSameCurrency, storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
@@ -28,7 +30,7 @@ import { candidatesFor, propose, type Counterpart, type OpenLine } from "./propo
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
-import { findMovement, postMovement, reverseMovement } from "./shared/movements.ts";
+import { findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
 const { method } = ConciliacaoService;
@@ -118,6 +120,43 @@ function withKeys(caixaId: string, read: readonly StatementLine[]): { key: strin
   });
 }
 
+/**
+ * Which lines are there already. A bank may tell the same ones in another format, where they have no ids, or under new
+ * ids: each stored line of the day stands for one of the file.
+ */
+function knownBefore(
+  context: Context,
+  caixaId: string,
+  read: readonly { key: string; line: StatementLine }[],
+): (key: string) => boolean {
+  const days = read.map(({ line }) => line.day).sort();
+  if (!days.length) return () => false;
+  const conditions = during(["GTE", noon(days[0]!)], ["LTE", noon(days.at(-1)!)]);
+  const stored = lines(context).list({
+    match: { caixaId },
+    conditions: conditions.map((condition) => ({ ...condition, fieldName: "data" })),
+    limit: 0,
+  });
+  const keys = new Set(read.map(({ key }) => key));
+  const known = new Set(stored.flatMap(({ chave = "" }) => (keys.has(chave) ? chave : [])));
+  const placeOf = (day: string, cents: Cents) => `${day} ${cents}`;
+  const others = Map.groupBy(
+    stored.filter(({ chave = "" }) => !keys.has(chave)),
+    ({ data, valor }) => placeOf(dayOf(data!), toCents(valor)),
+  );
+  for (const { key, line } of read) {
+    const same = known.has(key) ? undefined : others.get(placeOf(line.day, line.amount));
+    const index = same?.findIndex(
+      ({ descricao = "", documento }) =>
+        fold(descricao) === fold(line.text) || Boolean(documento) !== Boolean(line.bankId),
+    );
+    if (index === undefined || index < 0) continue;
+    same!.splice(index, 1);
+    known.add(key);
+  }
+  return (key) => known.has(key);
+}
+
 /** The bank's number of an account. A file may write it with the branch before it. */
 const numberOf = ({ bankAccount }: CaixaJson) => (bankAccount?.account ?? "").replace(/\D/g, "").replace(/^0+/, "");
 const isNumber = (own: string, told: string) => Boolean(own) && (told.endsWith(own) || own.endsWith(told));
@@ -187,8 +226,9 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
     const stored: ExtratoLancamentoJson[] = [];
     const importacaoId = newId();
     const saldoAntes = context.records(SaldoBancoSchema).find(caixaId);
+    const isKnown = knownBefore(context, caixaId, withKeys(caixaId, statement.lines));
     for (const { key, line } of withKeys(caixaId, statement.lines)) {
-      if (lines(context).exists({ match: { chave: key } })) continue;
+      if (isKnown(key)) continue;
       stored.push(
         lines(context).create({
           caixaId,
@@ -252,6 +292,8 @@ function keepBalance(
 /** Days around a line in which its counterpart is looked for. Who looks himself also finds what was paid months late, or ahead of time. */
 const NEAR = { movement: 5, title: 15 };
 const WIDE = { movement: 30, title: 400 };
+/** Days between what was typed into another account and the bank's line. */
+const TWIN_DAYS = 3;
 
 /** A large company has thousands of movements a day: only those of the lines' amounts are read, and so many amounts at a time. */
 const AMOUNTS = 1000;
@@ -469,15 +511,72 @@ rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
   ignorados: change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo }),
 }));
 
+/** What was typed into another account, such as the payment of a title, and came in or left here. */
+function twinOf(
+  context: Context,
+  { caixaId = "", valor, data = "" }: ExtratoLancamentoJson,
+): MovimentoCaixaJson | undefined {
+  const day = Date.parse(data);
+  const currency = accountOf(context, caixaId).tipoMoeda;
+  const found = context.records(MovimentoCaixaSchema).list({
+    match: { valor },
+    conditions: during(["GTE", new Date(day - TWIN_DAYS * DAY)], ["LTE", new Date(day + TWIN_DAYS * DAY)]),
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+  return found.find(
+    ({ id = "", caixa, source = "", tipoPagamento, caixaTipoMoeda, reversedById, reversesId }) =>
+      caixa !== caixaId &&
+      !reversedById &&
+      !reversesId &&
+      !neutralSources.includes(source) &&
+      tipoPagamento !== "DINHEIRO" &&
+      isSameCurrency(caixaTipoMoeda, currency) &&
+      !lines(context).exists({ match: { movimentoCaixaId: id, situacao: "CONCILIADO" } }) &&
+      // It was moved for another line.
+      !context
+        .records(MovimentoCaixaSchema)
+        .exists({ match: { source: "TRANSFERENCIA", sourceId: id, reversedById: "" } }),
+  );
+}
+
+/** Moves the money that was typed elsewhere to where the bank has it. Answers the movement of the statement's account. */
+function bringHere(context: Context, line: ExtratoLancamentoJson, twin: MovimentoCaixaJson): MovimentoCaixaJson {
+  const amount = toCents(line.valor);
+  const [from, to] = amount > 0 ? [twin.caixa!, line.caixaId!] : [line.caixaId!, twin.caixa!];
+  const sides = transferMoney(context, {
+    from,
+    to,
+    items: [{ tipoPagamento: twin.tipoPagamento, amount: Math.abs(amount) }],
+    source: "TRANSFERENCIA",
+    sourceId: twin.id!,
+    descricao: `Está em outra conta: ${twin.descricao}`.slice(0, 200),
+    createdAt: line.data,
+    turnoId: "",
+  });
+  return sides.find(({ caixa }) => caixa === line.caixaId)!;
+}
+
 rule(
   method.lancar,
-  ({ lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome }, context) =>
+  ({ lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome, mesmoDinheiro }, context) =>
     context.transaction(() => {
       demandPostable(context, planoContaId);
       const line = lines(context).get(lancamentoId);
       let key = line.id!;
       let known = findMovement(context, "EXTRATO", key);
       while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
+      const twin = known || mesmoDinheiro === "NAO" ? undefined : twinOf(context, line);
+      if (twin && mesmoDinheiro !== "SIM")
+        throw new Refusal(
+          409,
+          "MESMO_DINHEIRO",
+          `${formataDinheiro(Math.abs(twin.valor!), twin.caixaTipoMoeda)} já estão em "${twin.caixaNome}": ${twin.descricao} (${dayText(dayOf(twin.createdAt!))}). É o mesmo dinheiro?`,
+        );
+      if (twin) {
+        const movement = bringHere(context, line, twin);
+        match(context, { lancamentoId, movimentoCaixaId: movement.id });
+        return { movimentoCaixaId: movement.id };
+      }
       const said = {
         descricao: descricao.trim(),
         ...(planoContaId && { planoContaId, planoContaNome }),

@@ -132,6 +132,28 @@ it("matches a statement, undoes it and matches it again without moving the balan
   expect([balance(), open.contaId, (await list("PENDENTE")).length]).toEqual([571_10, due.id, 0]);
 });
 
+it("takes the same lines in another format once, and money that was typed into another account is not there twice", async () => {
+  const before = balance();
+  await send(ofx([[4, "77.70", "PIX NORA", "n1"]]));
+  const csv = `Data;Descrição;Valor\n${ago(4).split("-").reverse().join("/")};Pix recebido: Nora;77,70`;
+  expect(await send(csv)).toMatchObject({ importados: "0", duplicados: "1" });
+  const typed = postMovement(ana, {
+    amount: 77_70,
+    source: "MANUAL",
+    sourceId: "nora",
+    key: "nora",
+    createdAt: `${ago(5)}T15:00:00-03:00`,
+    descricao: "Nora",
+    tipoPagamento: "PIX",
+  });
+  const [line] = await list("PENDENTE");
+  const launch = (mesmoDinheiro = "") =>
+    outcome(post("lancar", { lancamentoId: line.id, descricao: "Pix da Nora", mesmoDinheiro }));
+  expect(await launch()).toContain(`77,70 já estão em "${typed.caixaNome}": Nora`);
+  expect(await launch("SIM")).toBe("done");
+  expect([balance() - before, balanceOf(ana, typed.caixa!)]).toEqual([77_70, 0]);
+});
+
 it("launches a line again under other words, and lets go of what was launched by mistake", async () => {
   const before = balance();
   await send(ofx([[1, "-12.30", "TAR EXTRATO", "again"]]));

@@ -24,17 +24,15 @@ import { everyDay } from "./shared/daily.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { cancelCashback, creditCashback, settledAccount, spendCashback, type Holder } from "./shared/cashback.ts";
 import { cancelLetter, issueLetter, spendLetter } from "./shared/creditLetters.ts";
-import { bookPayment, cancelPayment, makeTitles, methodOf, takeBackTitles, titlesOf } from "./shared/titles.ts";
+import { sellLetter, SOLD } from "./shared/soldLetters.ts";
+import { cancelPayment, methodOf, takeBackTitles, titlesOf } from "./shared/titles.ts";
 
 // --- Credit letters
 
 const ownLetter = (letter: CartaCreditoJson) =>
   keepReadOnly(CartaCreditoSchema, letter as JsonObject, undefined) as CartaCreditoJson;
 
-const SOLD = "CARTA_CREDITO";
-
-/** What the holder paid for it is earned now: what he buys with it later is paid already. */
-function sellLetter(context: Context, { formaPagamentoId, ...letter }: CartaCreditoJson): CartaCreditoJson {
+function sold(context: Context, { formaPagamentoId, ...letter }: CartaCreditoJson): CartaCreditoJson {
   const method = methodOf(context, formaPagamentoId);
   if (!formaPagamentoId) return issueLetter(context, letter);
   if (!method || !paymentTypeFacts(method.tipoPagamento).bringsMoney || method.usarCarteiraCashback) {
@@ -43,26 +41,11 @@ function sellLetter(context: Context, { formaPagamentoId, ...letter }: CartaCred
       "cartaCredito.formaPagamentoId",
     );
   }
-  return context.transaction(() => {
-    const issued = issueLetter(context, { ...letter, formaPagamentoId, formaPagamentoNome: method.nome });
-    const { id = "", numero, valor, pessoa = {} } = issued;
-    const [title] = makeTitles(context, { tipo: "rec", origem: SOLD, origemId: id }, [
-      {
-        key: "venda",
-        descricao: `Carta de crédito nº ${numero}`,
-        valor,
-        pessoaId: pessoa.id,
-        pessoaNome: pessoa.nome,
-        pessoaCpfCnpj: pessoa.cpfCnpj,
-      },
-    ]);
-    bookPayment(context, title.id!, { formaPagamentoId });
-    return issued;
-  });
+  return sellLetter(context, { ...letter, formaPagamentoId, formaPagamentoNome: method.nome }, { formaPagamentoId });
 }
 
 rule(CartaCreditoService.method.create, ({ cartaCredito = {} }, context) => ({
-  cartaCredito: sellLetter(context, ownLetter(cartaCredito)),
+  cartaCredito: sold(context, ownLetter(cartaCredito)),
 }));
 
 rule(CartaCreditoService.method.update, ({ id = "", cartaCredito = {}, updateMask }, context) => {
@@ -87,12 +70,13 @@ rule(CartaCreditoService.method.delete, (request, context, generic) => {
     throw invalid(`A carta de crédito nº ${letter.numero} já foi usada e fica guardada com o seu histórico.`);
   return context.transaction(() => {
     const reason = `Carta de crédito nº ${letter.numero} excluída`;
-    for (const { id = "", pagamentos = [] } of titlesOf(context, SOLD, letter.id!)) {
+    const price = titlesOf(context, SOLD, letter.id!);
+    for (const { id = "", pagamentos = [] } of price) {
       for (const payment of pagamentos) cancelPayment(context, id, payment.id!, reason);
     }
     takeBackTitles(context, { origem: SOLD, origemId: letter.id! }, reason);
     // Restored, it buys nothing: its price went back.
-    if (letter.formaPagamentoId) cancelLetter(context, letter.id!);
+    if (price.length) cancelLetter(context, letter.id!);
     return generic(request);
   });
 });

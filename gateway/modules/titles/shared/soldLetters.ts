@@ -1,0 +1,28 @@
+/** Credit letters that somebody has paid for: with their price, or with more than he owed. */
+import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { issueLetter } from "./creditLetters.ts";
+import { bookPayment, makeTitles, type Payment } from "./titles.ts";
+
+/** Of the letter's price. */
+export const SOLD = "CARTA_CREDITO";
+
+/** What the holder paid for it is earned now: what he buys with it later is paid already. */
+export function sellLetter(context: Context, letter: CartaCreditoJson, payment: Payment): CartaCreditoJson {
+  return context.transaction(() => {
+    const issued = issueLetter(context, letter);
+    const { id = "", numero, valor, pessoa = {} } = issued;
+    const [title] = makeTitles(context, { tipo: "rec", origem: SOLD, origemId: id }, [
+      {
+        key: "venda",
+        descricao: `Carta de crédito nº ${numero}`,
+        valor,
+        pessoaId: pessoa.id,
+        pessoaNome: pessoa.nome,
+        pessoaCpfCnpj: pessoa.cpfCnpj,
+      },
+    ]);
+    if (title!.situacao === "PENDENTE") bookPayment(context, title!.id!, payment);
+    return issued;
+  });
+}
