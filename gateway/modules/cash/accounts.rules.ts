@@ -1,6 +1,6 @@
 import { CaixaSchema, CaixaService, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { isForeign } from "../../../src/core/money/currencies.ts";
+import { isForeign, isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -84,8 +84,9 @@ rule(CaixaService.method.update, ({ caixa = {}, ...request }, context, generic) 
     throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e mantém o nome.`, "caixa.nome");
   if (stored.nome === SALES_ACCOUNT && changes("tipoMoeda") && isForeign(caixa.tipoMoeda))
     throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e fica em reais.`, "caixa.tipoMoeda");
-  if (changes("tipoMoeda") && balanceOf(context, stored.id!) !== 0)
-    throw invalid(`A conta "${stored.nome}" tem saldo e mantém a moeda.`, "caixa.tipoMoeda");
+  const isOther = changes("tipoMoeda") && !isSameCurrency(caixa.tipoMoeda, stored.tipoMoeda);
+  if (isOther && context.records(MovimentoCaixaSchema).exists({ match: { caixa: stored.id } }))
+    throw invalid(`A conta "${stored.nome}" tem lançamentos e mantém a moeda.`, "caixa.tipoMoeda");
   const { saldoInicial = stored.saldoInicial, dataSaldoInicial = stored.dataSaldoInicial } = caixa;
   const next = withDay({ ...caixa, saldoInicial, dataSaldoInicial });
   return context.transaction(() => {

@@ -11,10 +11,11 @@ import type {
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type BatchInfoJson } from "#schema/produto/produto_pb.js";
-import { quantityText } from "../../../src/core/format/numbers.ts";
+import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { round } from "../../../src/core/money/money.ts";
+import { round, sum } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import {
   AWAITED,
   exactQuantity,
@@ -274,8 +275,23 @@ export function withoutReceipt(context: Context, order: PurchaseOrderJson, recei
   };
 }
 
+/** Goods that the note asks more for than was agreed: whoever pays it should know. Freight and taxes are told apart on both. */
+function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: NfeJson): string[] {
+  return order.items!.flatMap((item) => {
+    const id = item.variationProductId || item.productId!;
+    const own = produtos.filter((one) => (one.variationProductId || one.produtoId) === id);
+    const quantity = own.reduce((total, one) => total + stockQuantity(one), 0);
+    const asked = quantity > 0 ? sum(own.map(({ total }) => total)) / quantity : 0;
+    // What rounding makes of a price per box is no other price.
+    if (!item.unitPrice || asked <= item.unitPrice * 1.01) return [];
+    const { nome } = context.records(ProdutoSchema).find(id) ?? {};
+    return `${nome ?? item.productName} custa ${formataDinheiro(asked)} por ${item.unit} nesta nota, e ${formataDinheiro(item.unitPrice)} no ${orderLabel(order).toLowerCase()}.`;
+  });
+}
+
 /** Orders that wait for such goods of this supplier. Which of them the note fulfils, only the receipt tells: few notes name their order. */
-function waitingFor(context: Context, { pessoa, numero }: NfeJson, lines: readonly StockLine[]): string[] {
+function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]): string[] {
+  const { pessoa, numero } = note;
   const arrived = new Set(
     lines.filter(({ quantidade }) => quantidade > 0).map((line) => line.variationProductId || line.produtoId),
   );
@@ -292,10 +308,10 @@ function waitingFor(context: Context, { pessoa, numero }: NfeJson, lines: readon
         isOfVendor(order) &&
         order.items!.some((item) => openQuantity(item) > 0 && arrived.has(item.variationProductId || item.productId!)),
     )
-    .map(
-      (order) =>
-        `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`,
-    );
+    .flatMap((order) => [
+      `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`,
+      ...dearer(context, order, note),
+    ]);
 }
 
 /**
@@ -397,6 +413,8 @@ followDeliveries({
         `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`,
     );
     receiveRest(context, note, arrivals, rest);
+    const orders = new Map(arrivals.map(({ order }) => [order.id, order]));
+    told.push(...[...orders.values()].flatMap((order) => dearer(context, order, note)));
     return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
   },
   left(context, note) {

@@ -248,6 +248,14 @@ it("the note fills those batches that the receipt has left out", async () => {
   shop.records(NfeSchema).remove(note.id!);
 });
 
+it("a supplier who asks more than was agreed does not go unseen", async () => {
+  await step("issue");
+  const item = { id: "1", produtoId: jar, produtoNomeNfe: "POTE", quantidade: 10, valorUnitario: 12, total: 120 };
+  const note = await accept(noteOf(10, { produtos: [item] }));
+  expect(note.eventos?.at(-1)?.descricao).toMatch(/^Pote custa R\$.12,00 por UN nesta nota, e R\$.10,00 no pedido/);
+  shop.records(NfeSchema).remove(note.id!);
+});
+
 it("a receipt makes the note that is accepted as usual, with all goods that came with it", async () => {
   await step("issue");
   await receive(20, { invoiceNumber: "900" });

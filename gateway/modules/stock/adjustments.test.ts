@@ -14,7 +14,7 @@ import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../core/context.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { moveStock } from "./shared/moveStock.ts";
+import { moveStock, reverseStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -384,4 +384,15 @@ it("batches and units that two counts miss are missing once", async () => {
   await new Promise((done) => setTimeout(done, 3));
   await Promise.all(counts.map((ajusteId) => ask("/finaliza", { ajusteId })));
   expect([stock("iogurte"), ana.records(BatchSchema).get(batch.id!).quantity, stock("furadeira")]).toEqual([8, 8, 2]);
+});
+
+it("an entry that was typed by mistake is missing once, whether it is cancelled before or after the count", async () => {
+  product("cevada", 40);
+  const entry = { origem: "MANUAL" as const, origemId: "typed twice" };
+  moveStock(ana, entry, [{ lineId: "1", produtoId: "cevada", quantidade: 10 }]);
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { id: "m", produtoId: "cevada", quantidade: 39 } });
+  reverseStock(ana, entry);
+  expect(await ask("/finaliza", { ajusteId })).toMatchObject({ produtos: [{ saldo: 40, diferenca: -1 }] });
+  expect(stock("cevada")).toBe(39);
 });

@@ -401,6 +401,11 @@ function correctAverage({ store, orgId }: Context, id: string, quantity: number,
   store.put(ProdutoSchema.typeName, orgId, { ...stored, data: { ...stored.data, custoMedio: average } });
 }
 
+type BackFollower = (context: Context, movement: MovimentoEstoqueJson) => void;
+const backFollowers: BackFollower[] = [];
+/** For those who have looked at the goods since a movement that is now taken back for good. */
+export const followTakenBack = (follower: BackFollower): void => void backFollowers.push(follower);
+
 /** Takes back what these lines of the document have moved; without their ids, everything that it has moved. */
 export function reverseStock(
   context: Context,
@@ -410,6 +415,7 @@ export function reverseStock(
   return context.transaction(() => {
     const open =
       lineIds?.flatMap((lineId) => stateOf(context, document, lineId).open ?? []) ?? openMovements(context, document);
+    for (const follow of backFollowers) for (const movement of open) follow(context, movement);
     return open.map((movement) => takeBack(context, movement));
   });
 }

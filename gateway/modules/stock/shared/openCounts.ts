@@ -5,7 +5,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
-import { moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
+import { followTakenBack, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
 /** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */
 function bookedOf(
@@ -50,6 +50,26 @@ export function tellOpenCounts(
     if (changed.length) adjustments.update(open.id!, saveLines(context, open, changed), { version: false });
   }
 }
+
+/**
+ * An entry that was typed by mistake is cancelled after somebody has counted, and found its goods missing: what the count
+ * has seen already is no difference any more. Goods that go back after the count were there, and leave none to explain.
+ */
+followTakenBack((context, movement) => {
+  const { produtoId = "", produtoPaiId, estoqueId, createdAt = "", tipo, quantidade = 0, lotes, serial } = movement;
+  if (lotes?.length || serial?.ids?.length) return;
+  const goods = produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId };
+  const change = tipo === "ENTRADA" ? -quantidade : quantidade;
+  const adjustments = context.records(AjusteEstoqueSchema);
+  for (const open of adjustments.list({ match: { situacao: "SITUACAO_PENDENTE", estoqueId } })) {
+    const line = lineOfGoods(context, open, goods);
+    const { diferenca = 0, saldo = 0, contadoEm = "" } = line ?? {};
+    if (!line || !isCounted(line) || contadoEm < createdAt || diferenca * change <= 0) continue;
+    const seen = Math.sign(change) * Math.min(Math.abs(diferenca), Math.abs(change));
+    const next = saveLines(context, open, [{ ...line, saldo: round(saldo + seen, 6) }]);
+    adjustments.update(open.id!, next, { version: false });
+  }
+});
 
 /** The goods of a movement as counts name them. */
 function countedIn(
