@@ -325,6 +325,12 @@ it("expects of the next turn what really lies in the drawer", async () => {
   await post("aceita", { id: next.id, realizarSangria: true, caixaDestinoId: safe });
   expect([inSafe() - before, cash()]).toEqual([200, 0]);
 
+  // Nobody counts a Pix that went back after its own turn.
+  const pix = sell("p1", 70_00, "PIX");
+  await closeTill(0, { pix: 70 });
+  reverseMovement(ana, pix.id!, "Desistência");
+  expect(await closeTill(0)).toMatchObject({ apurado: -70, diferenca: 0 });
+
   // What was paid by Pix was typed as cash, and 5.00 are missing that nobody books.
   sell("r4", 260_00, "DINHEIRO");
   const mixed = await closeTill(195, { pix: 60 });

@@ -46,9 +46,11 @@ export function compareCounted(
     const modalidade = paymentTypeFacts(type).countedAs || type;
     sums.set(modalidade, (sums.get(modalidade) ?? 0) + cents);
   }
-  const fixed = countedKinds.map(({ field, modalidade }) =>
-    line(modalidade, sums.get(modalidade) ?? 0, toCents(counted[field])),
-  );
+  const fixed = countedKinds.map(({ field, modalidade }) => {
+    const [sum, told] = [sums.get(modalidade) ?? 0, toCents(counted[field])];
+    // Pix and cards that went back after their own turn was counted: nobody has less than nothing of them in his hands.
+    return line(modalidade, sum, modalidade !== "DINHEIRO" && sum < 0 && !told ? sum : told);
+  });
   const others = [...sums].filter(([modalidade]) => !kindOf(modalidade));
   return [...fixed, ...others.map(([modalidade, cents]) => line(modalidade, cents, cents))].filter(
     ({ modalidade, apurado, informado }) => modalidade === "DINHEIRO" || apurado || informado,
