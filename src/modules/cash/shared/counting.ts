@@ -49,7 +49,8 @@ export function compareCounted(
   const fixed = countedKinds.map(({ field, modalidade }) => {
     const [sum, told] = [sums.get(modalidade) ?? 0, toCents(counted[field])];
     // Pix and cards that went back after their own turn was counted: nobody has less than nothing of them in his hands.
-    return line(modalidade, sum, modalidade !== "DINHEIRO" && sum < 0 && !told ? sum : told);
+    const isBack = modalidade !== "DINHEIRO" && sum < 0 && !told;
+    return { ...line(modalidade, sum, told), ...(isBack && { diferenca: 0 }) };
   });
   const others = [...sums].filter(([modalidade]) => !kindOf(modalidade));
   return [...fixed, ...others.map(([modalidade, cents]) => line(modalidade, cents, cents))].filter(
