@@ -226,7 +226,15 @@ it("goods that were entered by hand come in no second time with their note, nor 
   const accept = (more = {}) =>
     shop.call(ana, "POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda", ...more });
   expect(await outcome(accept())).toContain("MESMA_ENTREGA: Estas mercadorias já entraram pela entrada nº");
+  // Its bill was typed when it came, and would be paid twice.
+  const contas = { descricao: "Boleto do apiário", valor: 277.5, vencimento: startOf(today()), pessoaId: "p1" };
+  await shop.call(ana, "POST", "/contas", { tipo: "pag", contas });
   await accept({ mesmaEntrega: "SIM" });
+  const told = ana
+    .records(NfeSchema)
+    .get(note.id!)
+    .eventos?.map(({ descricao }) => descricao);
+  expect(told?.join()).toContain("Confira antes de pagar: a conta nº");
   expect([stock("mel")! - before, payables(id).length, payables(note.id!).length]).toEqual([3, 0, 1]);
   expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("Desfaça antes o aceite");
   await shop.call(ana, "POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});

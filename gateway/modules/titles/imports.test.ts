@@ -39,7 +39,8 @@ it("registers the supplier of a bill once, however his number is written", async
   expect(await bring(contas)).toMatchObject({ total: 1, success: 1 });
   expect(await bring(contas)).toEqual(expect.objectContaining({ total: 1 }));
   const again = await read(bill);
-  expect(again.avisos ?? []).toEqual([]);
+  // He is known by now, and so is his bill.
+  expect(again.avisos).toEqual([expect.stringContaining("talvez já exista: a conta nº")]);
   const file = "Fornecedor;CNPJ;Descrição;Vencimento;Valor\nMata Clara;11.222.333/0001-81;Luz da sala;13/01/2027;50,00";
   await bring([], { fileContent: file });
   expect(people().list({ main: "Mata Clara" })).toMatchObject([{ cpfCnpj: "11222333000181" }]);

@@ -2,7 +2,8 @@
 import { ContasService } from "#schema/contas/service_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import { rule } from "../../core/rules.ts";
-import { describe } from "./shared/titles.ts";
+import { describe, likeTitle, titleLabel } from "./shared/titles.ts";
+import { visibleKinds } from "./rights.ts";
 import { knownPerson, readDocument, seesPeople, unknownPerson } from "../ai/shared/documents.ts";
 
 rule(ContasService.method.leDocumentoIa, async (request, context) => {
@@ -19,6 +20,10 @@ rule(ContasService.method.leDocumentoIa, async (request, context) => {
       pessoaNome: person?.name ?? pessoa.nome,
       pessoaCpfCnpj: person?.cpfCnpj ?? pessoa.cpfCnpj,
     }));
+  const known = visibleKinds(context).flatMap((tipo) =>
+    titles.flatMap((title) => likeTitle(context, { ...title, tipo }) ?? []),
+  );
+  const twice = known.map((title) => `Esta conta talvez já exista: ${titleLabel(title)}.`);
   const avisos =
     titles.length && !person && seesPeople(context)
       ? [
@@ -27,5 +32,5 @@ rule(ContasService.method.leDocumentoIa, async (request, context) => {
             : "O documento não diz de quem são as contas.",
         ]
       : [];
-  return { contas: titles, avisos };
+  return { contas: titles, avisos: [...avisos, ...twice] };
 });

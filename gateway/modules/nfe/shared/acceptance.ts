@@ -28,7 +28,7 @@ import { purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { changeProduct, recallLastPrice } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
-import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
+import { likeTitle, makeTitles, takeBackTitles, titleLabel } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
 import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from "../barcodes.ts";
 import { asIssued, differencesFrom, saleTaxes } from "./incoming.ts";
@@ -299,6 +299,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       ),
       ...barcodes.told,
       ...missingReturn(context, kept),
+      ...typedBefore(context, kept),
     ];
     makePayables(context, kept);
     const settled = withSupplierCredit(context, kept);
@@ -430,6 +431,17 @@ function accountsOf(context: Context, note: NfeJson): ContasJson {
       rateioPercentual: (other.cents / costOf(note.produtos)) * 100,
     }),
   };
+}
+
+/** The bill may have come before the note, and stand among the payables. */
+function typedBefore(context: Context, { pessoa, duplicatas = [] }: NfeJson): string[] {
+  const known = duplicatas.flatMap(({ valor, vencimento }) => {
+    const asked = { tipo: "pag", pessoaId: pessoa?.id, valor, vencimento };
+    return likeTitle(context, asked, { onlyTyped: true }) ?? [];
+  });
+  return [...new Set(known.map(titleLabel))].map(
+    (label) => `Confira antes de pagar: ${label} pode ser a mesma cobrança desta nota.`,
+  );
 }
 
 function makePayables(context: Context, note: NfeJson): void {

@@ -122,6 +122,28 @@ export function removeTitle(context: Context, title: ContasJson, hard = false): 
 
 // --- Making
 
+const NEAR_DAYS = 5;
+
+/** One of the same person, amount and time that is there already: a bill that was typed before its note came would be paid twice. */
+export function likeTitle(
+  context: Context,
+  { tipo, pessoaId, valor, vencimento, tipoMoeda }: ContasJson,
+  { onlyTyped = false } = {},
+): ContasJson | undefined {
+  if (!pessoaId || !vencimento) return undefined;
+  const around = (days: number) => addDays(dayOf(vencimento), days);
+  const found = titles(context).list({
+    match: { tipo, pessoaId, valor, situacao: ["PENDENTE", "QUITADO"] },
+    conditions: [
+      { fieldName: "vencimento", fieldType: "DATE", operator: "GTE", value: around(-NEAR_DAYS) },
+      { fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: around(NEAR_DAYS) },
+    ],
+  });
+  return found.find(
+    (title) => !title.baixadoSistema && !(onlyTyped && title.origem) && isSameCurrency(title.tipoMoeda, tipoMoeda),
+  );
+}
+
 /** What a document owes or is owed. `key` names the line in its document: "entrada", a payment's id, "2". */
 export interface TitleLine extends ContasJson {
   key: string;
