@@ -72,7 +72,9 @@ export function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Da
   return !validadeAte || at.getTime() <= localDay(Date.parse(validadeAte)).end;
 }
 
-const isInTime = (rule: DescontoJson, at: Date): boolean => isValidAt(rule, at) && isInHours(rule, at);
+/** One that was switched off gave what it gave until then. */
+const isInTime = (rule: DescontoJson, at: Date): boolean =>
+  (isActive(rule) || at.toISOString() < (rule.updatedAt ?? "")) && isValidAt(rule, at) && isInHours(rule, at);
 
 export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson): boolean =>
   situacao === "SITUACAO_DESCONTO_ATIVO";
@@ -82,7 +84,7 @@ export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESC
 export function holds(rule: DescontoJson, sale: Sale): boolean {
   const { tipoGrupo, grupoId, valorVendaMaiorQue, tabelasPreco = [], canais = [] } = rule;
   const times = sale.pieces.length ? sale.pieces.map(({ at = sale.at }) => at) : [sale.at];
-  if (!isActive(rule) || !times.some((at) => isInTime(rule, at))) return false;
+  if (!times.some((at) => isInTime(rule, at))) return false;
   if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && grupoId !== sale.groupId) return false;
   if (sale.value < toCents(valorVendaMaiorQue)) return false;
   if (tabelasPreco.length && !sale.priceTables?.some((table) => tabelasPreco.includes(table))) return false;

@@ -293,6 +293,29 @@ it("gives the last use of a coupon to one buyer, and frees it with his order", a
   expect((await order({ produtos, cupomCodigo: "BEM10" })).valorTotal).toBe(185);
 });
 
+it.each(["rule", "coupon"])(
+  "keeps the discount of a %s that was switched off or deleted since, for what had it",
+  async (kind) => {
+    for (const end of ["PUT", "DELETE"]) {
+      const isCoupon = kind === "coupon";
+      const rule = await makeRule({
+        nome: "Cestas",
+        todosOsItens: true,
+        descontoPercentual: 5,
+        ...(isCoupon && { tipo: "TIPO_DESCONTO_CUPOM", coupon: { code: end, usageLimit: 1 } }),
+      });
+      const produtos = [{ produtoId: "cesta", quantidade: 1 }];
+      const { id, valorTotal } = await order({ produtos, ...(isCoupon && { cupomCodigo: end }) });
+      await new Promise((resolve) => setTimeout(resolve, 2));
+      const desconto = { ...rule, situacao: "SITUACAO_DESCONTO_INATIVO" };
+      await shop.call(ana, end, `/descontos/${rule.id}`, end === "PUT" ? { desconto } : {});
+      await new Promise((resolve) => setTimeout(resolve, 2));
+      const { pedido } = await post(`/pedidos/${id}/produtos`, { product: { produtoId: "cesta", quantidade: 1 } });
+      expect([valorTotal, pedido.valorTotal, (await order({ produtos })).valorTotal]).toEqual([190, 390, 200]);
+    }
+  },
+);
+
 it("tells why a coupon is refused, and slows down who guesses", async () => {
   await makeRule({ nome: "Metade", todosOsItens: true, descontoPercentual: 50 });
   await makeRule({

@@ -66,7 +66,7 @@ const takesNone = ({ produtoId, comodato, postoNumBico, postoAbastecimentoIds }:
 
 function piecesOf(
   context: Context,
-  { tipo, produtos = [], servicos = [], alteracoes = [] }: PedidoJson,
+  { tipo, produtos = [], servicos = [], alteracoes = [], descontoAplicado }: PedidoJson,
   rules: readonly DescontoJson[],
   now: Date,
 ): Piece[] {
@@ -77,6 +77,12 @@ function piecesOf(
       .filter((one) => tipo !== "cart" && one.tipo === ENTERED && one.createdAt)
       .map(({ id, createdAt }) => [id, new Date(createdAt!)]),
   );
+  // What a quote gave was agreed on before its order was made.
+  const { aplicadoEm, itens = [] } = descontoAplicado ?? {};
+  for (const { itemId } of aplicadoEm ? itens : []) {
+    const since = new Date(aplicadoEm!);
+    if ((entered.get(itemId) ?? since) > since) entered.set(itemId, since);
+  }
   const common = ({ id, valorUnitario, quantidade, descontoValor }: PedidoProdutoJson | PedidoServicoJson) => ({
     at: entered.get(id) ?? now,
     id: id!,
@@ -227,14 +233,28 @@ function couponSince({ tipo }: PedidoJson, before: PedidoJson | undefined, { id 
   return tipo !== "cart" && cupomId === id && aplicadoEm ? new Date(aplicadoEm) : new Date();
 }
 
+/** Rules from which the document has its discounts, and that were switched off or deleted since: what was agreed on stays. */
+function endedRules(context: Context, order: PedidoJson, before: PedidoJson | undefined): DescontoJson[] {
+  const ids = [before?.descontoAplicado?.id, before?.cupomAplicado?.cupomId].filter((id) => id !== undefined);
+  if (!ids.length || order.tipo === "cart") return [];
+  const rules = context.records(DescontoSchema);
+  const deleted = rules.hidden({ ids }).map(({ data, deletedAt }): DescontoJson => ({
+    ...data,
+    situacao: "SITUACAO_DESCONTO_INATIVO",
+    updatedAt: deletedAt,
+  }));
+  return [...rules.list({ ids }).filter((rule) => !isActive(rule)), ...deleted];
+}
+
 function findApplied(context: Context, order: PedidoJson, before: PedidoJson | undefined): Applied {
   if (!discounted.has(order.tipo || "ped")) return {};
-  const rules = activeRules(context);
+  const ended = endedRules(context, order, before);
+  const rules = [...activeRules(context), ...ended.filter((rule) => !isCoupon(rule))];
   const isNewCode = normalCode(order.cupomCodigo) !== normalCode(before?.cupomCodigo);
   const coupon = order.cupomCodigo
     ? isNewCode
       ? demandCoupon(context, order.cupomCodigo)
-      : couponByCode(context, order.cupomCodigo)
+      : (couponByCode(context, order.cupomCodigo) ?? ended.find(isCoupon))
     : undefined;
   if (!rules.length && !coupon) return {};
   const sale = saleOf(context, order, coupon ? [...rules, coupon] : rules);
@@ -286,7 +306,8 @@ export function applyDiscounts(context: Context, order: PedidoJson, before: Pedi
       ? { ...line, descontoRegras: fromCents(cents), descontoValor: fromCents(toCents(line.descontoValor) + cents) }
       : line;
   };
-  const aplicadoEm = new Date().toISOString();
+  const { id, aplicadoEm: since } = before?.descontoAplicado ?? {};
+  const aplicadoEm = (id === rule?.rule.id && since) || new Date().toISOString();
   const caption = [
     rule && `${rule.rule.nome}: ${formataDinheiro(fromCents(rule.cents))}`,
     coupon && `Cupom ${coupon.rule.coupon?.code}: ${formataDinheiro(fromCents(coupon.cents))}`,

@@ -63,7 +63,13 @@ export async function undoCharge(terminal: Terminal, { id }: Charge): Promise<vo
 async function isStored({ id, pedidoIds }: Charge): Promise<boolean> {
   const transport = new ServiceTransport();
   for (const pedidoId of pedidoIds) {
-    const { pedido } = await transport.call(PedidoService.get, { id: pedidoId }, { skipDedup: true });
+    // A document that is gone was never paid: it could not have been deleted.
+    const { pedido } = await transport
+      .call(PedidoService.get, { id: pedidoId }, { skipDedup: true })
+      .catch((failure: unknown) => {
+        if (hasErrorCode(failure, "NOT_FOUND")) return { pedido: undefined };
+        throw failure;
+      });
     if (pedido?.pagamentos?.some((payment) => payment.id === id || payment.id === `${id}-${pedidoId}`)) return true;
   }
   return false;
