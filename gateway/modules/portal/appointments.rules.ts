@@ -18,7 +18,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
-import { events, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
+import { events, eventsBetween, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
 import { openHours } from "../agenda/shared/hours.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { isSold } from "./agreements.ts";
@@ -94,18 +94,26 @@ function appointmentView(context: Context, event: EventJson): PortalAppointmentJ
 }
 
 const MOST = 50;
+const SHOWN_AHEAD = 35 * 86_400_000;
 
 rule(PortalService.method.listAppointments, (_request, context) => {
-  const coming = events(context).list({
-    match: { customerId: personId(context) },
-    conditions: [{ fieldName: "endTime", operator: "GTE", value: new Date().toISOString() }],
+  const customerId = personId(context);
+  const now = Date.now();
+  const single = events(context).list({
+    match: { customerId },
+    conditions: [{ fieldName: "endTime", operator: "GTE", value: new Date(now).toISOString() }],
     orderBy: [{ fieldName: "startTime" }],
     limit: MOST,
   });
+  // Of what comes back each week, the next weeks.
+  const days = eventsBetween(context, now, now + SHOWN_AHEAD, { customerId }).filter(({ seriesId }) => seriesId);
+  const coming = new Map([...single, ...days].map((event) => [event.id!, event]));
   return {
     options: bookingOptions(context),
-    appointments: coming
+    appointments: [...coming.values()]
       .filter(({ recurrenceRule }) => !recurrenceRule)
+      .sort((one, other) => Date.parse(one.startTime!) - Date.parse(other.startTime!))
+      .slice(0, MOST)
       .map((event) => appointmentView(context, event)),
   };
 });

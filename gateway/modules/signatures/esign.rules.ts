@@ -9,7 +9,7 @@ import {
   type SendResultJson,
   type SignerJson,
 } from "#schema/esign/esign_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
 import { aside } from "../../core/beside.ts";
@@ -133,6 +133,17 @@ async function uploaded(context: Context, { title = "", upload }: SendItemJson):
   return { title: title.trim() || (upload?.fileName ?? "Documento").replace(/\.pdf$/i, ""), content };
 }
 
+/** A newer sending takes the place of the open one, unless somebody has signed that already. */
+function demandUnsigned(context: Context, recordId: string): void {
+  for (const envelope of envelopes(context).list({ match: { recordId } })) {
+    const signer = isOpen(current(envelope)) && envelope.signers?.find(({ signedAt }) => signedAt);
+    if (signer)
+      throw invalid(
+        `${signer.name} já assinou o envio de ${dayText(dayOf(envelope.createdAt!))}. Para enviar de novo, cancele antes esse envio em Assinaturas.`,
+      );
+  }
+}
+
 async function sendItem(context: Context, item: SendItemJson, request: SendRequestJson): Promise<SendResultJson> {
   const {
     title,
@@ -169,8 +180,11 @@ async function sendItem(context: Context, item: SendItemJson, request: SendReque
       request.expirationDays ||
       Number(context.records(ConfigSchema).find(context.orgId)?.esign?.expirationDays) ||
       USUAL_DAYS;
-    // A newer sending of the same record takes the place of the open one: nobody signs two texts.
-    if (item.recordId) cancelEnvelopesOf(context, item.recordId, "Enviado de novo");
+    // Nobody signs two texts.
+    if (item.recordId) {
+      demandUnsigned(context, item.recordId);
+      cancelEnvelopesOf(context, item.recordId, "Enviado de novo");
+    }
     const envelope = envelopes(context).create(
       {
         title,

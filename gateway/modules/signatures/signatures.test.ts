@@ -102,6 +102,7 @@ it("sends each document apart, and freezes it as it was sent until all have sign
     "ENVELOPE_STATUS_PARTIAL",
     "ENVELOPE_STATUS_PARTIAL",
   ]);
+  expect((await send([item(0, "rita@x.example")]))[0]!.error).toContain("Rita Prado já assinou");
   const joao = mailsTo(shop.store, "joao@x.example").at(-1)!.action!.path.split("/").pop()!;
   expect((await sign(joao)).envelopeStatus).toBe("ENVELOPE_STATUS_COMPLETED");
 

@@ -35,12 +35,14 @@ export function zonesOf(context: Context): (scheduleId: string | undefined) => s
 export interface Where {
   scheduleIds?: readonly string[];
   resourceIds?: readonly string[];
+  customerId?: string;
 }
 
 const resourceIdsOf = ({ resources = [] }: EventJson) => resources.map(({ resourceId }) => resourceId!);
 
-/** On one of the schedules and with one of the resources, as far as they are named. */
-const isThere = (event: EventJson, { scheduleIds = [], resourceIds = [] }: Where): boolean =>
+/** On one of the schedules, with one of the resources and for the customer, as far as they are named. */
+const isThere = (event: EventJson, { scheduleIds = [], resourceIds = [], customerId }: Where): boolean =>
+  (!customerId || event.customerId === customerId) &&
   (!scheduleIds.length || scheduleIds.includes(event.scheduleId!)) &&
   (!resourceIds.length || resourceIdsOf(event).some((id) => resourceIds.includes(id)));
 
