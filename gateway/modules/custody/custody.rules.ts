@@ -31,6 +31,7 @@ import { makeNote } from "../nfe/shared/notes.ts";
 import { followNotes } from "../nfe/shared/orders.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { moveStock, movementOf, reverseStock } from "../stock/shared/moveStock.ts";
 import { setSerialStatus } from "../stock/shared/serials.ts";
@@ -257,7 +258,34 @@ const factsOf = ({
   serial?.ids ?? [],
 ];
 
+/** Contracts became one: the equipment of each is that one's now. */
+function followMerge(
+  context: Context,
+  sources: readonly PedidoJson[],
+  merged: PedidoJson,
+  { idOf }: JoinedLines,
+): void {
+  for (const source of sources.filter(lends))
+    for (const line of source.produtos!.filter(({ comodato }) => comodato)) {
+      const next = merged.produtos?.find(({ id }) => id === idOf(source.id, line.id));
+      const itemId = next ? lineOf(next) : lineOf(line);
+      const own = custodies(context).list({ match: { itemId: lineOf(line) } });
+      // Under another id, the line has looked like one that was just lent.
+      if (itemId !== lineOf(line))
+        for (const { id = "" } of custodies(context).list({ match: { itemId } })) custodies(context).remove(id);
+      for (const custody of own)
+        custodies(context).update(custody.id!, {
+          ...custody,
+          itemId,
+          contratoId: merged.id,
+          contratoNumero: merged.numero,
+          contratoNumeroExterno: merged.contract?.number,
+        });
+    }
+}
+
 joinSales("custody", {
+  merged: followMerge,
   changed: (context, order, before) => {
     if (!before && lends(order)) fromContract(context, order);
   },
@@ -336,15 +364,33 @@ const documentOf = ({ id = "", numero, clienteId, clienteNome }: CustodiaJson) =
   pessoaNome: clienteNome,
 });
 
+/** The documents from which a contract's equipment may have left: all of its cycles, deleted ones too, and what was merged into it. */
+function lendersOf(context: Context, contratoId: string): string[] {
+  const found = new Set([contratoId]);
+  for (let firstIds = [contratoId]; firstIds.length;) {
+    const cycles = orders(context).listWithHidden({ match: { tipo: CONTRACT, "contract.firstId": firstIds } });
+    const ids = [...firstIds, ...cycles.map((cycle) => cycle.id!)];
+    const merged = orders(context).list({
+      match: { tipo: CONTRACT, mesclagemId: ids, situacao: "USADO EM MESCLAGEM" },
+    });
+    for (const id of ids) found.add(id);
+    firstIds = merged.map(firstIdOf).filter((id) => !found.has(id));
+  }
+  return [...found];
+}
+
 /** What left stock with the contract comes back into it, once. */
 function bringBack(context: Context, custody: CustodiaJson): void {
   const { itemId = "", contratoId = "", produtoId = "", quantidade = 1, serialId, serialNumber = "" } = custody;
-  const line = orders(context)
-    .find(contratoId)
-    ?.produtos?.find(({ id }) => id === itemId);
-  // A deleted contract leaves with the customer what he was lent.
-  const left = line ? undefined : movementOf(context, { origem: "VENDA", origemId: contratoId }, itemId);
-  if (line?.stockDecreaseApplied || left) {
+  // It may have been lent in any cycle, and a deleted one leaves with the customer what he has.
+  const lenders = lendersOf(context, contratoId);
+  const line = lenders
+    .flatMap((lenderId) => orders(context).find(lenderId)?.produtos ?? [])
+    .find((one) => one.id === itemId && one.stockDecreaseApplied);
+  const left = lenders
+    .map((origemId) => movementOf(context, { origem: "VENDA", origemId }, itemId))
+    .find((movement) => movement);
+  if (line || left) {
     moveStock(context, documentOf(custody), [
       {
         lineId: custody.id!,

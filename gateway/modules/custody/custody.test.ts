@@ -267,3 +267,33 @@ it("carries into the next cycle what the customer has by now", async () => {
     await post(`/custodias/${of(number)}/devolver`, { condicaoDevolucao: "Boa" });
   expect(carried((await post<{ pedido: PedidoJson }>(`/pedidos/${april.id}/clone`)).pedido)).toEqual([]);
 });
+
+it.each(["renewed", "merged"])(
+  "comes back into stock when it was lent in a later cycle, or its contract was %s",
+  async (how) => {
+    const { id = "" } = ana
+      .records(ProdutoSchema)
+      .create({ nome: "Roteador", un: "UN", valorUnitario: 900, situacao: "ATIVO" });
+    moveStock(ana, { origem: "MANUAL", origemId: id }, [{ lineId: "1", produtoId: id, quantidade: 5 }]);
+    const free = () => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
+    const contract = async () => {
+      const servicos = [{ servicoId: "cafe", quantidade: 1 }];
+      const pedido = { tipo: "TIPO_CONTRACT", pessoa: { id: "cafe", nome: "Café da Esquina" }, servicos, contract: {} };
+      const first = (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido;
+      const next = (await post<{ pedido: PedidoJson }>(`/pedidos/${first.id}/clone`)).pedido;
+      await post(`/pedidos/${next.id}/produtos`, { product: { produtoId: id, quantidade: 1, comodato: true } });
+      return next.id!;
+    };
+    const ids = [await contract(), await contract()];
+    if (how === "merged") {
+      const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos/mescla", { tipo: "TIPO_CONTRACT", ids });
+      expect(await post("/custodias/contrato-em-uso", { contratoId: pedido.id })).toMatchObject({
+        temAtivoEmUso: true,
+      });
+    }
+    expect(free()).toBe(3);
+    for (const custody of ana.records(CustodiaSchema).list({ match: { produtoId: id } }))
+      await post(`/custodias/${custody.id}/devolver`, { condicaoDevolucao: "Boa" });
+    expect(free()).toBe(5);
+  },
+);
