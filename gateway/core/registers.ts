@@ -3,10 +3,10 @@ import type { DescField, DescMessage, DescMethod, JsonValue } from "@bufbuild/pr
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import { wholeBesideColleagues } from "./colleagues.ts";
-import type { Context } from "./context.ts";
+import { Context } from "./context.ts";
 import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
-import { warningsAfterDelete } from "./access/orgGroups.ts";
+import { companiesLosing, warningsAfterDelete } from "./access/orgGroups.ts";
 import { keepReadOnly } from "./records.ts";
 import { demandUnused } from "./uses.ts";
 import { actionOf, recordField, registers, routeOf, type Access, type Action, type Register } from "./schema.ts";
@@ -81,7 +81,13 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
     },
     delete: (request, context) => {
       const id = idOf(request);
-      if (context.records(record).find(id)) demandUnused(context, record, id);
+      if (context.records(record).find(id)) {
+        demandUnused(context, record, id);
+        // What is shared goes everywhere, and there it may be in use.
+        for (const { id: orgId, name } of companiesLosing(context.store, record, context.orgId))
+          if (new Context(context.store, { orgId }).records(record).find(id))
+            demandUnused(new Context(context.store, { orgId }), record, id, name);
+      }
       context.records(record).delete(id, Boolean(request.hard));
       const warnings =
         output.fields.some((field) => field.name === "avisos") &&

@@ -43,7 +43,8 @@ const nameOf = (record: JsonObject): string =>
   );
 const quoted = (record: JsonObject): string => (nameOf(record) ? ` "${nameOf(record)}"` : "");
 
-export function demandUnused(context: Context, desc: DescMessage, id: string): void {
+/** `company` is the name of another one of the group, which would lose the record as well. */
+export function demandUnused(context: Context, desc: DescMessage, id: string, company = ""): void {
   const own = uses.filter(({ of }) => of === desc);
   if (!own.length) return;
   const record = context.records(desc).get(id) as JsonObject;
@@ -63,6 +64,6 @@ export function demandUnused(context: Context, desc: DescMessage, id: string): v
   });
   if (found.length)
     throw invalid(
-      `"${nameOf(record)}" está em uso: ${found.join("; ")}. ${[...remedies].join(" e ")} antes de excluir.`,
+      `"${nameOf(record)}" está em uso${company && ` em ${company}`}: ${found.join("; ")}. ${[...remedies].join(" e ")} antes de excluir.`,
     );
 }

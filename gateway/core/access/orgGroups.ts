@@ -49,6 +49,12 @@ export const companiesWith = (store: Store, desc: DescMessage, orgId: string): s
   ...(sharersOf(store, desc, orgId)?.others ?? []),
 ];
 
+/** Companies that lose a record when it is deleted in this one, with their names. */
+export const companiesLosing = (store: Store, desc: DescMessage, orgId: string): { id: string; name: string }[] => {
+  const sharing = sharersOf(store, desc, orgId);
+  return !sharing || sharing.keeps ? [] : sharing.others.map((id) => ({ id, name: nameOf(store, id) }));
+};
+
 const isStamp = ({ jsonName, message }: DescMessage["fields"][number]) =>
   message?.typeName === "metadata.RecordFields" ||
   (message?.typeName === "google.protobuf.Timestamp" && /^(cre|upd)atedAt$/.test(jsonName));

@@ -4,6 +4,7 @@ import { hasOptions, keyFromLabel, OPTION_SEPARATOR, readValue } from "../../../
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 
 const entities = [
@@ -50,6 +51,8 @@ function check(field: CustomFieldJson, context: Context): CustomFieldJson {
   if (others.some(isSame)) throw invalid(`Este cadastro já tem um campo "${label}".`, "customField.label");
   return { ...field, options: texts };
 }
+
+beforeRestoring(CustomFieldSchema, (context, field) => void check(field, context));
 
 /** A key that no field has, nor had: values of a field that was deleted must not come back under another name. */
 function newKey(label: string, entityType: string | undefined, context: Context): string {

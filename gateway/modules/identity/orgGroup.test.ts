@@ -15,6 +15,7 @@ import { demandCredit, makeTitles } from "../titles/shared/titles.ts";
 import "./org.rules.ts";
 import "./orgGroup.rules.ts";
 import "../people/person.rules.ts";
+import "../people/uses.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-groups-"));
 let store: Store;
@@ -146,6 +147,18 @@ describe("shared registers", () => {
     expect(people("filial").find(id)).toBeUndefined();
     people("loja").restore(id);
     expect(people("filial").find(id)?.name).toBe("Marina");
+  });
+
+  it("delete nothing that another company lives on", async () => {
+    await save();
+    const seller = await add({ name: "Bia", tags: [{ value: "salesman" }] });
+    const customer = { name: "Rui", cliente: { vendedorId: seller.id } };
+    await call("POST", "/pessoas", { person: customer }, new Context(store, { ...dono.caller, orgId: "filial" }));
+    const own = people("loja").first({ match: { name: "Rui" } })!;
+    people("loja").update(own.id!, { ...own, cliente: {} });
+    const theirs = people("filial").get(own.id!);
+    store.put(PersonSchema.typeName, "filial", { id: own.id!, data: { ...theirs, ...customer } as JsonObject });
+    expect(await refusal(call("DELETE", `/pessoas/${seller.id}`))).toContain("em uso em Empresa filial: o cliente");
   });
 
   it("keep what the others still have when the group says so, and tell it", async () => {
