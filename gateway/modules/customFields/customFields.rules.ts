@@ -1,6 +1,13 @@
 /** The company's own fields: which records take them, and the key under which records keep their values. */
+import type { DescMessage } from "@bufbuild/protobuf";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { CustomFieldSchema, CustomFieldService, type CustomFieldJson } from "#schema/customfields/customfields_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
+import { VisitorSchema } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { hasOptions, keyFromLabel, OPTION_SEPARATOR, readValue } from "../../../src/core/format/ownFields.ts";
+import { inPieces } from "../../core/pieces.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
@@ -75,15 +82,61 @@ rule(CustomFieldService.method.createCustomField, ({ customField = {} }, context
   return generic({ customField: { ...field, key: newKey(label, entityType, context), position } });
 });
 
-rule(CustomFieldService.method.updateCustomField, ({ id, customField = {}, updateMask }, context, generic) => {
+const bearers: Readonly<Record<string, DescMessage>> = {
+  person: PersonSchema,
+  pedido: PedidoSchema,
+  deal: MessageSchema,
+  visitor: VisitorSchema,
+  case: CaseSchema,
+};
+
+interface Renaming {
+  entityType: string;
+  key: string;
+  names: Record<string, string>;
+}
+
+/** Records hold the text of an option: under its new one they would be in no list. */
+const renameOptions = inPieces(
+  "customOptions",
+  "Troca de nome de uma opção",
+  (context, { entityType, key, names }: Renaming) =>
+    (id) => {
+      const records = context.records(bearers[entityType]!);
+      const record = records.find(id) as { customFields?: Record<string, string> } | undefined;
+      const value = record?.customFields?.[key];
+      if (!value) return;
+      const next = value.split(OPTION_SEPARATOR).map((text) => names[text] ?? text);
+      const customFields = { ...record.customFields, [key]: next.join(OPTION_SEPARATOR) };
+      records.update(id, { ...record, customFields }, { version: false });
+    },
+);
+
+/** An option that another one has taken the place of, where the rest stayed. */
+function renamedIn({ options: before = [] }: CustomFieldJson, { options: after = [] }: CustomFieldJson) {
+  const pairs = before.length === after.length ? before.map((text, index) => [text, after[index]!] as const) : [];
+  return pairs.filter(([old, name]) => old !== name && !after.includes(old) && !before.includes(name));
+}
+
+rule(CustomFieldService.method.updateCustomField, async ({ id, customField = {}, updateMask }, context, generic) => {
   const stored = context.records(CustomFieldSchema).get(id || customField.id || "");
-  const { key, entityType } = stored;
   // Both say where the values stand; a change would lose them.
-  return generic({
-    id: stored.id,
-    customField: check(
-      { ...changed(CustomFieldSchema, stored, customField, updateMask), id: stored.id, key, entityType },
-      context,
-    ),
+  const { key = "", entityType = "" } = stored;
+  const { answer, rest } = context.transaction(() => {
+    const answer = generic({
+      id: stored.id,
+      customField: check(
+        { ...changed(CustomFieldSchema, stored, customField, updateMask), id: stored.id, key, entityType },
+        context,
+      ),
+    });
+    const renamed = hasOptions(stored) ? renamedIn(stored, answer.customField!) : [];
+    if (!renamed.length) return { answer, rest: undefined };
+    const conditions = [{ fieldName: `customFields.${key}`, operator: "NOT_NULL" as const }];
+    const found = context.records(bearers[entityType]!).iterate({ conditions }) as Iterable<{ id?: string }>;
+    const ids = Array.from(found, (record) => record.id!);
+    return { answer, rest: renameOptions(context, ids, { entityType, key, names: Object.fromEntries(renamed) }) };
   });
+  await rest;
+  return answer;
 });

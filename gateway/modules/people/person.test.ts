@@ -374,7 +374,16 @@ describe("a file of people", () => {
       },
     });
     const customFields = { [customField.key!]: "Terça" };
-    await create({ name: "=SOMA(1)", cpfCnpj: "00000000191", customFields });
+    await create({ name: "=SOMA(1)", cpfCnpj: "00000000191", customFields: { [customField.key!]: "Terca" } });
+    // An option that is written otherwise takes its records along.
+    const change = (options: string[]) =>
+      call("PUT", "/custom-fields", {
+        id: customField.id,
+        customField: { options },
+        updateMask: { paths: ["options"] },
+      });
+    await change(["Segunda", "Terca"]);
+    await change(["Segunda", "Terça"]);
     await create({ name: "Bia" });
     const conditions = [{ fieldName: `customFields.${customField.key}`, value: "Terça" }];
     const answer = await call<ExportPersonsResponseJson>("POST", "/pessoas/export", {
