@@ -19,6 +19,7 @@ import {
   closeShop,
   free,
   giveBack,
+  merge,
   newProduct,
   note,
   openShop,
@@ -151,6 +152,20 @@ it("whoever got a document by mistake reads nothing of the next customer, and wh
   await put(id, { pessoa: rita }, "pessoa");
   const right = await sent();
   expect([await read(wrong), await read(right)]).toEqual([expect.stringContaining("não vale mais"), "done"]);
+});
+
+it("links to merged documents lead to the whole, where it can be paid", async () => {
+  const parts = [await make({ tipo: "ped" }), await make({ tipo: "ped" })].map(({ id = "" }) => id);
+  const { publicDownloadLink = "" } = await ask<{ publicDownloadLink?: string }>(
+    "POST",
+    `/pedidos/${parts[0]}/send-by-email`,
+    { destEmail: "r@x.example" },
+  );
+  const { pedido: whole } = await merge(...parts);
+  const token = publicDownloadLink.split("/").at(-1);
+  const { documento } = await ask<{ documento: object }>("GET", `/public/pedidos/documento/${token}`);
+  const { pedido } = await ask("GET", `/public/checkout/loja/${parts[0]}`);
+  expect([documento, pedido]).toMatchObject(Array(2).fill({ numero: whole.numero, valorTotal: 100 }));
 });
 
 it("names the product that keeps a quote from being sold, and says what an expired one would cost today", async () => {

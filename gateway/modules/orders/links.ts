@@ -1,6 +1,6 @@
 /** Addresses under which customers open their documents without a session, for as many days as the document says. */
 import { OrgSchema } from "#schema/org/org_pb.js";
-import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 
 import { adoptLinks, endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
@@ -8,6 +8,7 @@ import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { isOtherCustomer } from "./shared/customer.ts";
 import { joinSales } from "./shared/joining.ts";
+import { orders, successorOf } from "./shared/orders.ts";
 
 const PURPOSE = "document";
 
@@ -24,9 +25,10 @@ export function documentToken(context: Context, { id = "", pessoa, qrCodeDocumen
 
 export function openDocument(store: Store, token?: string): OpenLink<{ id: string }> {
   const link = openLink<{ id: string; customer?: PedidoJson["pessoa"] }>(store, PURPOSE, token);
-  const order = link.context.records(PedidoSchema).find(link.data.id);
+  const known = orders(link.context).find(link.data.id);
+  const order = known && successorOf(link.context, known);
   if (order && isOtherCustomer(link.data.customer, order.pessoa)) throw linkEnded();
-  return link;
+  return order ? { ...link, data: { id: order.id! } } : link;
 }
 
 // Links of before, and those of documents without a customer, end with the first one who was named.

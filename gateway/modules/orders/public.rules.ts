@@ -32,7 +32,7 @@ import { pick } from "../../core/pick.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
-import { changeOrder, withEvent } from "./shared/orders.ts";
+import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { joinSales } from "./shared/joining.ts";
 import { sellerOf } from "./seller.ts";
@@ -344,7 +344,8 @@ joinSales("extendedQuotes", {
 const isFollowed = ({ tipo }: PedidoJson) => tipo === "os" || tipo === "ped";
 
 rule(PublicPedidoService.method.getOsTracking, ({ orgId, id }, { store }) => {
-  const { context, order } = findOrder(store, orgId, id);
+  const { context, order: known } = findOrder(store, orgId, id);
+  const order = successorOf(context, known);
   if (!isFollowed(order)) throw unknown();
   const { tipo, numero, acompanhamento, createdAt, previsaoEntrega, dataHoraEntrega } = order;
   return {

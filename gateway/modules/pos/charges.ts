@@ -13,7 +13,7 @@ import { discountsOfForms, methodIn } from "../../../src/modules/orders/shared/p
 import { isEffective, openCents, owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
-import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { changeOrder, orders, successorOf } from "../orders/shared/orders.ts";
 import { isOtherCustomer } from "../orders/shared/customer.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { methodOf } from "./policies.ts";
@@ -285,9 +285,7 @@ joinSales("charges", {
 /** The document that has the charge's payment: a merged one took it over. */
 function holderOf(context: Context, { originId = "" }: TransactionJson): string {
   const order = orders(context).find(originId);
-  return order?.situacao === "USADO EM MESCLAGEM" && order.mesclagemId
-    ? holderOf(context, { originId: order.mesclagemId })
-    : originId;
+  return order ? successorOf(context, order).id! : originId;
 }
 
 /** Cancels an open charge, or gives back a paid one: its payment leaves the sale, which may refuse that. */

@@ -21,7 +21,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { orders, successorOf } from "../orders/shared/orders.ts";
 import { amountFor, boletoDay, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { companyAddress, companyLine } from "./address.ts";
@@ -79,7 +79,7 @@ export function storeOfOrder(context: Context, order: PedidoJson): EcommerceJson
     : undefined;
 }
 
-/** The document behind the two ids of the address; an old cart leads to its order. */
+/** The document behind the two ids of the address; what has become another one leads there. */
 export function findCheckout(
   store: Store,
   orgId = "",
@@ -88,8 +88,7 @@ export function findCheckout(
 ): Checkout {
   const context = new Context(store, { orgId, ip, token });
   const known = orgId && id && context.orgs.find(orgId) ? orders(context).find(id) : undefined;
-  const order =
-    known?.convertidoParaId && known.tipo === "cart" ? (orders(context).find(known.convertidoParaId) ?? known) : known;
+  const order = known && successorOf(context, known);
   if (!order || !isDocumentType(order.tipo ?? "") || !documentType(order.tipo).isPayable) throw unknown();
   return { context, order, store: storeOfOrder(context, order) };
 }

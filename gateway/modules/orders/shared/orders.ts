@@ -80,6 +80,14 @@ export function readOrder(context: Context, id: string, right: DocumentRight = "
   return order;
 }
 
+/** The document in which this one goes on: a cart in its order, merged ones in the whole. Whoever has a link to it is led there. */
+export function successorOf(context: Context, order: PedidoJson): PedidoJson {
+  const isMerged = order.situacao === "USADO EM MESCLAGEM";
+  const id = isMerged ? order.mesclagemId : order.tipo === "cart" ? order.convertidoParaId : undefined;
+  const next = id ? orders(context).find(id) : undefined;
+  return next ? successorOf(context, next) : order;
+}
+
 /** Lines, prices and discounts of a document that is done stay as they are. It is named, since it may be one of several. */
 export function demandOpen(order: PedidoJson): void {
   const { artigo } = documentType(order.tipo);
