@@ -32,7 +32,7 @@ function fateOf(context: Context, { originType, originId = "" }: BillingJson): "
     return situacao === "QUITADO" && !faturaId ? "paid" : "cancelled";
   }
   const { situacao = "CANCELADO", divida } = orders(context).find(originId) ?? {};
-  if (situacao === "CANCELADO") return "cancelled";
+  if (situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM") return "cancelled";
   return situacao === "PENDENTE" && Number(divida) > 0 ? "owed" : "paid";
 }
 

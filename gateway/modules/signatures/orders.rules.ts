@@ -24,15 +24,16 @@ const agreed = ({ pessoa, produtos = [], servicos = [], valorFrete, acrescimoVal
     toCents(acrescimoValor),
   ]);
 
+const ends: Record<string, string> = {
+  CANCELADO: "O documento foi cancelado",
+  "USADO EM MESCLAGEM": "O documento foi mesclado em outro",
+};
+
 joinSales("signatures", {
   complete: (context, order, before) => {
     if (!before) return order;
-    const reason =
-      order.situacao === "CANCELADO" && before.situacao !== "CANCELADO"
-        ? "O documento foi cancelado"
-        : agreed(order) === agreed(before)
-          ? ""
-          : "O documento mudou depois de ser enviado";
+    const ended = order.situacao === before.situacao ? undefined : ends[order.situacao ?? ""];
+    const reason = ended ?? (agreed(order) === agreed(before) ? "" : "O documento mudou depois de ser enviado");
     if (!reason || !cancelEnvelopesOf(context, order.id!, reason)) return order;
     return withEvent(
       context,
