@@ -3,6 +3,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -52,11 +53,14 @@ function withFiles(context: Context, quote: PedidoJson, order: PedidoJson): Pedi
   return changeOrder(context, order.id!, (stored) => ({ ...stored, files }));
 }
 
+const isAhead = (day = ""): boolean => day !== "" && dayOf(day) >= today();
+
 rule(
   PedidoService.method.generateFromOrcamento,
   ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [], onlyCheck = false }, context) => {
     const target = documentTypes.find(({ movimentacao }) => movimentacao === type);
-    if (!target || target.isOffer) throw invalid("Um orçamento vira pedido ou ordem de serviço.", "type");
+    if (target?.tipo !== "ped" && target?.tipo !== "os")
+      throw invalid("Um orçamento vira pedido ou ordem de serviço.", "type");
     const convert = (): PedidoJson => {
       const quote = readOrder(context, id, "altera");
       if (quote.tipo !== "orc") throw invalid(`${documentLabel(quote)} não é um orçamento.`);
@@ -76,8 +80,8 @@ rule(
         {
           ...copy,
           tipo: target.tipo,
-          // What the customer was promised holds for the order.
-          previsaoEntrega: quote.previsaoEntrega,
+          // What the customer was promised holds for the order, but for a day that is over: it would be late from the start.
+          previsaoEntrega: isAhead(quote.previsaoEntrega) ? quote.previsaoEntrega : undefined,
           origem: "orcamento",
           origemId: quote.id,
           origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },

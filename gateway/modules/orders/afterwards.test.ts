@@ -7,6 +7,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { outcome } from "../../core/testCompanies.ts";
@@ -64,6 +65,7 @@ it("a copy is another purchase, with a payment page of its own", async () => {
     externalReference: "MLB-1",
     origem: "marketplace",
     consumptionControl: { type: "table", number: 9 },
+    dataFimGarantia: new Date().toISOString(),
   });
   const send = async (id: string) =>
     (await ask<{ pedidos: PedidoJson[] }>("POST", "/pedidos/send-payment-link", { ids: [id], email: "r@x.example" }))
@@ -71,11 +73,28 @@ it("a copy is another purchase, with a payment page of its own", async () => {
   const page = await send(first.id!);
   const { pedido: copy } = await ask("POST", `/pedidos/${first.id}/clone`);
   expect(copy.transactionsOnline).toEqual({ maxInstallments: 3 });
-  expect([copy.customerPurchase, copy.externalReference, copy.origem, copy.consumptionControl].filter(Boolean)).toEqual(
-    [],
-  );
+  expect(
+    [copy.customerPurchase, copy.externalReference, copy.origem, copy.consumptionControl, copy.dataFimGarantia].filter(
+      Boolean,
+    ),
+  ).toEqual([]);
   const own = await send(copy.id!);
   expect([page, own]).toEqual([expect.stringContaining(first.id!), expect.stringContaining(copy.id!)]);
+});
+
+it("a copy at today's prices costs as before where the register has no price", async () => {
+  const services = ana.records(ServicoSchema);
+  for (const id of ["poda", "adubo"]) services.create({ nome: id, situacao: "ATIVO", valorUnitario: 80 }, id);
+  const servicos = [
+    { servicoNome: "Visita", quantidade: 1, valorUnitario: 33 },
+    { servicoId: "poda" },
+    { servicoId: "adubo" },
+  ];
+  const { id } = await make({ tipo: "os", servicos });
+  services.update("poda", { ...services.get("poda"), valorUnitario: 90 });
+  services.hide("adubo");
+  const { pedido } = await ask("POST", `/pedidos/${id}/clone`, { useCurrentPrices: true });
+  expect(pedido.servicos!.map(({ valorUnitario }) => valorUnitario)).toEqual([33, 90, 80]);
 });
 
 it("under a note that was sent the total stays, however the sale is paid", async () => {
@@ -166,6 +185,18 @@ it("links to merged documents lead to the whole, where it can be paid", async ()
   const { documento } = await ask<{ documento: object }>("GET", `/public/pedidos/documento/${token}`);
   const { pedido } = await ask("GET", `/public/checkout/loja/${parts[0]}`);
   expect([documento, pedido]).toMatchObject(Array(2).fill({ numero: whole.numero, valorTotal: 100 }));
+});
+
+it("purchases of one customer come together with their numbers, but for those of different commitments", async () => {
+  const sales = async (...purchases: PedidoJson["customerPurchase"][]) =>
+    (await Promise.all(purchases.map((customerPurchase) => make({ tipo: "ped", customerPurchase })))).map(
+      ({ id }) => id!,
+    );
+  const { pedido } = await merge(...(await sales({ orderNumber: "PC-1" }, { orderNumber: "PC-2" })));
+  expect(pedido.customerPurchase).toMatchObject({ orderNumber: "PC-1, PC-2" });
+  const others = await sales({ commitmentNumber: "2026NE1" }, { commitmentNumber: "2026NE2" });
+  for (const joint of [merge(...others), note(others, "nfe", true)])
+    expect(await outcome(joint)).toContain("empenhos diferentes: 2026NE1 e 2026NE2");
 });
 
 it("names the product that keeps a quote from being sold, and says what an expired one would cost today", async () => {

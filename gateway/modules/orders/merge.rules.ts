@@ -20,6 +20,7 @@ import { linkTo } from "./linked.ts";
 import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
 import { demandNoPendingRelease, joined, releaseFor } from "./releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
+import { purchaseOf } from "./shared/purchase.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { joinLines } from "./shared/ownLines.ts";
 import { isBrought } from "../stock/shared/whereabouts.ts";
@@ -68,6 +69,7 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
   return {
     ...Object.fromEntries(members),
     os: machinesOf(sources),
+    customerPurchase: purchaseOf(sources),
     tags: [...tags.values()],
     obs: [...new Set(sources.map(({ obs = "" }) => obs.trim()).filter(Boolean))].join("\n").slice(0, 5000),
     // What was delivered of it, trucks go on telling.

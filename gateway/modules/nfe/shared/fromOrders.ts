@@ -26,6 +26,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
 import { putRight } from "../../people/shared/corrections.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
@@ -347,6 +348,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
         "ids",
       );
     const [first] = sales;
+    const purchase = purchaseOf(sales);
     const delivery = first.delivery;
     const carrier = context.records(PersonSchema).find(delivery?.carrierPersonId ?? "");
     const note = makeNote(context, tipo, {
@@ -361,10 +363,10 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       transpVeicPlaca: delivery?.vehiclePlate,
       transpVeicUf: delivery?.vehicleUf,
       transpVeicRntc: delivery?.vehicleRntc,
-      compra: first.customerPurchase && {
-        notaEmpenho: first.customerPurchase.commitmentNumber?.slice(0, 22),
-        pedido: first.customerPurchase.orderNumber,
-        contrato: first.customerPurchase.contractNumber,
+      compra: purchase && {
+        notaEmpenho: purchase.commitmentNumber?.slice(0, 22),
+        pedido: purchase.orderNumber,
+        contrato: purchase.contractNumber,
       },
       obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
       origens: sales.map(({ id }) => orderOrigin(id!)),

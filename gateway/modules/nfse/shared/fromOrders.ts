@@ -18,6 +18,7 @@ import { newId } from "../../../core/records.ts";
 import { demandOneCustomer, isServiceProduct, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
 import { orderOrigin, ordersOf } from "../../nfe/shared/orders.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { issueNote } from "./emission.ts";
 import { completed, computed, customerOf, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
@@ -194,7 +195,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId }: ServiceNote
         servicos,
         tomador,
         semTomador: !tomador?.nome,
-        informacoesComplementares: { numeroPedido: first.customerPurchase?.orderNumber },
+        informacoesComplementares: { numeroPedido: purchaseOf(sales)?.orderNumber },
         obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
         origens: sales.map(({ id }) => orderOrigin(id!)),
       }),

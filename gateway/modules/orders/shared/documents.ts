@@ -1,6 +1,7 @@
 /** Sales documents that are made: typed by somebody, copied from others, or by the company's own clock. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { memberOf } from "../../../../src/core/format/text.ts";
 import { oticaParaOutroPedido } from "../../../../src/modules/optics/shared/block.ts";
 import { isDocumentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -226,13 +227,14 @@ export const ofOneDocument = [
   "deviceInfo",
 ] as const satisfies (keyof PedidoJson)[];
 
-/** And these one purchase: the customer's own numbers for it, his prescription, his table, how far his car had gone. */
+/** And these one purchase: the customer's own numbers for it, his prescription, his table, how far his car had gone, his warranty's end. */
 const ofOnePurchase = [
   ...ofOneDocument,
   "customerPurchase",
   "farmacia",
   "consumptionControl",
   "postoKm",
+  "dataFimGarantia",
 ] as const satisfies (keyof PedidoJson)[];
 
 /**
@@ -248,12 +250,20 @@ export function copyOf(
   const order = { ...stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original) };
   if (!goesOn) for (const member of ofOnePurchase) delete order[member];
   const { maxInstallments, paymentMethods } = order.transactionsOnline ?? {};
-  const price = <Line extends { valorUnitario?: unknown; comodato?: boolean }>(line: Line): Line =>
-    currentPrices ? { ...line, valorUnitario: 0 } : line;
+  // What the register does not know, or no longer, has no other price than its own.
+  const isPriced = (line: PedidoProdutoJson | PedidoServicoJson): boolean =>
+    "servicoId" in line
+      ? Boolean(line.servicoId && context.records(ServicoSchema).find(line.servicoId))
+      : Boolean("produtoId" in line && line.produtoId);
+  const own = <Line extends PedidoProdutoJson | PedidoServicoJson>(line: Line): Line => ({
+    ...line,
+    ...(currentPrices && isPriced(line) && { valorUnitario: 0 }),
+    ...(!goesOn && { dataFimGarantia: undefined }),
+  });
   return {
     ...order,
     produtos: order.produtos?.map((line) =>
-      price({
+      own({
         ...line,
         id: newId(),
         serial: undefined,
@@ -262,7 +272,7 @@ export function copyOf(
         skipStockDecrease: false,
       }),
     ),
-    servicos: order.servicos?.map((line) => price({ ...line, id: newId() })),
+    servicos: order.servicos?.map((line) => own({ ...line, id: newId() })),
     otica: oticaParaOutroPedido(order.otica),
     transactionsOnline: order.transactionsOnline && { maxInstallments, paymentMethods },
     dataHoraEntrega: undefined,
