@@ -1,4 +1,5 @@
 /** The fuel book: a sheet for each fuel and day. All sums are made here, at each save. */
+import { isDeepStrictEqual } from "node:util";
 import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
 import { LmcSchema, LmcService, type LmcEntradaJson, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -13,6 +14,7 @@ import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
+import { readMessage } from "../../core/protoJson.ts";
 import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -168,6 +170,9 @@ function placeOf(context: Context, { produtoId, data }: LmcJson): number {
 const make = (context: Context, sheet: LmcJson): LmcJson =>
   sheets(context).create({ ...complete(context, sheet), numero: placeOf(context, sheet) });
 
+const isSame = (one: LmcJson, other: LmcJson): boolean =>
+  isDeepStrictEqual(readMessage(LmcSchema, one), readMessage(LmcSchema, other));
+
 const readingOf = ({ vendas = [] }: LmcJson, nozzle = 0): number =>
   Number(vendas.find(({ numeroBico }) => numeroBico === nozzle)?.fechamento ?? 0);
 
@@ -185,7 +190,7 @@ function carryOn(context: Context, before: LmcJson, sheet: LmcJson): void {
       return { ...line, abertura: is, fechamento: line.fechamento === was ? is : line.fechamento };
     }),
   });
-  if (JSON.stringify(moved) === JSON.stringify(next)) return;
+  if (isSame(moved, next)) return;
   sheets(context).update(next.id!, moved);
   carryOn(context, next, moved);
 }
@@ -237,7 +242,7 @@ function refreshed(context: Context, sheet: LmcJson, now: LmcJson): LmcJson {
 function closeAgain(context: Context, known: LmcJson): { lmc: LmcJson; avisos: string[] } {
   const { lmc: now } = fill(context, known.data!, known.produtoId!);
   const next = refreshed(context, known, now);
-  const isOther = JSON.stringify(next) !== JSON.stringify(known) && context.can("posto.lmc.altera");
+  const isOther = !isSame(next, known) && context.can("posto.lmc.altera");
   const lmc = isOther ? sheets(context).update(known.id!, next) : known;
   if (isOther) carryOn(context, known, lmc);
   const [here, there] = [Number(lmc.vendasDiaQtde ?? 0), Number(now.vendasDiaQtde ?? 0)];

@@ -6,7 +6,7 @@ import { ComandoSchema, type ComandoJson } from "#schema/comando/comando_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
-import type { LmcJson } from "#schema/lmc/lmc_pb.js";
+import { LmcSchema, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { MedicaoSchema } from "#schema/medicao/medicao_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -858,7 +858,9 @@ it("closing a day again brings what came after its sheet, and the next day goes 
   // What somebody types stays, and a corrected stock is that of the next morning.
   const typed = await save({ ...(await close(day)).sheet, estoqueFechamento: 5530 });
   expect(typed).toMatchObject({ estoqueFechamento: 5530, perdaSobra: 0 });
-  expect((await close(day)).sheet.estoqueFechamento).toBe(5530);
+  const versions = () => ana.records(LmcSchema).versions(typed.id!).length;
+  const count = versions();
+  expect([(await close(day)).sheet.estoqueFechamento, versions()]).toEqual([5530, count]);
   const { sheet: after } = await close(next);
   expect(after.estoqueAbertura).toBe(5530);
 
