@@ -153,11 +153,9 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (card.vendedorId && card.situacao === "SITUACAO_PENDENTE") settle(context, undefined, card);
 });
 
-/** The pump's report may come after the acquirer's. */
-followRecords((store, { typeName }, { org, id, action }) => {
-  if (action !== "CREATE" || typeName !== "abastecimento.Abastecimento") return;
-  const context = new Context(store, { orgId: org });
+/** The pump's report may come after the acquirer's. Asked only of fuel that nobody has sold by hand: its card has paid that sale. */
+export function sellIfPaid(context: Context, id: string): void {
   const fillUp = fillUps(context).get(id);
   if (fillUp.frentistaId && fillUp.situacao === "SITUACAO_PENDENTE" && !fillUp.bloqueio)
     settle(context, fillUp, undefined);
-});
+}

@@ -22,6 +22,7 @@ import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
 import { agentContext, agentOf, tellBoards } from "./agent.ts";
+import { sellIfPaid } from "./cardPaid.rules.ts";
 import { changeFillUp, completed, demandFree, fillUps, followSale, release, releaseForgotten } from "./fillUps.ts";
 import { nozzlePrice, nozzles } from "./shared/fuels.ts";
 
@@ -93,6 +94,12 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
     }
 }
 
+/** Who has paid for it already: by a sale by hand, or at the attendant's card machine. */
+function findSale(context: Context, fillUp: AbastecimentoJson): void {
+  joinDirectSale(context, fillUp);
+  sellIfPaid(context, fillUp.id!);
+}
+
 /**
  * Whether it was reported before, as it was then: somebody may have put it right or deleted it since. The number alone says
  * little, since another program, or a new counter, begins again at the first.
@@ -143,8 +150,7 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
     }),
   );
   tellBoards(context, "abastecimento", fillUps(context).get(made.id!));
-  if (!isTest && !made.bloqueio && fillUps(context).get(made.id!).situacao === "SITUACAO_PENDENTE")
-    joinDirectSale(context, made);
+  if (!isTest && !made.bloqueio) findSale(context, made);
 }
 
 rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [] }, caller) => {
@@ -326,7 +332,7 @@ rule(AbastecimentoService.method.reserva, ({ id, frentistaId = "" }, context) =>
 /** Marked or deleted by mistake, it waits for its sale again, unless that was made by hand meanwhile. */
 function waitAgain(context: Context, id = ""): AbastecimentoJson {
   const fillUp = changeFillUp(context, found(context, id), { situacao: "SITUACAO_PENDENTE", tipo: "TIPO_VENDA" });
-  if (!fillUp.bloqueio) joinDirectSale(context, fillUp);
+  if (!fillUp.bloqueio) findSale(context, fillUp);
   return found(context, id);
 }
 

@@ -483,6 +483,14 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
   expect(await stateOf(await served(91))).toBe("SITUACAO_VENDIDO");
   // One card sale pays one fill-up, though another of the same amount comes in late.
   expect(await stateOf(await served(91))).toBe("SITUACAO_PENDENTE");
+  // Sold by hand while the pump was silent, it is not sold once more by the card that has paid that sale.
+  const byHand = await sale(ana);
+  const line = { id: "silencio", produtoId: diesel, quantidade: 12.4, valorUnitario: 5, postoNumBico: "1" };
+  await post(ana, `/pedidos/${byHand.id}/produtos`, { product: line });
+  await pay(ana, byHand, 62);
+  card(62);
+  await served(62);
+  expect(ana.records(PedidoSchema).count({ match: { valorTotal: 62 } })).toBe(1);
   // What can't be sold by itself is told: he has paid, and nobody would know.
   const told = () => inboxOf(ana, ana.user.id!).map(({ title, body }) => `${title} ${body}`);
   expect(told()).toEqual([]);
