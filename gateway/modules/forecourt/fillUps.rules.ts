@@ -26,9 +26,11 @@ import { sellIfPaid } from "./cardPaid.rules.ts";
 import { changeFillUp, completed, demandFree, fillUps, followSale, release, releaseForgotten } from "./fillUps.ts";
 import { nozzlePrice, nozzles } from "./shared/fuels.ts";
 
-const HOUR = 3_600_000;
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
 const MOST = 2000;
 const SOME_CENTS = 10;
+const TYPED = "Digitado";
 
 // --- What the pumps report
 
@@ -121,6 +123,22 @@ function isKnown(context: Context, origemId: string, { numBico, volume, dataHora
   );
 }
 
+/** Typed while the pump was silent: its report, which comes late, is about the same fuel. */
+const typedBefore = (context: Context, sent: AbastecimentoJson): AbastecimentoJson | undefined => {
+  const at = Date.parse(sent.dataHora!);
+  const near = { match: { numBico: sent.numBico, marca: TYPED }, conditions: within("dataHora", at - HOUR, at + HOUR) };
+  return fillUps(context)
+    .list(near)
+    .find(
+      ({ volume, valorTotal, encerranteFinal, createdAt }) =>
+        !Number(encerranteFinal) &&
+        // Nobody types what the next car takes.
+        at < Date.parse(createdAt!) + MINUTE &&
+        (litres3(Number(volume) - Number(sent.volume)) === 0 ||
+          Math.abs(toCents(valorTotal) - toCents(sent.valorTotal)) <= SOME_CENTS),
+    );
+};
+
 function take(context: Context, sent: AbastecimentoJson, marca: string): void {
   const origemId = sent.origemId?.trim();
   if (!origemId) throw invalid("O abastecimento veio sem identificador.");
@@ -130,6 +148,8 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
     throw invalid("O abastecimento veio sem data, ou com uma data que ainda não chegou.");
   if (isKnown(context, origemId, sent)) return;
   const isTest = sent.tipo === "TIPO_AFERICAO";
+  const valorTotal =
+    Number(sent.valorTotal) > 0 ? sent.valorTotal : fromCents(lineTotal(sent.precoUnitario, sent.volume));
   const {
     origemId: _,
     id: _id,
@@ -140,13 +160,21 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
     reservaEm: _at,
     ...measured
   } = sent;
+  const typed = marca === TYPED || isTest ? undefined : typedBefore(context, { ...sent, valorTotal });
+  if (typed) {
+    const { volume, precoUnitario, encerranteInicial, encerranteFinal, dataHora } = measured;
+    const measures = { volume, precoUnitario, valorTotal, encerranteInicial, encerranteFinal, dataHora };
+    const valorVendido = typed.situacao === "SITUACAO_VENDIDO" ? typed.valorVendido || typed.valorTotal : 0;
+    changeFillUp(context, typed, { ...measures, origemId, marca, valorVendido });
+    return;
+  }
   const made = fillUps(context).create(
     completed(context, {
       ...measured,
       origemId,
       marca,
       situacao: isTest ? "SITUACAO_AFERIDO" : "SITUACAO_PENDENTE",
-      valorTotal: Number(sent.valorTotal) > 0 ? sent.valorTotal : fromCents(lineTotal(sent.precoUnitario, sent.volume)),
+      valorTotal,
     }),
   );
   tellBoards(context, "abastecimento", fillUps(context).get(made.id!));
@@ -193,7 +221,7 @@ function typed(context: Context, abastecimento: AbastecimentoJson): Abasteciment
         precoUnitario,
         dataHora: abastecimento.dataHora ?? new Date().toISOString(),
       },
-      "Digitado",
+      TYPED,
     ),
   );
   return fillUps(context).first({ match: { origemId } });

@@ -790,6 +790,29 @@ it("the next car's fuel is not paid by the sale of the car before", async () => 
   await post(ana, `/pedidos/${left.id}/cancel`, { reason: "Engano no lançamento" });
 });
 
+it("what was typed while the pump was silent is the fuel that its report tells of later", async () => {
+  vi.useFakeTimers({ now: Date.now() + 20 * 86_400_000, toFake: ["Date"] });
+  const { abastecimento: typed } = await post<{ abastecimento: AbastecimentoJson }>(ana, "/posto/abastecimentos", {
+    abastecimento: { numBico: 1, volume: 20, precoUnitario: 5 },
+  });
+  const order = await add(ana, await sale(ana), await reserve(ana, typed));
+  await pay(ana, order, order.valorTotal);
+  vi.setSystemTime(Date.now() + 30 * 60_000);
+  // The next car's fuel is its own, though its report is here first.
+  expect((await pump(1, 20, 5, 100)).id).not.toBe(typed.id);
+  const told = await pump(1, 20.006, 5, 100.03, {
+    dataHora: new Date(Date.now() - 32 * 60_000).toISOString(),
+    encerranteInicial: 7000,
+    encerranteFinal: 7020.006,
+  });
+  expect(told).toMatchObject({
+    id: typed.id,
+    situacao: "SITUACAO_VENDIDO",
+    valorVendido: 100,
+    encerranteFinal: 7020.006,
+  });
+});
+
 it("what was marked as a test or deleted by mistake waits for its sale again", async () => {
   const fillUp = await pump(1, 40, 5.899, 235.96);
   const test = async (desfaz?: boolean) => post(ana, `/posto/abastecimentos/${fillUp.id}/afericao`, { desfaz });
