@@ -7,6 +7,7 @@ import type {
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
+import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -111,7 +112,10 @@ export const OTHER_KIND = "forma";
  * kind; `rest` is what is missing or too much then.
  */
 function correctionsOf(apuracoes: readonly ApuracaoJson[]): { modalidade: string; changed: Cents; rest: Cents }[] {
-  const differences = apuracoes.map(({ modalidade = "", diferenca }) => ({ modalidade, amount: toCents(diferenca) }));
+  const differences = apuracoes
+    .map(({ modalidade = "", diferenca }) => ({ modalidade, amount: toCents(diferenca) }))
+    // What customers and acquirers owe is not lost with its slip.
+    .filter(({ modalidade, amount }) => modalidade !== "DUPLICATA" && !(amount < 0 && isCard(modalidade)));
   const sumOf = (sign: 1 | -1) => differences.reduce((total, { amount }) => total + Math.max(0, sign * amount), 0);
   const open = new Map([1, -1].map((sign) => [sign, Math.min(sumOf(1), sumOf(-1))]));
   return differences.flatMap(({ modalidade, amount }) => {
@@ -131,8 +135,10 @@ export function acceptClosing(
 ): FechamentoCaixaJson {
   return context.transaction(() => {
     const closing = pendingClosing(context, id);
-    const { numero, operadorNome, apuracoes = [], diferenca } = closing;
-    const isShort = toCents(diferenca) < 0 && Boolean(postShortage);
+    const { numero, operadorNome, apuracoes = [] } = closing;
+    const corrections = correctionsOf(apuracoes);
+    const missing = corrections.reduce((total, { rest }) => total - Math.min(0, rest), 0);
+    const isShort = missing > 0 && Boolean(postShortage);
     const counted = toCents(apuracoes.find(({ modalidade }) => modalidade === "DINHEIRO")?.informado);
     const cash = counted - toCents(closing.trocoMantido);
     const isWithdrawn = destination !== undefined && cash > 0;
@@ -150,7 +156,7 @@ export function acceptClosing(
         ...((key || amount > 0) && surplusPlaces),
         descricao: `${what} no fechamento de caixa nº ${numero} (${operadorNome})`,
       });
-    for (const { modalidade, changed, rest } of correctionsOf(apuracoes)) {
+    for (const { modalidade, changed, rest } of corrections) {
       const isCash = modalidade === "DINHEIRO";
       correct(modalidade, changed, "Outra forma de pagamento", OTHER_KIND);
       // Cash beyond the expected can only leave the till after it has entered the books.
@@ -179,7 +185,7 @@ export function acceptClosing(
       ...closing,
       ...decided(context, "ACEITO"),
       ...(target && { caixaDestinoId: target.id, caixaDestinoNome: target.nome, sangria: fromCents(cash) }),
-      ...(isShort && { faltaLancada: fromCents(-toCents(diferenca)) }),
+      ...(isShort && { faltaLancada: fromCents(missing) }),
     });
   });
 }

@@ -46,11 +46,10 @@ export function compareCounted(
     const modalidade = paymentTypeFacts(type).countedAs || type;
     sums.set(modalidade, (sums.get(modalidade) ?? 0) + cents);
   }
-  const fixed = countedKinds.map(({ field, modalidade }) => {
+  const fixed = countedKinds.flatMap(({ field, modalidade }) => {
     const [sum, told] = [sums.get(modalidade) ?? 0, toCents(counted[field])];
     // Pix and cards that went back after their own turn was counted: nobody has less than nothing of them in his hands.
-    const isBack = modalidade !== "DINHEIRO" && sum < 0 && !told;
-    return { ...line(modalidade, sum, told), ...(isBack && { diferenca: 0 }) };
+    return modalidade !== "DINHEIRO" && sum < 0 && !told ? [] : line(modalidade, sum, told);
   });
   const others = [...sums].filter(([modalidade]) => !kindOf(modalidade));
   return [...fixed, ...others.map(([modalidade, cents]) => line(modalidade, cents, cents))].filter(
