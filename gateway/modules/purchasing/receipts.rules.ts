@@ -239,7 +239,8 @@ rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, c
     if (receipt !== order.receipts!.at(-1))
       throw invalid("Só o último recebimento pode ser desfeito. Abra o pedido de novo.", "receiptId");
     const left = withoutReceipt(context, order, receipt);
-    if (hasNote(context, receipt))
+    // One that the supplier has sent stands for itself.
+    if (notes(context).find(receipt.nfeId ?? "")?.entradaSemXml)
       throw invalid(`Este recebimento gerou a nota de entrada ${receipt.invoiceNumber}. Exclua-a antes.`);
     for (const { itemId } of receipt.items ?? []) {
       const { productId = "", variationProductId, unitPrice } = order.items!.find(({ id }) => id === itemId)!;
