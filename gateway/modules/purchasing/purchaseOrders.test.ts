@@ -4,7 +4,7 @@ import "../nfe/incoming.rules.ts";
 import "../products/products.rules.ts";
 import "./purchaseOrders.rules.ts";
 import "./receipts.rules.ts";
-import "./uses.rules.ts";
+import "../products/uses.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type {
@@ -411,6 +411,7 @@ it("rows become one draft for each supplier, and the list takes a day as a whole
 
 it("a receipt that was typed wrong is taken back while its goods are there, and a closed order goes on", async () => {
   await step("issue");
+  expect(await outcome(ask("DELETE", `/produtos/${jar}`, {}))).toContain("o pedido de compra");
   await receive(4, { invoiceNumber: "S/N" });
   await receive(10, { invoiceNumber: "84305" }, { generateNfeEntrada: true });
   const undo = () => outcome(step("undo-receipt", { receiptId: order.receipts!.at(-1)!.id }));
@@ -431,7 +432,6 @@ it("a receipt that was typed wrong is taken back while its goods are there, and 
     { quantidade: 6 },
     { quantidade: 1 },
   ]);
-  expect(await outcome(ask("DELETE", `/produtos/${jar}`, {}))).toContain("o pedido de compra");
   shop.records(ProdutoSchema).hide(jar);
   expect(await outcome(receive(1, { invoiceNumber: "84307" }))).toContain("Pote foi excluído do cadastro");
 });
