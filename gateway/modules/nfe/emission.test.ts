@@ -404,7 +404,7 @@ describe("consumer notes", () => {
     expect(full).toMatchObject({ total: 100, totalFrete: 12, produtos: [{ cfop: "5929" }] });
     expect(await outcome(replace())).toContain("já tem uma NF-e de reimpressão");
     const cancel = () => ask("POST", `/nfce/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
-    expect(await outcome(cancel())).toContain("Exclua a NF-e antes");
+    expect(await outcome(cancel())).toContain("Exclua-a antes");
     await ask("DELETE", `/nfe/${full.id}`);
     expect((await cancel()).nfe.situacao).toBe("CANCELADA");
   });
@@ -664,7 +664,7 @@ describe("returns", () => {
     await ask("DELETE", `/nfe/${copy}`);
     expect(
       await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" })),
-    ).toContain("Cancele a devolução antes");
+    ).toContain("Cancele-a antes");
   });
 
   it("go the way back of their goods, for no more than these, and as what had moved", async () => {

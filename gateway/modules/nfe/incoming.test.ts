@@ -272,6 +272,19 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
   expect(moneyFaults(shop)).toEqual([]);
 });
 
+it("goods that their supplier did not take back are owed again", async () => {
+  const { id, giveBack } = await purchase();
+  const back = await giveBack(10);
+  const owed = () => sum(payablesOf(id).map(({ valorAberto }) => valorAberto));
+  const itensADevolver = [{ id: back.produtos![0]!.id, un: "CX", quantidadeDevolver: 10 }];
+  const { nfe } = await ask("shop", "POST", "/nfe/gerar-devolucao", { ids: [back.id], itensADevolver });
+  expect([nfe.tipoOperacao, owed()]).toEqual(["e", 0]);
+  await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
+  expect(owed()).toBe(1200);
+  await cancelReturn(nfe);
+  expect([owed(), moneyFaults(companies.as("shop.admin"))]).toEqual([0, []]);
+});
+
 describe("goods that go back after their payables were renegotiated", () => {
   const renegotiate = (list: ContasJson[], total = 0) => {
     const shop = companies.as("shop.admin");
@@ -798,9 +811,7 @@ it("goods go back in the words of the buyer's own regime, out of the batch that 
     ["RC1", 6],
   ]);
   // What has gone back would leave stock once more.
-  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain(
-    "Cancele a devolução antes",
-  );
+  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("Cancele-a antes");
   expect(shop.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal).toBe(11);
 });
 

@@ -15,7 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { goodsBack } from "./shared/bearing.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
 import { issuerOf } from "./shared/issuer.ts";
-import { labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
+import { labelOf, makeNote, noteOf, notes, wayOut } from "./shared/notes.ts";
 import { replacementCfop } from "./shared/replacement.ts";
 import { leftOf, returnByNotes } from "./shared/returns.ts";
 
@@ -52,7 +52,7 @@ beforeCancellingNote((context, note) => {
   const full = note.tipo === "nfce" ? replacementOf(context, note) : undefined;
   if (full)
     throw invalid(
-      `A ${labelOf(note)} tem uma NF-e de reimpressão (${labelOf(full)}, ${full.situacao}). ${full.numero ? "Cancele" : "Exclua"} a NF-e antes.`,
+      `A ${labelOf(note)} tem uma NF-e de reimpressão (${labelOf(full)}, ${full.situacao}). ${wayOut(full)}`,
     );
 });
 

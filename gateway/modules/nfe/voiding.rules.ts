@@ -247,7 +247,7 @@ function gapsOf(context: Context, modelo: OwnNote, serie: number): NumerosFaltan
     .flatMap(({ numeroInicial = 0, numeroFinal = 0 }) =>
       Array.from({ length: numeroFinal - numeroInicial + 1 }, (_, index) => numeroInicial + index),
     );
-  const all = numbers().toSorted((a, b) => a - b);
+  const all = [...numbers(), ...unseen].toSorted((a, b) => a - b);
   const [first, last] = [all[0] ?? 1, all.at(-1) ?? 0];
   const taken = [
     ...new Set([

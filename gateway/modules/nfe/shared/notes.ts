@@ -29,6 +29,16 @@ export const isIncoming = (note: NfeJson): boolean => noteKind(note.tipo).isInco
 export const mayChange = (note: NfeJson): boolean =>
   isIncoming(note) ? note.situacao === "PENDENTE" : open.has(note.situacao ?? "");
 
+/** How people get rid of a note that stands in the way. */
+export const wayOut = ({ situacao, numero }: NfeJson): string =>
+  situacao === "AUTORIZADA"
+    ? "Cancele-a antes."
+    : situacao === "PENDENTE"
+      ? "Espere a resposta da SEFAZ."
+      : numero
+        ? "Autorize-a, ou inutilize o número dela."
+        : "Exclua-a antes.";
+
 export function demandOpen(note: NfeJson): void {
   if (mayChange(note)) return;
   throw invalid(`A nota está ${note.situacao} e não pode mais ser alterada.`);

@@ -13,7 +13,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { replacementsOf, returnNotesOf } from "../../stock/shared/whereabouts.ts";
 import { issuerOf } from "./issuer.ts";
-import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
+import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, mayChange, notes, wayOut } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
 
 const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "ACEITA" : "AUTORIZADA");
@@ -69,10 +69,7 @@ export function leftOf(context: Context, note: NfeJson, returns = returnsOf(cont
 /** What a return has moved would come back a second time. */
 export function demandNoReturn(context: Context, note: NfeJson): void {
   const [back] = returnNotesOf(context, [note]);
-  if (back)
-    throw invalid(
-      `A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`,
-    );
+  if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${wayOut(back)}`);
 }
 
 const unreturnable = (note: NfeJson): string => `A ${labelOf(note)} está ${note.situacao} e não pode ser devolvida.`;

@@ -124,6 +124,19 @@ function settle(
   return told.join(", ");
 }
 
+function oweAnew(
+  context: Context,
+  note: NfeJson,
+  payables: readonly ContasJson[],
+  amount: Cents,
+  descricao: string,
+): string {
+  const [made] = makeTitles(context, { tipo: "pag", origem: PURCHASE, origemId: payables[0].origemId! }, [
+    { ...likePurchase(note, payables), key: note.id!, valor: fromCents(amount), descricao },
+  ]);
+  return `${inReais(amount)} de novo a pagar na conta nº ${made.numero}`;
+}
+
 /** The goods are owed again: where they were, or in a payable of their own once that has moved on, or the credit was used. */
 function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): string {
   const { id = "" } = note;
@@ -140,16 +153,7 @@ function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): 
   const [credit] = titlesOf(context, CREDIT, id);
   if (credit?.faturaId || credit?.pagamentos?.some(isBooked)) rest += toCents(credit.valor);
   else takeBackTitles(context, { origem: CREDIT, origemId: id }, reason);
-  if (!rest) return "";
-  const [made] = makeTitles(context, { tipo: "pag", origem: PURCHASE, origemId: payables[0].origemId! }, [
-    {
-      ...likePurchase(note, payables),
-      key: id,
-      valor: fromCents(rest),
-      descricao: `${reason}: mercadorias que ficaram`,
-    },
-  ]);
-  return `${inReais(rest)} de novo a pagar na conta nº ${made.numero}`;
+  return rest ? oweAnew(context, note, payables, rest, `${reason}: mercadorias que ficaram`) : "";
 }
 
 function told(context: Context, note: NfeJson, step: () => string, failure: string): NfeJson {
@@ -164,7 +168,27 @@ function told(context: Context, note: NfeJson, step: () => string, failure: stri
 export const supplierPapersOf = (context: Context, note: NfeJson): NfeJson[] =>
   takenOff(context, [note]).filter(isIncoming);
 
+/** Payables of goods that had gone back, and that the supplier did not take: they came home with this note. */
+function refusedOf(context: Context, { finalidadeEmissao, tipoOperacao, referencias = [] }: NfeJson): ContasJson[] {
+  const chave =
+    finalidadeEmissao === "dev" && tipoOperacao === "e" ? referencias.flatMap(({ chave = "" }) => chave) : [];
+  const returns = chave.length ? notes(context).list({ match: { tipo: "nfe", finalidadeEmissao: "dev", chave } }) : [];
+  return payablesOf(
+    context,
+    returns.flatMap((back) => purchasesOf(context, back)),
+  );
+}
+
 export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
+  const refused = refusedOf(context, note);
+  if (refused.length)
+    return told(
+      context,
+      note,
+      () =>
+        oweAnew(context, note, refused, toCents(note.total), `${labelOf(note)}: mercadorias que o fornecedor recusou`),
+      "As contas a pagar ficaram como estavam: ",
+    );
   const purchases = purchasesOf(context, note);
   const payables = payablesOf(context, purchases);
   return payables.length
@@ -173,6 +197,8 @@ export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
 }
 
 export function withoutSupplierCredit(context: Context, note: NfeJson): NfeJson {
+  for (const { origemId = "" } of refusedOf(context, note))
+    takeBackTitles(context, { origem: PURCHASE, origemId, keys: [note.id!] }, `${labelOf(note)} cancelada`);
   const payables = payablesOf(context, purchasesOf(context, note));
   return payables.length
     ? told(context, note, () => owe(context, note, payables), "O valor devolvido não voltou às contas a pagar: ")
