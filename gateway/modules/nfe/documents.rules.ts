@@ -27,7 +27,14 @@ import { listNotes } from "./nfe.rules.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { danfeName, xmlOf } from "./shared/noteXml.ts";
-import { demandRecipient, noteSending, numbersOf, sendDocuments, type SentDocuments } from "./shared/sending.ts";
+import {
+  demandRecipient,
+  noteSending,
+  numbersOf,
+  onlyCustomer,
+  sendDocuments,
+  type SentDocuments,
+} from "./shared/sending.ts";
 
 function demandXml(context: Context, note: NfeJson): MailFile {
   const xml = xmlOf(context, note);
@@ -72,7 +79,7 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
     ids,
     numbers: numbersOf(chosen),
     total: sum(chosen.map(({ total }) => total)),
-    customer: chosen[0].pessoa?.nome,
+    customer: onlyCustomer(chosen.map(({ pessoa }) => pessoa?.nome)),
     link: publicDownloadLink,
     files: () => filesOf(context, chosen),
   };

@@ -26,6 +26,7 @@ import {
   chatText,
   demandRecipient,
   numbersOf,
+  onlyCustomer,
   noteSending,
   sendDocuments,
   type Recipients,
@@ -106,7 +107,7 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
     ids,
     numbers: numbersOf(list),
     total: sum(list.map(({ total }) => total)),
-    customer: list[0].tomador?.nome,
+    customer: onlyCustomer(list.map(({ tomador }) => tomador?.nome)),
     link: publicDownloadLink,
     files: () => filesOf(context, list),
   };

@@ -10,6 +10,7 @@ import type {
 import { fromCents } from "@/core/money/money";
 import { type AnyRecord, BaseService, type CallOptions, type GridColumn } from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
+import { changedMembers, cloneDeep } from "@/core/services/records";
 import { initializeImpostos } from "./noteModel";
 import { chargedFor } from "./shared/charged";
 import type { NfeService } from "./shared/NfeService";
@@ -96,13 +97,17 @@ export class NfeProdutoService extends NoteList<NfeProdutoJson> {
     return this.told("add", this.call(this.note.methods.addProduto, { nfeId: this.nfeId, produto }, EACH));
   }
 
+  /** Of the item only what was typed: a colleague may have changed something else of it. */
   override crudUpdate() {
     const { record } = this;
+    const produto = initializeImpostos(record);
+    const read = this.note.record.produtos?.find(({ id }) => id === record.id);
+    const typed = read && changedMembers(produto, initializeImpostos(cloneDeep(read)));
     return this.told(
       "update",
       this.call(
         this.note.methods.updateProduto,
-        { nfeId: this.nfeId, id: record.id, produto: initializeImpostos(record) },
+        { nfeId: this.nfeId, id: record.id, produto, updateMask: typed && { paths: ["id", ...typed] } },
         EACH,
       ),
     );

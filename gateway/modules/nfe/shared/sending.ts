@@ -68,6 +68,10 @@ export const numbersOf = (list: readonly { numero?: string | number }[]): string
     ? `${list[0].numero} e mais ${list.length - 1} notas`
     : list.map(({ numero }) => numero).join(", ");
 
+/** Whom a message may greet: documents of several people are nobody's own. */
+export const onlyCustomer = (names: readonly (string | undefined)[]): string | undefined =>
+  new Set(names).size === 1 ? names[0] : undefined;
+
 /** What a message about them may name. */
 function valuesOf(
   context: Context,
