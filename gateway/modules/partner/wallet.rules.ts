@@ -26,6 +26,7 @@ import { Context } from "../../core/context.ts";
 import { members } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
+import { noSales } from "../tax/shared/noSales.ts";
 import { companyName } from "./invitations.ts";
 import { readPeriod, type Period } from "./periods.ts";
 import { xmlDeliveredAt } from "./shared/deliveries.ts";
@@ -38,16 +39,23 @@ const during = ({ first, last }: Period, fieldName = "dataHoraEmissao"): FilterC
   { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: last },
 ];
 
-/** Returns that a company takes in with notes of its own are no sales. */
 function issued(context: Context, tipo: "nfe" | "nfce", period: Period): NotasJson {
   const notes = context.records(NfeSchema);
   const all = { match: { tipo, situacao: "AUTORIZADA" }, conditions: during(period) };
-  const back = { match: { ...all.match, tipoOperacao: "e" }, conditions: all.conditions };
-  const [quantity, returned] = [notes.count(all), notes.count(back)];
+  const quantity = notes.count(all);
   if (!quantity) return { quantidade: 0, valor: 0 };
+  const others = noSales
+    .map(({ match, conditions }) => ({
+      match: { ...match, ...all.match },
+      conditions: [...all.conditions, ...conditions],
+    }))
+    .map((query) => ({ query, count: notes.count(query) }))
+    .filter(({ count }) => count);
   return {
-    quantidade: quantity - returned,
-    valor: fromCents(toCents(notes.sum("total", all)) - (returned ? toCents(notes.sum("total", back)) : 0)),
+    quantidade: quantity - others.reduce((sum, { count }) => sum + count, 0),
+    valor: fromCents(
+      others.reduce((cents, { query }) => cents - toCents(notes.sum("total", query)), toCents(notes.sum("total", all))),
+    ),
   };
 }
 

@@ -10,6 +10,7 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { bookValue } from "./bookValue.ts";
+import { isSale, noSales } from "./shared/noSales.ts";
 import { cfopTable } from "./shared/tables.ts";
 
 const MOST_DAYS = 750;
@@ -25,9 +26,6 @@ const during = (
   { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: end },
 ];
 
-/** Notes of one's own under which goods come in, such as returns: they are no sales, and stand by their purpose. */
-const INWARD = "e";
-/** Nor is a full note in the place of consumer notes, which count themselves. */
 const REPLACEMENT = "reimpressao";
 const groups = {
   autorizadas: ["AUTORIZADA"],
@@ -63,16 +61,16 @@ function monthly(context: Context, first: Day, last: Day): DashboardMesJson[] {
       const { count, valor } = tally(context, situacao, start, end);
       Object.assign(row, { [name]: count, [`${name}Valor`]: valor });
     }
-    for (const match of [
-      { tipo: ownNotes, tipoOperacao: INWARD },
-      { tipo: "nfe", reimpressao: true },
-    ]) {
-      const noSales = { match: { ...match, situacao: groups.autorizadas }, conditions: during(start, end) };
-      const count = notes.count(noSales);
+    for (const { match, conditions } of noSales) {
+      const query = {
+        match: { ...match, tipo: ownNotes, situacao: groups.autorizadas },
+        conditions: [...during(start, end), ...conditions],
+      };
+      const count = notes.count(query);
       if (count)
         Object.assign(row, {
           autorizadas: Number(row.autorizadas) - count,
-          autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", noSales))),
+          autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", query))),
         });
     }
     months.push(row as DashboardMesJson);
@@ -130,7 +128,7 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
   const [kinds, cfops, finalities, totals] = [new Sums(), new Sums(), new Sums(), new Sums()];
   for (const note of notes.iterate({ match: { situacao: ["AUTORIZADA", "ACEITA"] }, conditions })) {
     const isOwn = isOwnNote(note.tipo);
-    const isNoSale = isOwn && (note.tipoOperacao === INWARD || note.reimpressao);
+    const isNoSale = isOwn && !isSale(note);
     if (!isNoSale) kinds.add(note.tipo!, note.total as Decimal);
     if (!isOwn) continue;
     finalities.add(note.reimpressao ? REPLACEMENT : note.finalidadeEmissao || "nor", note.total as Decimal);

@@ -387,6 +387,9 @@ it("sums the documents up", async () => {
   for (const more of [
     withFreight,
     back,
+    // To a supplier, and a purchase under a note of one's own.
+    { finalidadeEmissao: "dev", produtos: [] },
+    { tipoOperacao: "e", produtos: [] },
     replacement,
     { situacao: "CANCELADA" },
     { dataHoraEmissao: "2026-10-05T12:00:00Z" },
@@ -397,7 +400,7 @@ it("sums the documents up", async () => {
     kpis: { autorizadas: 1, valor: 112.5, impostos: 18, canceladas: 1 },
     impostos: [{ nome: "ICMS", valor: 18 }],
     cfops: [{ cfop: "5102", valor: 112.5 }],
-    resumoPorFinalidade: expect.arrayContaining([expect.objectContaining({ finalidade: "Devolução", quantidade: 1 })]),
+    resumoPorFinalidade: expect.arrayContaining([expect.objectContaining({ finalidade: "Devolução", quantidade: 2 })]),
   });
   expect(await call<object>("POST", "/dfe/dashboard", { inicio: today(), fim: today() })).toMatchObject({
     kpis: { pendentes: 1 },
