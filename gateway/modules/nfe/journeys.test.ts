@@ -14,6 +14,7 @@ import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { moneyFaults } from "../../checkMoney.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -22,6 +23,7 @@ import { at, readXml } from "../../core/xml.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
+import { xmlDeliveredAt } from "../partner/shared/deliveries.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
 import { signedPart } from "./document.ts";
 import { makeNote } from "./shared/notes.ts";
@@ -272,6 +274,19 @@ it("accountants get the notes of whole days, by the clock of the shop", async ()
       `nfeentrada/nao-aceitas/nfe-${purchases[2]!.chave}.xml`,
     ].toSorted(),
   );
+});
+
+it("a month whose files the accountant has got is to be sent again once a note of it is cancelled", async () => {
+  const { id } = await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]);
+  const month = { dataInicial: "2026-12-01T00:00:00-03:00", dataFinal: "2026-12-31T23:59:00-03:00" };
+  await ask("POST", "/nfe/envia-xmls-periodo", { email: "contador@exemplo.com.br", ...month });
+  const delivered = () => Boolean(xmlDeliveredAt(companies.store, "shop", "2026-12"));
+  expect(delivered()).toBe(true);
+  await ask("POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
+  expect([delivered(), inboxOf(companies.as("shop.admin"), "shop.admin").at(-1)?.title]).toEqual([
+    false,
+    "Os XMLs de 12/2026 mudaram depois de enviados",
+  ]);
 });
 
 it("a long note stays quick and exact", async () => {

@@ -14,7 +14,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
-import { tellBooks } from "../../tax/shared/changedBooks.ts";
+import { tellMonth } from "../../tax/shared/changedBooks.ts";
 import { completed } from "../items.ts";
 import { withTaxes } from "../taxes.ts";
 import { withAmounts, withTotals } from "../totals.ts";
@@ -72,7 +72,7 @@ export function keepNote(context: Context, note: NfeJson, { version = false } = 
   const kept = notes(context).update(note.id!, note, { version });
   const now = version ? bookedIn(kept) : [];
   if (before.join() !== now.join())
-    for (const month of new Set([before[0], now[0]])) if (month) tellBooks(context, month);
+    for (const month of new Set([before[0], now[0]])) if (month) tellMonth(context, month);
   return kept;
 }
 

@@ -8,3 +8,10 @@ export const noteXmlDelivery = (store: Store, orgId: string, competencia: string
 
 export const xmlDeliveredAt = (store: Store, orgId: string, competencia: string): string | undefined =>
   store.get(KIND, orgId, competencia)?.data.at as string | undefined;
+
+/** The files have changed since: the month is to be delivered again. */
+export function endXmlDelivery(store: Store, orgId: string, competencia: string): boolean {
+  const isDelivered = Boolean(store.get(KIND, orgId, competencia));
+  if (isDelivered) store.remove(KIND, orgId, competencia);
+  return isDelivered;
+}

@@ -2,13 +2,14 @@
 import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { defineEvent, notify } from "../../../core/notifications.ts";
+import { endXmlDelivery } from "../../partner/shared/deliveries.ts";
 
 const changed = defineEvent({
-  key: "fiscal.sped_mudou",
-  name: "SPED Fiscal desatualizado",
-  description: "Notas de um mês mudaram depois que o arquivo dele foi enviado",
+  key: "fiscal.livros_mudaram",
+  name: "Arquivos do contador desatualizados",
+  description: "Notas de um mês mudaram depois que o SPED Fiscal ou os XMLs dele foram enviados",
   group: "fiscal",
-  permission: "fiscal.sped.consulta",
+  permission: "fiscal.sped.consulta fiscal.nfe.consulta",
 });
 
 const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
@@ -30,4 +31,17 @@ export function tellBooks(context: Context, competencia: string, what = "Notas d
         tag: id,
       });
   }
+}
+
+/** A note of the month was authorised, accepted or taken back after all. */
+export function tellMonth(context: Context, competencia: string): void {
+  tellBooks(context, competencia);
+  if (endXmlDelivery(context.store, context.orgId, competencia))
+    notify(context, {
+      event: changed,
+      title: `Os XMLs de ${monthText(competencia)} mudaram depois de enviados`,
+      body: "Uma nota do mês foi autorizada, aceita ou cancelada depois. Envie os XMLs de novo ao contador.",
+      actionUrl: "/nfe",
+      tag: `xml-${competencia}`,
+    });
 }
