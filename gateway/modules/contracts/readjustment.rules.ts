@@ -511,8 +511,11 @@ async function sendNotices(clock: Context): Promise<void> {
     const user = plan.userId ? clock.users.find(plan.userId) : undefined;
     if (!user) continue;
     const context = new Context(clock.store, { user, orgId: clock.orgId });
-    for (const item of lote.itens ?? []) {
-      if (item.canceladoEm) continue;
+    for (const { firstId } of lote.itens ?? []) {
+      // While the one before was told, somebody else may have told this one, or have cancelled the batch.
+      const now = batches(context).get(lote.id!);
+      const item = now.itens?.find((one) => one.firstId === firstId);
+      if (now.situacao !== "SITUACAO_APROVADO" || !item || item.canceladoEm) continue;
       const order = orders(context).find(item.pedidoId!);
       const days = effectiveReadjustment(
         { ...plan, situacao: "SITUACAO_ATIVO" },
@@ -524,11 +527,10 @@ async function sendNotices(clock: Context): Promise<void> {
       const isReminder = !isFirst && plan.lembrete && !item.lembradoEm && day === today();
       if (!isFirst && !isReminder) continue;
       // Kept before the message leaves: after a stop in between, nobody is told twice.
-      const now = batches(context).get(lote.id!);
       const mark = isFirst ? { avisadoEm: new Date().toISOString() } : { lembradoEm: new Date().toISOString() };
       batches(context).update(lote.id!, {
         ...now,
-        itens: now.itens!.map((other) => (other.firstId === item.firstId ? { ...other, ...mark } : other)),
+        itens: now.itens!.map((other) => (other.firstId === firstId ? { ...other, ...mark } : other)),
       });
       try {
         await tell(context, plan, item, order);

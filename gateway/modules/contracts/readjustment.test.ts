@@ -79,7 +79,8 @@ it("raises each contract once, from the next cycle on, after somebody has agreed
   expect(await outcome(post(`/readjustment-plans/${plan.id}/batches`))).toContain("já estão em um lote aberto");
   expect(mailsTo(shop.store, "rita@x.example")).toHaveLength(0);
 
-  await post(`/readjustment-plans/batches/${lote.id}/approve`);
+  // Two colleagues agree at once.
+  await Promise.all([1, 2].map(() => post(`/readjustment-plans/batches/${lote.id}/approve`)));
   await readjustByPlan(clock);
   await readjustByPlan(clock);
   expect(mailsTo(shop.store, "rita@x.example").map(({ subject }) => subject)).toEqual([

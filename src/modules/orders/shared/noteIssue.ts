@@ -3,7 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { useAppStore } from "@/core/stores/app";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { documentType } from "./documentTypes";
-import { noteOn } from "./notes";
+import { noteOn, serviceNotesOn } from "./notes";
 
 const ofSales = Object.values(noteKinds).filter(({ isOfSales }) => isOfSales);
 export const mayOnNotes = (action: "cria" | "consulta"): boolean =>
@@ -11,9 +11,12 @@ export const mayOnNotes = (action: "cria" | "consulta"): boolean =>
 
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 
-/** The services have no note yet. City halls take it without a municipal registration too. */
-const isServiceNoteDue = (order: PedidoJson): boolean =>
-  Boolean(order.servicos?.length) && !["AUTORIZADA", "PROCESSANDO"].includes(noteOn(order, "nfse").situacao);
+/** Some of the services have no note yet. City halls take it without a municipal registration too. */
+function isServiceNoteDue(order: PedidoJson): boolean {
+  const notes = serviceNotesOn(order);
+  const isSent = notes.length > 0 && notes.every(({ situacao }) => ["AUTORIZADA", "PROCESSANDO"].includes(situacao));
+  return Boolean(order.servicos?.length) && !isSent;
+}
 
 /** Whether the document can become a fiscal note now; a cancelled or voided note can be replaced. */
 export function mostraEmissaoNf(order: PedidoJson): boolean {
