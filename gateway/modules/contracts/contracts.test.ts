@@ -12,6 +12,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { notesFromOrders } from "../nfse/shared/fromOrders.ts";
@@ -83,6 +84,28 @@ it("has one next cycle, whoever renews", async () => {
     ["2027-04-10", "2027-05-10"],
     310,
     cycles[0]!.id,
+  ]);
+});
+
+it("goes on with the customer as he is by now, and with what was typed for the contract", async () => {
+  at("2027-03-10");
+  const people = ana.records(PersonSchema);
+  const person = (street: string, email: string) => ({
+    name: "Nara",
+    address: [{ id: "1", address: street, city: "Betim", state: "MG" }],
+    contacts: [{ id: "1", email }],
+  });
+  const { id = "" } = people.create(person("Rua Velha", "nara@velho.example"));
+  const pessoa = customerOf(people.get(id));
+  const [usual, typed] = [
+    await make({}, { pessoa }),
+    await make({}, { pessoa: { ...pessoa, endEndereco: "Galpão 3" } }),
+  ];
+  people.update(id, { id, ...person("Rua Nova", "nara@novo.example") });
+  const next = [await renew(usual), await renew(typed)].map((order) => order.pessoa);
+  expect(next).toMatchObject([
+    { endEndereco: "Rua Nova", email: "nara@novo.example" },
+    { endEndereco: "Galpão 3", email: "nara@novo.example" },
   ]);
 });
 

@@ -9,6 +9,7 @@ import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
+import { customerNow } from "../../orders/shared/customerNow.ts";
 import { continuedDocument, copyOf } from "../../orders/shared/documents.ts";
 import { changeOrder, orders, withEvent } from "../../orders/shared/orders.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
@@ -156,6 +157,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     const copy = copyOf(context, source, byCatalogue, { goesOn: true });
     let next: PedidoJson = {
       ...copy,
+      pessoa: customerNow(context, copy.pessoa),
       ...(contract.adjustmentsThisCycleOnly && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),
       produtos: goesOn(copy, source),
       origem: "contrato",

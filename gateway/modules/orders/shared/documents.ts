@@ -14,6 +14,7 @@ import { newId } from "../../../core/records.ts";
 import { changed } from "../../../core/registers.ts";
 import { localDay } from "../../../core/zone.ts";
 import { asksAtEntry, demandRelease, demandUsualSurcharge } from "../releases.ts";
+import { customerNow } from "./customerNow.ts";
 import { stepsOf } from "./joining.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./discounts.ts";
 import { demandPriceRight, numbered, productLine, serviceLine, withTypedCommission } from "./lines.ts";
@@ -262,6 +263,7 @@ export function copyOf(
   });
   return {
     ...order,
+    ...(!goesOn && order.pessoa && { pessoa: customerNow(context, order.pessoa) }),
     produtos: order.produtos?.map((line) =>
       own({
         ...line,
