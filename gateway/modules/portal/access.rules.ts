@@ -86,12 +86,35 @@ const wrong = () => new Refusal(401, "INVALID_CREDENTIALS", "E-mail, CPF/CNPJ ou
 /** Mistakes that everybody makes; from then on a person has to show that he is one. */
 const FREE_ATTEMPTS = 3;
 
-function findAccount(context: Context, login: string): PortalUserJson | undefined {
-  if (login.includes("@")) return accounts(context).first({ match: { email: plainEmail(login) } });
+const MOST_ACCOUNTS = 10;
+
+/** One mailbox may have several, such as that of somebody with two companies. */
+function findAccounts(context: Context, login: string): PortalUserJson[] {
+  if (login.includes("@")) return accounts(context).list({ match: { email: plainEmail(login) }, limit: MOST_ACCOUNTS });
   const cpfCnpj = onlyCpfCnpj(login);
   // As it stands in the register now: it may have been mended since the account was made.
-  const people = cpfCnpj ? context.records(PersonSchema).list({ match: { cpfCnpj }, limit: 10 }) : [];
-  return people.map(({ id: personId }) => accounts(context).first({ match: { personId } })).find(Boolean);
+  const people = cpfCnpj ? context.records(PersonSchema).list({ match: { cpfCnpj }, limit: MOST_ACCOUNTS }) : [];
+  return people.flatMap(({ id: personId }) => accounts(context).first({ match: { personId } }) ?? []).slice(0, 1);
+}
+
+/** Those that the password opens. Without any account the work is done all the same, so that the time tells nothing. */
+async function openedBy(context: Context, known: readonly PortalUserJson[], password: string) {
+  const opened: PortalUserJson[] = [];
+  for (const account of known.length ? known : [undefined])
+    if ((await isOwnPassword(context, account, password)) && account) opened.push(account);
+  return opened;
+}
+
+/** Of several that one password opens, those count that may be used. */
+function theOne(opened: readonly PortalUserJson[]): PortalUserJson | undefined {
+  const usable = opened.filter(({ status }) => status === "active");
+  if (usable.length > 1)
+    throw new Refusal(
+      409,
+      "SEVERAL_ACCOUNTS",
+      `Este e-mail é de ${usable.length} cadastros: ${usable.map(({ name }) => name).join(" e ")}. Entre com o CPF ou CNPJ do que você quer ver.`,
+    );
+  return usable[0] ?? opened[0];
 }
 
 /** Told only to whoever knows the password. */
@@ -129,19 +152,22 @@ rule(
   async ({ orgId, email = "", cpfCnpj = "", password = "", captchaToken, deviceId }, { store, caller }) => {
     const { context } = enter(store, orgId);
     const login = email.trim() ? plainEmail(email) : onlyCpfCnpj(cpfCnpj);
-    const own = ownDevice(context, findAccount(context, login), deviceId);
+    const own = findAccounts(context, login)
+      .map((account) => ownDevice(context, account, deviceId))
+      .find(Boolean);
     const names = own ? [own] : [`portal ${orgId} ${login}`, `portal ${orgId} from ${caller.ip}`];
     return inTurn(names[0], async () => {
       names.forEach(demandPatience);
       if (names.some((name) => failuresOf(name) >= FREE_ATTEMPTS) && !isHuman(store, captchaToken)) {
         throw new Refusal(403, "CAPTCHA_REQUIRED", "Por segurança, complete a verificação abaixo e tente novamente.");
       }
-      const account = findAccount(context, login);
-      if (!(await isOwnPassword(context, account, password)) || !account) {
+      const opened = await openedBy(context, findAccounts(context, login), password);
+      if (!opened.length) {
         names.forEach(noteFailure);
         throw wrong();
       }
       names.forEach(forgetAttempts);
+      const account = theOne(opened)!;
       // Read anew: the check took its time.
       const now = accounts(context).find(account.id!);
       if (!now) throw wrong();
@@ -207,8 +233,8 @@ function behind(store: Store, token: string): { context: Context; account?: Port
   }
 }
 
-const isTaken = (context: Context, { email, cpfCnpj }: Applicant): boolean =>
-  accounts(context).exists({ match: { email } }) || context.records(PersonSchema).exists({ match: { cpfCnpj } });
+const isTaken = (context: Context, { cpfCnpj }: Applicant): boolean =>
+  context.records(PersonSchema).exists({ match: { cpfCnpj } });
 
 rule(PortalService.method.openPasswordLink, ({ token = "" }, { store }) => {
   const { context, account, applicant } = behind(store, token);
@@ -242,8 +268,8 @@ rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, 
   const { context } = enter(store, orgId);
   if (!login.trim()) throw invalid("Informe seu e-mail ou CPF/CNPJ.", "login");
   demandHuman(store, captchaToken);
-  const account = findAccount(context, login);
-  if (account && ["active", "invited", "waiting"].includes(account.status ?? "")) sendRecovery(context, account);
+  for (const account of findAccounts(context, login))
+    if (["active", "invited", "waiting"].includes(account.status ?? "")) sendRecovery(context, account);
   return {
     message: "Se houver um acesso com estes dados, o link para a nova senha chega em instantes ao e-mail dele.",
   };
@@ -271,7 +297,7 @@ function answerKnown(
       });
     return;
   }
-  if (emailOf(person) && !accounts(context).exists({ match: { email: emailOf(person) } })) {
+  if (emailOf(person)) {
     sendRecovery(context, createAccount(context, person, requireManualApproval ? { status: "waiting" } : {}));
     if (requireManualApproval) tellWaiting(context, person);
     return;
@@ -296,7 +322,7 @@ rule(PortalService.method.register, ({ orgId, captchaToken, ...typed }, { store 
   demandHuman(store, captchaToken);
   const known = context.records(PersonSchema).first({ match: { cpfCnpj: applicant.cpfCnpj } });
   if (known) context.transaction(() => answerKnown(context, known, applicant, settings));
-  else if (!accounts(context).exists({ match: { email: applicant.email } })) {
+  else {
     const company = companyView(context, settings);
     sendMail(context, {
       to: applicant.email,

@@ -320,6 +320,36 @@ describe("access", () => {
     setPassword(new Context(world.store, { orgId: "loja" }), ids.rita.account, await credentialOf(password));
   });
 
+  it("of two companies with one mailbox are told apart by the password, else by their CNPJ", async () => {
+    const context = new Context(world.store, { orgId: "loja" });
+    const account = async (name: string, cpfCnpj: string, password: string) => {
+      const person = context.records(PersonSchema).create({
+        name,
+        cpfCnpj,
+        status: "PERSON_STATUS_ACTIVE",
+        contacts: [{ id: "1", email: "dono@x.example" }],
+      });
+      const { id = "" } = createAccount(context, person, { status: "active" });
+      setPassword(context, id, await credentialOf(password));
+      return id;
+    };
+    await account("Padaria ME", "11222333000181", "pao-quente-1");
+    const second = await account("Bar ME", "11444777000161", "chopp-gelado");
+    const enter = async (login: object) => {
+      const answer = call<{ user: { name: string } }>(visitor, "POST", "/portal/login", { org_id: "loja", ...login });
+      return answer.then(({ user }) => user.name).catch((failure: Error) => failure.message);
+    };
+    const email = "dono@x.example";
+    expect([
+      await enter({ email, password: "pao-quente-1" }),
+      await enter({ email, password: "chopp-gelado" }),
+      await enter({ email, password: "outra-senha" }),
+    ]).toEqual(["Padaria ME", "Bar ME", expect.stringContaining("incorretos")]);
+    setPassword(context, second, await credentialOf("pao-quente-1"));
+    expect(await enter({ email, password: "pao-quente-1" })).toContain("Bar ME e Padaria ME. Entre com o CPF ou CNPJ");
+    expect(await enter({ cpfCnpj: "11444777000161", password: "pao-quente-1" })).toBe("Bar ME");
+  });
+
   it("by invitation serves once", async () => {
     const { id = "" } = staff.records(PersonSchema).create({
       name: "Caio Lima",

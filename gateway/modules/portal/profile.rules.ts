@@ -105,6 +105,9 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
   return context.transaction(() => {
     const person = ownPerson(context);
     const account = accounts(context).get(context.customer.id!);
+    // The company may give several customers one mailbox; nobody takes that of somebody else by himself.
+    if (newEmail && newEmail !== account.email && accounts(context).exists({ match: { email: newEmail } }))
+      throw invalid("Este e-mail não pode ser usado. Fale com a empresa.", "email");
     const [main, ...others] = person.contacts ?? [];
     const called = withClaimed(main ?? { id: newId(), name: fullName }, "phone", clean(phone, 30));
     const contact = newEmail ? withClaimed(called, "email", newEmail) : called;
