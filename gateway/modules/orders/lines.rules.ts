@@ -23,6 +23,7 @@ import {
 import { changeOrder, ENTERED, findLine, hasEntered, orders, withAlteration } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { DISCOUNT } from "./releases.ts";
+import { stepsOf } from "./shared/joining.ts";
 import { changeSale } from "./shared/sale.ts";
 
 /** Each weighed pack stays a line, at the price on its label; so does each size of what is cut. */
@@ -143,7 +144,12 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
     const equal = salesSettings(context).agruparItensIguais
-      ? lines.find((other) => sameItem(other, line) && !other.producaoEnviada)
+      ? lines.find(
+          (other) =>
+            sameItem(other, line) &&
+            !other.producaoEnviada &&
+            !stepsOf("apart", order).some((isApart) => isApart(context, order, other)),
+        )
       : undefined;
     if (equal) {
       const more = { ...equal, quantidade: Number(equal.quantidade) + Number(line.quantidade) };

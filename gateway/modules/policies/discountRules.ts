@@ -73,7 +73,7 @@ export function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Da
 }
 
 /** One that was switched off gave what it gave until then. */
-const isInTime = (rule: DescontoJson, at: Date): boolean =>
+export const isInTime = (rule: DescontoJson, at: Date): boolean =>
   (isActive(rule) || at.toISOString() < (rule.updatedAt ?? "")) && isValidAt(rule, at) && isInHours(rule, at);
 
 export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson): boolean =>

@@ -43,6 +43,7 @@ import {
   applyDiscounts,
   categoryFinder,
   combine,
+  costsOtherwise,
   couponProblem,
   firstPurchase,
   forCustomer,
@@ -421,6 +422,7 @@ const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean =>
 
 joinSales("discounts", {
   discount: applyDiscounts,
+  apart: costsOtherwise,
   /** A use is counted with the document that carries the coupon, and is free again without it. */
   stored: (context, order, before) => {
     const [now, known] = [counts(order), counts(before)];

@@ -374,14 +374,24 @@ it("leaves to each drink of a table the price of the hour in which it was ordere
   });
   const coupon = { tipo: "TIPO_DESCONTO_CUPOM", cumulativo: true, coupon: { code: "HOJE" } } as const;
   await makeRule({ ...coupon, nome: "Hoje", todosOsItens: true, descontoPercentual: 5, horaFim: "19:00" });
+  const groups = (agruparItensIguais: boolean) =>
+    ana.records(ConfigSchema).update("loja", { nome: "Loja", vendas: { descontoMaximo: 5, agruparItensIguais } });
+  groups(true);
   setTime("2027-04-06T17:40");
   const { id } = await order({});
   const drink = async (at: string) => {
     setTime(`2027-04-06T${at}`);
-    return (await post(`/pedidos/${id}/produtos`, { product: { produtoId: "cesta", quantidade: 1 } })).pedido
-      .valorTotal;
+    const product = { produtoId: "cesta", quantidade: 1 };
+    const { valorTotal, produtos = [] } = (await post(`/pedidos/${id}/produtos`, { product })).pedido;
+    return [valorTotal, ...produtos.map(({ quantidade }) => quantidade)];
   };
-  expect([await drink("17:40"), await drink("18:30"), await drink("19:10")]).toEqual([200, 390, 590]);
+  expect([await drink("17:40"), await drink("18:30"), await drink("18:40"), await drink("19:10")]).toEqual([
+    [200, 1],
+    [390, 1, 1],
+    [580, 1, 2],
+    [780, 2, 2],
+  ]);
+  groups(false);
   setTime("2027-04-06T18:50");
   const produtos = [{ produtoId: "cesta", quantidade: 1 }];
   const typed = await order({ produtos, cupomCodigo: "HOJE" });

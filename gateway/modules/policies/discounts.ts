@@ -14,7 +14,17 @@ import { invalid } from "../../core/errors.ts";
 import { priceTablesOf } from "../orders/shared/lines.ts";
 import { ENTERED, orders } from "../orders/shared/orders.ts";
 import { couponByCode, demandCoupon, earlierDocuments, normalCode, promisedCarts, usedUp } from "./coupons.ts";
-import { bestOf, discountOf, holds, isActive, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
+import {
+  bestOf,
+  discountOf,
+  holds,
+  isActive,
+  isCoupon,
+  isInTime,
+  type Found,
+  type Piece,
+  type Sale,
+} from "./discountRules.ts";
 
 export const activeRules = (context: Context): DescontoJson[] =>
   context
@@ -64,14 +74,8 @@ export function categoryFinder(
 const takesNone = ({ produtoId, comodato, postoNumBico, postoAbastecimentoIds }: PedidoProdutoJson) =>
   !produtoId || comodato || Boolean(postoNumBico) || Boolean(postoAbastecimentoIds?.length);
 
-function piecesOf(
-  context: Context,
-  { tipo, produtos = [], servicos = [], alteracoes = [], descontoAplicado }: PedidoJson,
-  rules: readonly DescontoJson[],
-  now: Date,
-): Piece[] {
-  const categories = categoryFinder(context, rules);
-  // A cart has today's prices until it is paid.
+/** When each line was ordered. A cart has today's prices until it is paid. */
+function enteredTimes({ tipo, alteracoes = [], descontoAplicado }: PedidoJson): ReadonlyMap<string | undefined, Date> {
   const entered = new Map(
     alteracoes
       .filter((one) => tipo !== "cart" && one.tipo === ENTERED && one.createdAt)
@@ -83,6 +87,20 @@ function piecesOf(
     const since = new Date(aplicadoEm!);
     if ((entered.get(itemId) ?? since) > since) entered.set(itemId, since);
   }
+  return entered;
+}
+
+/** An offer has begun or ended since the line was ordered. */
+export function costsOtherwise(context: Context, order: PedidoJson, { id }: PedidoProdutoJson): boolean {
+  const entered = enteredTimes(order).get(id);
+  const rules = entered ? [...activeRules(context), ...endedRules(context, order, order)] : [];
+  return rules.some((rule) => isInTime(rule, entered!) !== isInTime(rule, new Date()));
+}
+
+function piecesOf(context: Context, order: PedidoJson, rules: readonly DescontoJson[], now: Date): Piece[] {
+  const { produtos = [], servicos = [] } = order;
+  const categories = categoryFinder(context, rules);
+  const entered = enteredTimes(order);
   const common = ({ id, valorUnitario, quantidade, descontoValor }: PedidoProdutoJson | PedidoServicoJson) => ({
     at: entered.get(id) ?? now,
     id: id!,

@@ -32,6 +32,8 @@ export interface SalesSteps {
   locks: (context: Context, order: PedidoJson) => boolean;
   /** Takes off what discount rules give; `order` has its own discounts alone. */
   discount: Change<PedidoJson>;
+  /** One more of the line's item costs something else by now, so it does not go into the same line. */
+  apart: (context: Context, order: PedidoJson, line: PedidoProdutoJson) => boolean;
   /** What a page may say about a contract, which depends on where its cycle stands. */
   terms: (next: PedidoJson, stored: PedidoJson) => PedidoJson["contract"];
   /** What a page may say about a rental. */
