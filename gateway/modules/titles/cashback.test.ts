@@ -69,6 +69,24 @@ it("earns nothing with what was paid from the wallet itself", async () => {
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("brings no cashback back that was earned with a cancelled sale, or with goods that were returned", async () => {
+  const before = balance();
+  for (const isReturned of [false, true]) {
+    const first = await sell([{ id: `first${isReturned}`, formaPagamentoId: "cash", valorPago: 99.99 }]);
+    expect(balance()).toBeCloseTo(before + 7.5, 5);
+    const second = await sell([{ id: `spent${isReturned}`, formaPagamentoId: "wallet", valorPago: balance() }], 1);
+    if (isReturned) {
+      const itens = [{ vendaItemId: "c", quantidade: 3 }];
+      const request = { pedidoId: first.id, itens };
+      const { devolucao } = await send<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", request);
+      await send("POST", `/devolucao/${devolucao.id}/finaliza`, {});
+    } else await send("POST", `/pedidos/${first.id}/cancel`, { reason: "Desistiu" });
+    await send("POST", `/pedidos/${second.id}/cancel`, { reason: "Desistiu" });
+    expect(balance()).toBe(before);
+  }
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
 it("takes back a typed credit once, by itself, and leaves no account behind that was deleted for good", async () => {
   const move = async (path: string, cashbackTransaction: object) =>
     (

@@ -1,5 +1,10 @@
 /** What customers earn with their purchases: each sale credits once, and uses take from the oldest credit first. */
-import { CashbackSchema, type CashbackJson, type CreditJson } from "#schema/contacashback/conta_cashback_pb.js";
+import {
+  CashbackSchema,
+  type CashbackJson,
+  type CreditJson,
+  type TakenCreditJson,
+} from "#schema/contacashback/conta_cashback_pb.js";
 import { type ConfigJson, ConfigSchema } from "#schema/config/config_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
@@ -145,7 +150,13 @@ export function takeBackCashback(context: Context, personId: string, originId: s
     const unspent = toCents(credit.balance) + toCents(credit.takenBack);
     const taken = Math.min(unspent, amount);
     const status = unspent > taken ? "ATIVO" : taken ? "DEVOLVIDO" : "UTILIZADO";
-    return { ...credit, balance: fromCents(unspent - taken), takenBack: fromCents(taken), status };
+    return {
+      ...credit,
+      balance: fromCents(unspent - taken),
+      takenBack: fromCents(taken),
+      overdrawn: fromCents(amount - taken),
+      status,
+    };
   });
   keep(context, { ...account, credits });
 }
@@ -177,7 +188,8 @@ export function spendCashback(
       const balance = toCents(credit.balance) - part;
       return { ...credit, balance: fromCents(balance), status: balance ? credit.status : "UTILIZADO" };
     });
-    return keep(context, withUse(context, { ...account, credits }, { originId, amount, description }));
+    const from = [...taken].map(([creditId, part]) => ({ creditId, value: fromCents(part) }));
+    return keep(context, withUse(context, { ...account, credits }, { originId, amount, description }, from));
   });
 }
 
@@ -185,11 +197,12 @@ function withUse(
   context: Context,
   account: CashbackJson,
   { originId, amount, description = "" }: Movement,
+  taken: TakenCreditJson[],
 ): CashbackJson {
   const { balance } = settledAccount(account);
   return {
     ...account,
-    usages: [...(account.usages ?? []), { originId, value: fromCents(amount), description }],
+    usages: [...(account.usages ?? []), { originId, value: fromCents(amount), description, taken }],
     history: [
       ...(account.history ?? []),
       {
@@ -202,13 +215,33 @@ function withUse(
   };
 }
 
-/** A payment that used cashback was taken back: the customer has it again, as a new credit of that payment. */
+/**
+ * A payment that used cashback was taken back: the customer has it again, as a new credit of that payment. What he had earned
+ * with a sale that was cancelled since, or with goods that he gave back, is not his any more.
+ */
 export function returnCashback(context: Context, holder: Holder, originId: string): void {
-  const use = findAccount(context, holder.personId)?.usages?.find((usage) => usage.originId === originId);
-  if (use)
+  const account = findAccount(context, holder.personId);
+  const use = account?.usages?.find((usage) => usage.originId === originId && !usage.returned);
+  if (!account || !use) return;
+  const taken = new Map(use.taken?.map(({ creditId, value }) => [creditId, toCents(value)]));
+  let amount = toCents(use.value);
+  const credits = account.credits?.map((credit): CreditJson => {
+    const part = taken.get(credit.id) ?? 0;
+    const lost = credit.status === "CANCELADO" ? part : Math.min(part, toCents(credit.overdrawn));
+    amount -= lost;
+    if (!lost || credit.status === "CANCELADO") return credit;
+    return {
+      ...credit,
+      overdrawn: fromCents(toCents(credit.overdrawn) - lost),
+      takenBack: fromCents(toCents(credit.takenBack) + lost),
+    };
+  });
+  const usages = account.usages!.map((usage) => (usage === use ? { ...use, returned: true } : usage));
+  keep(context, { ...account, credits, usages });
+  if (amount > 0)
     creditCashback(context, holder, {
       originId: `${originId}-estorno`,
-      amount: toCents(use.value),
+      amount,
       description: `Devolução: ${use.description}`.slice(0, 200),
       isReturned: true,
     });
