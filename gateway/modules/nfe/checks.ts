@@ -3,7 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { fiscalText } from "./shared/fiscalText.ts";
 import type { Issuer } from "./shared/issuer.ts";
@@ -70,6 +70,25 @@ function unreadable({ pessoa = {}, localEntrega, localRetirada, produtos = [], t
   ];
 }
 
+/** What was typed above the price would count as the whole of it: a note over nothing. */
+function discountFaults({ descontoValor, subtotal, produtos = [], estoquePeloPedido }: NfeJson): string[] {
+  if (estoquePeloPedido) return [];
+  const told = (name: string, discount: Decimal, price: Decimal) =>
+    toCents(discount) > toCents(price)
+      ? [`${name}: o desconto (${formataDinheiro(discount)}) é maior que o valor (${formataDinheiro(price)}).`]
+      : [];
+  return [
+    ...told("Nota", descontoValor, subtotal),
+    ...produtos.flatMap((item, index) =>
+      told(
+        `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`,
+        item.descontoValor,
+        item.total,
+      ),
+    ),
+  ];
+}
+
 export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
   const { pessoa = {}, produtos = [], tipo } = note;
   const ownGaps = missingOf({ CEP: issuer.cep, endereço: issuer.endereco, cidade: issuer.cidadeCodigo, UF: issuer.uf });
@@ -112,6 +131,6 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
       isWrongBetweenStates(item) && `${name}: a alíquota de ICMS para outro estado é 4, 7 ou 12%.`,
     );
   });
-  faults.push(...unreadable(note));
+  faults.push(...discountFaults(note), ...unreadable(note));
   return faults.filter((fault) => fault !== false);
 }

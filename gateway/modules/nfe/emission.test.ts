@@ -190,6 +190,14 @@ describe("issuing", () => {
     },
   );
 
+  it("begins with the usual series where none is named, and gives off no more than the goods cost", async () => {
+    const nota = { pessoa: buyer, naturezaOperacao: "VENDA", produtos: [item], serie: 0 };
+    expect((await ask("POST", "/nfe/0/emitir", { nota })).nfe.serie).toBe(1);
+    expect(await outcome(ask("POST", "/nfe/0/emitir", { nota: { ...nota, descontoValor: 500 } }))).toContain(
+      "é maior que o valor (R$ 100,00)",
+    );
+  });
+
   it("issues a whole note once for each key", async () => {
     const nota = { pessoa: buyer, naturezaOperacao: "VENDA", produtos: [item] };
     const send = (idempotencyKey: string) => ask("POST", "/nfe/nova/emitir", { nota, idempotencyKey });

@@ -168,9 +168,11 @@ export function makeNote(context: Context, tipo: OwnNote, draft: NoteDraft): Nfe
   const { user } = context.caller;
   // What nobody typed must not hide what is usual.
   const given = Object.fromEntries(Object.entries(draft).filter(([, value]) => value !== undefined && value !== ""));
+  const standard = usual(context, tipo);
   const note: NfeJson = {
-    ...usual(context, tipo),
+    ...standard,
     ...given,
+    serie: draft.serie || standard.serie,
     tipo,
     situacao: "DIGITADA",
     tipoAmbiente: "2",
