@@ -1,5 +1,6 @@
 /** Who stands behind a list or a segment, and who of them may be written to. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import {
@@ -18,6 +19,7 @@ import { invalid } from "../../core/errors.ts";
 import { fold, type Query } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { orders, permittedTypes } from "../orders/shared/orders.ts";
+import { addressKey } from "../messages/shared/lastWord.ts";
 import { refusalOf } from "../privacy/shared/subscriptions.ts";
 
 export const isActive = ({ status }: ContactJson) => status !== "unsubscribed";
@@ -151,11 +153,36 @@ export function peopleBy(context: Context, criteria: readonly CriterionJson[]): 
 
 // --- Lists
 
-/** Who left by the link of a mailing stays out, unless somebody has taken him in again since. */
+/** Whoever wants no mailings stays out by each of his addresses, unless somebody has taken him in again since. */
 export function asItStands(context: Context, contact: ContactJson): ContactJson {
-  const refusal = contact.email ? refusalOf(context, contact.email) : undefined;
-  if (!refusal || !isActive(contact) || (contact.subscribedAt ?? "") > refusal.at) return contact;
+  if (!isActive(contact)) return contact;
+  const refusal = [contact.email, contact.phone]
+    .map((address) => (address ? refusalOf(context, address) : undefined))
+    .find((one) => one && (contact.subscribedAt ?? "") <= one.at);
+  if (!refusal) return contact;
   return { ...contact, status: "unsubscribed", unsubscribedAt: refusal.at, unsubscribeReason: refusal.reason };
+}
+
+/** Contacts that came from the register of people bear their ids. */
+const isRegistered = (id = ""): boolean => /^[\da-f]{24}$/.test(id);
+
+/**
+ * Who came from the register is reached where he is reached today; nothing for one who is inactive there, or deleted. Of
+ * several addresses the list keeps its own.
+ */
+export function asRegistered(context: Context, contact: ContactJson): ContactJson | undefined {
+  if (!isRegistered(contact.id)) return contact;
+  const person = context.records(PersonSchema).find(contact.id!);
+  if (!person || person.status === "PERSON_STATUS_INACTIVE") return undefined;
+  const has = (name: "email" | "phone") =>
+    person.contacts?.some((one) => one[name] && addressKey(one[name]) === addressKey(contact[name] ?? ""));
+  const { company, email, phone } = toContact(person);
+  return {
+    ...contact,
+    company,
+    email: has("email") ? contact.email : email,
+    phone: has("phone") ? contact.phone : phone,
+  };
 }
 
 /** Those who came in by themselves or from elsewhere may have no id; a list tells its contacts apart by it. */
@@ -166,9 +193,10 @@ export const withIds = (contacts: readonly ContactJson[] = []): ContactJson[] =>
 
 /** The contacts that a list or a segment stands for now. */
 export const contactsOf = (context: Context, { kind, criteria = [], contacts = [] }: SegmentJson): ContactJson[] =>
-  (kind === "segment" ? peopleBy(context, criteria).map(toContact) : contacts).map((contact) =>
-    asItStands(context, contact),
-  );
+  (kind === "segment"
+    ? peopleBy(context, criteria).map(toContact)
+    : contacts.flatMap((contact) => asRegistered(context, contact) ?? [])
+  ).map((contact) => asItStands(context, contact));
 
 export interface Audience {
   /** Each address once. */
@@ -195,9 +223,15 @@ function byAddress(contacts: readonly ContactJson[], channel: string): Map<strin
   return found;
 }
 
-function whyNobody({ kind, criteria = [] }: SegmentJson, contacts: readonly ContactJson[], channel: string): string {
+function whyNobody(
+  { kind, criteria = [], contacts: listed = [] }: SegmentJson,
+  contacts: readonly ContactJson[],
+  channel: string,
+): string {
   const isSegment = kind === "segment";
   if (isSegment && !criteria.some(isUsable)) return "Este segmento não tem critérios: diga nele quem deve receber.";
+  if (!contacts.length && !isSegment && listed.length)
+    return "Os contatos desta lista estão inativos ou excluídos no cadastro.";
   if (!contacts.length)
     return isSegment ? "Ninguém atende aos critérios deste segmento." : "Esta lista não tem contatos.";
   const of = isSegment ? "deste segmento" : "desta lista";
@@ -210,15 +244,34 @@ function whyNobody({ kind, criteria = [] }: SegmentJson, contacts: readonly Cont
     : `Os contatos ${of} que não se descadastraram não têm ${address}.`;
 }
 
-/** Whom a campaign by this channel reaches. */
-export function audienceOf(context: Context, segment: SegmentJson, channel: string): Audience {
+/** To whom something of the campaign has gone already: what was stopped in the queue never left. */
+function reachedBy(context: Context, campaignId: string): Set<string> {
+  const reached = new Set<string>();
+  const match = { documentId: campaignId, type: "MESSAGE_TYPE_CAMPAIGN" } as const;
+  for (const { participantIds = [], trackingEvents = [] } of context.records(MessageSchema).listWithHidden({ match }))
+    if (!trackingEvents.some(({ source }) => source === "queue"))
+      for (const address of participantIds) reached.add(addressKey(address));
+  return reached;
+}
+
+/** Whom a campaign by this channel reaches. `stoppedId`: it goes on where it was stopped. */
+export function audienceOf(context: Context, segment: SegmentJson, channel: string, stoppedId = ""): Audience {
   const contacts = contactsOf(context, segment);
-  const recipients = [...byAddress(contacts, channel).values()];
-  const why = recipients.length ? "" : whyNobody(segment, contacts, channel);
+  const reached = stoppedId ? reachedBy(context, stoppedId) : new Set<string>();
+  const all = [...byAddress(contacts, channel)];
+  const recipients = all.filter(([address]) => !reached.has(addressKey(address))).map(([, contact]) => contact);
+  const why = recipients.length
+    ? ""
+    : all.length
+      ? "Todos os contatos já receberam esta campanha."
+      : whyNobody(segment, contacts, channel);
   return { recipients, leftOut: contacts.length - recipients.length, why };
 }
 
-/** A sending may take days, in which people leave: by the link of a mailing, or because somebody takes them off the list. */
+/**
+ * A sending may take days, in which people leave: by the link of a mailing, because somebody takes them off the list, or
+ * because the register no longer has them at this address.
+ */
 export function leaversOf(
   context: Context,
   { segmentId = "", channel = "", dispatchStartedAt }: CampaignJson,
@@ -230,11 +283,23 @@ export function leaversOf(
   });
   const { kind, contacts = [] } = (isChanged && lists.find(segmentId)) || { kind: "segment" };
   const still = kind === "segment" ? undefined : byAddress(contacts, channel);
-  return (contact) => !isActive(asItStands(context, contact)) || still?.has(addressOf(channel, contact)) === false;
+  const lines = still && new Map(contacts.map((contact) => [contact.id, contact]));
+  return (contact) => {
+    const address = addressOf(channel, contact);
+    const current = asRegistered(context, contact);
+    // What was known at the beginning has been looked at then.
+    const isWilling = isActive(asItStands(context, { ...contact, subscribedAt: dispatchStartedAt }));
+    if (!current || addressOf(channel, current) !== address || !isWilling) return true;
+    if (!still || still.has(address)) return false;
+    // The list may still have the address that the register had then.
+    const line = isRegistered(contact.id) ? lines!.get(contact.id) : undefined;
+    return !line || !isActive(line) || addressOf(channel, line) === address;
+  };
 }
 
 /** A segment of a large company reads tens of thousands of records. */
 export const findAudience = beside(
   "campaign-audience",
-  (context, { segment, channel }: { segment: SegmentJson; channel: string }) => audienceOf(context, segment, channel),
+  (context, { segment, channel, stoppedId }: { segment: SegmentJson; channel: string; stoppedId?: string }) =>
+    audienceOf(context, segment, channel, stoppedId),
 );

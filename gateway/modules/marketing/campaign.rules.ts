@@ -17,14 +17,23 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
 import { pick } from "../../core/pick.ts";
-import { isWindowOpen } from "../messages/shared/lastWord.ts";
-import { followUp, OFFICIAL_REFUSAL, sendTest, whatsAppOf } from "../messages/shared/sending.ts";
+import { addressKey, isWindowOpen } from "../messages/shared/lastWord.ts";
+import { followUp, lastTurn, OFFICIAL_REFUSAL, sendTest, whatsAppOf } from "../messages/shared/sending.ts";
 import { refusals } from "../privacy/shared/subscriptions.ts";
 import { withStatusName } from "./campaign.catalog.ts";
 import { addressOf, audienceOf } from "./audience.ts";
-import { channelOf, demandText, envelopeFields, valuesIn, writer } from "./content.ts";
+import { channelOf, demandText, envelopeFields, textRevision, valuesIn, writer } from "./content.ts";
 import { keep, noted, seesOpens } from "./counters.ts";
-import { demandComplete, hasBegun, startDispatch, stopDispatch } from "./dispatch.ts";
+import {
+  demandAsSeen,
+  demandComplete,
+  demandSender,
+  hasBegun,
+  isSameMailing,
+  isStopped,
+  startDispatch,
+  stopDispatch,
+} from "./dispatch.ts";
 
 const service = CampaignService.method;
 const campaignsOf = (context: Context) => context.records(CampaignSchema);
@@ -64,31 +73,23 @@ rule(service.create, ({ campaign = {} }, context, generic) =>
 );
 
 const PASSED = "A data de envio já passou. Escolha outra, ou envie agora.";
-const fixed = [
-  "segmentId",
-  "channel",
-  "creativeId",
-  "integrationId",
-  "subject",
-  "senderName",
-  "senderEmail",
-  "scheduledAt",
-] as const;
-
 rule(service.update, (request, context, generic) =>
   context.transaction(() => {
     const before = campaignsOf(context).get(request.id || request.campaign?.id || "");
     const { campaign } = generic(request);
     if (hasBegun(before)) {
-      const changed = fixed.some((name) => (campaign![name] ?? "") !== (before[name] ?? ""));
-      if (changed)
+      if (!isSameMailing(campaign!, before))
         throw invalid(
           "Esta campanha já começou a sair: só o nome e a pasta ainda mudam. Para enviar outra coisa, clone-a.",
         );
       const { name, folderId, folderName } = campaign!;
       return { campaign: keep(context, { ...before, name, folderId, folderName }) };
     }
-    const named = withNames(context, campaign!);
+    const isPlanned = before.status === "CAMPAIGN_STATUS_SCHEDULED";
+    const isOther = isPlanned && !isSameMailing(campaign!, before);
+    if (isOther) demandSender(context);
+    const { id: sentBy, name: sentByName } = context.user;
+    const named = { ...withNames(context, campaign!), ...(isOther && { sentBy, sentByName }) };
     const isMoved =
       before.status === "CAMPAIGN_STATUS_SCHEDULED" && named.scheduledAt && named.scheduledAt !== before.scheduledAt;
     if (isMoved && Date.parse(named.scheduledAt!) < Date.now()) throw invalid(PASSED, "scheduledAt");
@@ -140,11 +141,14 @@ rule(service.clone, ({ id = "" }, context) => {
 
 // --- Sending
 
-rule(service.dispatch, async ({ id = "" }, context) => ({ campaign: await startDispatch(context, id) }));
+rule(service.dispatch, async ({ id = "", ...seen }, context) => ({
+  campaign: await startDispatch(context, id, "manual", seen),
+}));
 
-rule(service.schedule, ({ id = "" }, context) => {
+rule(service.schedule, ({ id = "", ...seen }, context) => {
   const campaign = campaignsOf(context).get(id);
   if (hasBegun(campaign)) throw invalid("Esta campanha já foi enviada.");
+  demandAsSeen(context, campaign, seen);
   demandComplete(context, campaign);
   if (!campaign.scheduledAt) throw invalid("Informe quando a campanha sai.", "scheduledAt");
   if (Date.parse(campaign.scheduledAt) < Date.now()) throw invalid(PASSED, "scheduledAt");
@@ -241,6 +245,7 @@ function preview(
     channel,
     totalRecipients: recipients.length,
     totalLeftOut: leftOut,
+    textRevision: textRevision(creative),
   };
 }
 
@@ -281,8 +286,10 @@ rule(service.simulateCreativeSend, (request, context) =>
   simulate(context, ofCreative(context, request), request.destination, request.contactId),
 );
 
-rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "" }, context) => {
-  const { recipients, leftOut, why } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
+rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "", campaignId = "" }, context) => {
+  const segment = context.records(SegmentSchema).get(segmentId);
+  const stoppedId = isStopped(campaignsOf(context).find(campaignId) ?? {}) ? campaignId : "";
+  const { recipients, leftOut, why } = audienceOf(context, segment, channel, stoppedId);
   const isOfficial = channel === "whatsapp" && whatsAppOf(context, integrationId) === "CHANNEL_WHATSAPP_OFFICIAL";
   const totalRefused = isOfficial
     ? recipients.filter(({ phone = "" }) => !isWindowOpen(context, integrationId, phone)).length
@@ -292,6 +299,7 @@ rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "" 
     totalLeftOut: leftOut,
     totalRefused,
     refusal: totalRefused ? OFFICIAL_REFUSAL : why,
+    ...(channel === "whatsapp" && { lastAt: lastTurn(context, integrationId, recipients.length) || undefined }),
   };
 });
 
@@ -341,7 +349,7 @@ function toSend(campaign: CampaignJson, left: Left, message: MessageJson): Campa
   const opened = seesOpens(campaign) ? times("TRACKING_EVENT_TYPE_READ") : [];
   const [clicked, delivered] = [times("TRACKING_EVENT_TYPE_CLICKED"), times("TRACKING_EVENT_TYPE_DELIVERED")];
   const neverLeft = failure?.source === "queue";
-  const gone = left.get(recipient.toLowerCase());
+  const gone = left.get(addressKey(recipient));
   const isMail = campaign.channel === "email";
   const sentAt = neverLeft
     ? undefined

@@ -1,9 +1,11 @@
 /** What a campaign says to each of its recipients. */
+import { createHash } from "node:crypto";
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { CampaignJson, UtmSettingsJson } from "#schema/marketing/campaign/campaign_pb.js";
 import type { CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import type { ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables, variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -157,6 +159,17 @@ export const envelopeFields = ({ senderName, senderEmail }: CampaignJson): Recor
   ...(senderEmail && { replyTo: senderEmail }),
 });
 
+/** Changes with the text: whoever sends it says which one he has read. */
+export const textRevision = ({ htmlContent = "", textContent = "" }: Content): string =>
+  createHash("sha256")
+    .update(JSON.stringify([htmlContent, textContent]))
+    .digest("base64url")
+    .slice(0, 16);
+
+/** Numbers are kept as digits, as whoever answers is known by them. */
+const addressOf = (channel: string | undefined, { email = "", telefone = "" }: Values): string =>
+  channel === "email" ? email : phoneDigits(telefone) || telefone;
+
 /** Makes the message for each contact. */
 export function composer(
   context: Context,
@@ -178,15 +191,16 @@ export function composer(
       integrationId: campaign.integrationId,
       title: subject,
       content: html || text,
-      participantIds: [campaign.channel === "email" ? values.email! : values.telefone!],
+      participantIds: [addressOf(campaign.channel, values)],
       participantNames: [values.nome!],
       creatorId: user?.id,
       creatorName: user?.name,
       documentId: campaign.id,
-      // Who asks for no more mailings is known by his e-mail address.
-      ...(campaign.channel === "email"
-        ? { customFields: envelopeFields(campaign) }
-        : values.email && { customFields: { contactEmail: values.email } }),
+      // He may ask for no more mailings, or leave the register, before his message does.
+      customFields:
+        campaign.channel === "email"
+          ? envelopeFields(campaign)
+          : { ...(values.email && { contactEmail: values.email }), ...(contact.id && { contactId: contact.id }) },
     };
   };
 }

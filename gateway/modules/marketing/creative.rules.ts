@@ -1,11 +1,16 @@
 /** Creatives: the texts of campaigns, with the variables that they use. */
+import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
+import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { CreativeSchema, CreativeService, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { cleanMail } from "../../../src/modules/marketing/shared/mailHtml.ts";
 import { variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { livesOn } from "../../core/uses.ts";
 import { importDesign } from "./canva.ts";
+import { textRevision } from "./content.ts";
+import { demandSender } from "./dispatch.ts";
 
 const service = CreativeService.method;
 
@@ -24,8 +29,24 @@ rule(service.create, (request, context, generic) =>
   context.transaction(() => ({ creative: completed(context, generic(request).creative!) })),
 );
 rule(service.update, (request, context, generic) =>
-  context.transaction(() => ({ creative: completed(context, generic(request).creative!) })),
+  context.transaction(() => {
+    const before = context.records(CreativeSchema).get(request.id || request.creative?.id || "");
+    const creative = completed(context, generic(request).creative!);
+    const match = { creativeId: creative.id, status: "CAMPAIGN_STATUS_SCHEDULED" } as const;
+    if (textRevision(creative) !== textRevision(before) && context.records(CampaignSchema).exists({ match }))
+      demandSender(context);
+    return { creative };
+  }),
 );
+
+const planned = {
+  by: CampaignSchema,
+  words: ["a campanha programada", "campanhas programadas"] as const,
+  only: [{ fieldName: "status", value: "CAMPAIGN_STATUS_SCHEDULED" }],
+  remedy: "Troque ali, ou cancele a programação,",
+};
+livesOn({ ...planned, of: CreativeSchema, at: "creativeId" });
+livesOn({ ...planned, of: SegmentSchema, at: "segmentId" });
 
 rule(service.list, (request, _context, generic) => {
   const { templateType, filter } = request;

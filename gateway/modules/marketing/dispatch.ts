@@ -8,16 +8,16 @@ import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/cr
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { Context, demandMember } from "../../core/context.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { everyMinute, whileRunning } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
-import { clearQueue, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
+import { clearQueue, followUp, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
 import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import { findAudience, leaversOf } from "./audience.ts";
-import { composer, demandText } from "./content.ts";
+import { composer, demandText, textRevision } from "./content.ts";
 import { keep, noted, PLACE, PLAN, settled, tellProgress } from "./counters.ts";
 
 /** So many milliseconds others wait for a piece, and so many they have until the next one. */
@@ -44,8 +44,12 @@ const running = whileRunning(new Set<string>());
 export const hasBegun = ({ status }: CampaignJson): boolean =>
   status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED" || status === "CAMPAIGN_STATUS_COMPLETED";
 
+/** Somebody has stopped it after some had their message: it can go on with the others. */
+export const isStopped = ({ status, dispatchLastError }: CampaignJson): boolean =>
+  status === "CAMPAIGN_STATUS_COMPLETED" && Boolean(dispatchLastError);
+
 function demandUnsent(campaign: CampaignJson): void {
-  if (!hasBegun(campaign)) return;
+  if (!hasBegun(campaign) || isStopped(campaign)) return;
   throw invalid(
     campaign.status === "CAMPAIGN_STATUS_COMPLETED"
       ? "Esta campanha já foi enviada."
@@ -62,17 +66,61 @@ export function demandComplete(
   if (!channel) throw invalid("Escolha o canal da campanha.", "channel");
   if (!integrationId) throw invalid("Escolha a conta de envio da campanha.", "integrationId");
   if (channel === "email" && !subject?.trim()) throw invalid("Escreva o assunto do e-mail.", "subject");
-  demandText(channel, context.records(CreativeSchema).get(creativeId));
+  if (!context.records(SegmentSchema).find(segmentId))
+    throw invalid("A lista ou o segmento da campanha foi excluído. Escolha outro.", "segmentId");
+  const creative = context.records(CreativeSchema).find(creativeId);
+  if (!creative) throw invalid("O criativo da campanha foi excluído. Escolha outro.", "creativeId");
+  demandText(channel, creative);
+}
+
+/** What decides who gets what, and when. */
+export const fixed = [
+  "segmentId",
+  "channel",
+  "creativeId",
+  "integrationId",
+  "subject",
+  "senderName",
+  "senderEmail",
+  "scheduledAt",
+] as const;
+
+const valueOf = (campaign: CampaignJson, name: (typeof fixed)[number]) =>
+  name === "scheduledAt" ? Date.parse(campaign.scheduledAt ?? "") || 0 : (campaign[name] ?? "").trim();
+export const isSameMailing = (one: CampaignJson, other: CampaignJson): boolean =>
+  fixed.every((name) => valueOf(one, name) === valueOf(other, name));
+
+/** What the sender has before his eyes. */
+export interface Seen {
+  seen?: CampaignJson;
+  textRevision?: string;
+}
+
+/** Whoever says "send" means what he sees, and not what a colleague has made of it since. */
+export function demandAsSeen(context: Context, campaign: CampaignJson, { seen, textRevision: text }: Seen): void {
+  const creative = context.records(CreativeSchema).find(campaign.creativeId ?? "") ?? {};
+  if ((!seen || isSameMailing(seen, campaign)) && (!text || text === textRevision(creative))) return;
+  throw new Refusal(
+    409,
+    "CHANGED_MEANWHILE",
+    "A campanha mudou depois que você a abriu. Confira como está agora, e envie de novo.",
+  );
+}
+
+/** A planned campaign goes out by itself: what it says, and to whom, is for those who may send it. */
+export function demandSender(context: Context): void {
+  if (!context.can("marketing.campanha.cria"))
+    throw forbidden("A campanha está programada: só quem pode enviar campanhas muda o que vai sair.");
 }
 
 /** Hands messages over until the turn is over, and says where to go on. */
 function sendPiece(context: Context, id: string, { recipients, creative }: Plan, from: number): number {
   const campaign = context.records(CampaignSchema).get(id);
   const compose = composer(context, campaign, creative ?? context.records(CreativeSchema).get(campaign.creativeId!));
-  const wayOut = ({ participantIds: [address = ""] = [] }: MessageJson) =>
-    campaign.channel === "email"
-      ? { text: "Não quero mais receber", path: unsubscribePath(context, address, id) }
-      : undefined;
+  const wayOut = ({ participantIds: [address = ""] = [] }: MessageJson) => ({
+    text: "Não quero mais receber",
+    path: unsubscribePath(context, address, id),
+  });
   const hasLeft = leaversOf(context, campaign);
   const end = performance.now() + TURN;
   let [next, gone] = [from, 0];
@@ -97,7 +145,8 @@ function sendPiece(context: Context, id: string, { recipients, creative }: Plan,
 // By WhatsApp the last ones leave days after the first: whoever has left the list by then hears nothing more.
 lookAgain((context, { type, documentId = "", participantIds: [phone] = [], customFields }) => {
   const campaign = type === "MESSAGE_TYPE_CAMPAIGN" ? context.records(CampaignSchema).find(documentId) : undefined;
-  return campaign && leaversOf(context, campaign)({ phone, email: customFields?.contactEmail, status: "active" })
+  const { contactId, contactEmail } = customFields ?? {};
+  return campaign && leaversOf(context, campaign)({ id: contactId, phone, email: contactEmail, status: "active" })
     ? "Este contato saiu da lista antes do envio."
     : undefined;
 });
@@ -151,6 +200,7 @@ async function goOn(store: Store, orgId: string, id: string): Promise<void> {
       });
     }
   } catch (error) {
+    if (!store.isOpen) return;
     if (!(error instanceof Refusal)) console.error(error);
     pauseFor(
       new Context(store, { orgId }),
@@ -163,18 +213,31 @@ async function goOn(store: Store, orgId: string, id: string): Promise<void> {
 }
 
 /** Starts the sending; the first messages leave at once, so that what is wrong shows at once. */
-export async function startDispatch(context: Context, id: string, mode = "manual"): Promise<CampaignJson> {
+export async function startDispatch(
+  context: Context,
+  id: string,
+  mode = "manual",
+  seen: Seen = {},
+): Promise<CampaignJson> {
   const campaigns = context.records(CampaignSchema);
+  // Those whose time has come have left.
+  followUp(context);
   const asked = campaigns.get(id);
   demandUnsent(asked);
   demandComplete(context, asked);
+  const stoppedId = isStopped(asked) ? id : undefined;
   const segment = context.records(SegmentSchema).get(asked.segmentId!);
-  const { recipients, why } = await findAudience(context, { segment, channel: asked.channel! });
+  const { recipients, why } = await findAudience(context, { segment, channel: asked.channel!, stoppedId });
   if (!recipients.length) throw invalid(why, "segmentId");
-  const total = recipients.length;
   const isDone = context.transaction(() => {
     const campaign = campaigns.get(id);
     demandUnsent(campaign);
+    demandAsSeen(context, campaign, seen);
+    // Whom it reaches was found for what it was then.
+    demandAsSeen(context, campaign, { seen: asked });
+    if (isStopped(campaign) !== Boolean(stoppedId)) throw invalid("Esta campanha já está sendo enviada.");
+    const { totalSent = 0, totalFailed = 0, dispatchProgressFailed = 0 } = stoppedId ? campaign : {};
+    const total = totalSent + recipients.length;
     const now = new Date().toISOString();
     const { user } = context.caller;
     const begun: CampaignJson = {
@@ -183,8 +246,9 @@ export async function startDispatch(context: Context, id: string, mode = "manual
       errorMessage: "",
       dispatchMode: mode,
       totalRecipients: total,
-      totalSent: 0,
-      totalFailed: 0,
+      totalSent,
+      // Those who were given up get theirs now.
+      totalFailed: totalFailed - dispatchProgressFailed,
       sentAt: now,
       sentBy: user?.id,
       sentByName: user?.name,
@@ -193,8 +257,8 @@ export async function startDispatch(context: Context, id: string, mode = "manual
       dispatchStartedAt: now,
       dispatchFinishedAt: undefined,
       dispatchProgressTotal: total,
-      dispatchProgressProcessed: 0,
-      dispatchProgressSent: 0,
+      dispatchProgressProcessed: totalSent,
+      dispatchProgressSent: totalSent,
       dispatchProgressFailed: 0,
       dispatchLastError: "",
     };
@@ -203,8 +267,8 @@ export async function startDispatch(context: Context, id: string, mode = "manual
     const plan: Plan = { userId: user?.id, recipients, creative: { htmlContent, textContent } };
     context.store.put(PLAN, context.orgId, { id, data: plan as unknown as JsonObject });
     const done = sendPiece(context, id, plan, 0);
-    keepPlace(context, id, done, total);
-    return done === total;
+    keepPlace(context, id, done, recipients.length);
+    return done === recipients.length;
   });
   if (!isDone) void goOn(context.store, context.orgId, id);
   return campaigns.get(id);
@@ -233,6 +297,8 @@ const stopped = (context: Context, count: number) =>
 export function stopDispatch(context: Context, id: string): CampaignJson {
   const campaigns = context.records(CampaignSchema);
   return context.transaction(() => {
+    // Those whose time has come have left: what is told counts the others.
+    followUp(context);
     const dropped = dropPlan(context, id);
     const campaign = campaigns.get(id);
     const waiting =
@@ -269,6 +335,8 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
     context.demand("marketing.campanha.cria");
     await startDispatch(context, campaign.id!, campaign.automationId ? "automation" : "scheduled");
   } catch (error) {
+    // Somebody was just changing it: it goes out a minute later, as it is then.
+    if (error instanceof Refusal && error.code === "CHANGED_MEANWHILE") return;
     if (!(error instanceof Refusal)) console.error(error);
     const errorMessage = error instanceof Refusal ? error.message : "A campanha não saiu por uma falha do sistema.";
     context.transaction(() => {

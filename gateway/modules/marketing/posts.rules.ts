@@ -9,6 +9,7 @@ import {
 } from "#schema/socialpost/socialpost_pb.js";
 import {
   normalizeTagStringArray,
+  isApproved,
   isLocked,
   isLive,
   isOver,
@@ -170,7 +171,20 @@ function completed(context: Context, post: SocialPostJson, before: SocialPostJso
     createdBy: before?.createdBy ?? user?.name,
     updatedBy: user?.name,
   };
-  return before ? reviewed(next, before) : { ...next, ...pending };
+  if (!before) return { ...next, ...pending };
+  const changed = reviewed(next, before);
+  if (user && isApproved(changed) && isPlannedAnew(changed, before)) context.demand("social.post.publica");
+  return changed;
+}
+
+/** With a date, or "as soon as approved", an approved post goes out by itself: that is publishing it. */
+function isPlannedAnew({ publications = [] }: SocialPostJson, before: SocialPostJson): boolean {
+  const known = new Map(before.publications?.map((publication) => [publication.id, publication]));
+  return publications.some(({ id, status, scheduledAt, publishNow }) => {
+    const { status: earlier, scheduledAt: date, publishNow: now } = known.get(id) ?? {};
+    const isSame = earlier === status && (date ?? "") === (scheduledAt ?? "") && Boolean(now) === Boolean(publishNow);
+    return status === "PUBLICATION_STATUS_SCHEDULED" && !isSame;
+  });
 }
 
 rule(service.create, ({ socialPost = {} }, context, generic) =>

@@ -164,6 +164,20 @@ it("asks again for an answer that got lost, and posts no second time", async () 
   expect([states(await call("GET", `/social-posts/${post.id}`)), networkPosts()]).toEqual([["PUBLISHED", "DRAFT"], 1]);
 });
 
+it("does not take a post for failed that a network may have, when it can't be reached right after", async () => {
+  const post = await create();
+  await approve(post);
+  switchCounterpart(ana.store, "redes", { mode: "silent", seconds: 0 });
+  await publish(post, 0);
+  switchCounterpart(ana.store, "redes", { mode: "down" });
+  await publishAllDue(ana.store);
+  // The first call of the other one proves that nothing has arrived there.
+  expect(states(await publish(post, 1))).toEqual(["PUBLISHING", "FAILED"]);
+  switchCounterpart(ana.store, "redes", { mode: "ok" });
+  await publishAllDue(ana.store);
+  expect([states(await call("GET", `/social-posts/${post.id}`)), networkPosts()]).toEqual([["PUBLISHED", "FAILED"], 1]);
+});
+
 it("adds the figures of the networks up, and knows what has vanished there", async () => {
   const post = await create();
   await approve(post);

@@ -217,7 +217,12 @@ const askNetwork = (context: Context, post: SocialPostJson, publication: Publica
   });
 
 /** The network decides once; an answer that got lost is asked for again until it is known. */
-async function finish(context: Context, postId: string, publicationId: string): Promise<SocialPostJson> {
+async function finish(
+  context: Context,
+  postId: string,
+  publicationId: string,
+  isFirst = false,
+): Promise<SocialPostJson> {
   const post = postsOf(context).get(postId);
   const publication = publicationOf(post, publicationId);
   let changes: PublicationJson;
@@ -228,8 +233,8 @@ async function finish(context: Context, postId: string, publicationId: string): 
       : { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage: refused!.text };
   } catch (error) {
     if (!(error instanceof NoAnswer || error instanceof Refusal)) throw error;
-    // Whether it went out nobody knows yet: the next look tells.
-    if (error instanceof NoAnswer && error.reason === "timeout") return postsOf(context).get(postId);
+    // Whether it went out nobody knows yet: the next look tells. Only a network that was off at the first call has nothing.
+    if (error instanceof NoAnswer && !(isFirst && error.reason === "down")) return postsOf(context).get(postId);
     changes = { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage: error.message };
   }
   return context.transaction(() =>
@@ -255,7 +260,7 @@ export async function publish(context: Context, postId: string, publicationId: s
     );
     return true;
   });
-  return isNew ? finish(context, postId, publicationId) : postsOf(context).get(postId);
+  return isNew ? finish(context, postId, publicationId, true) : postsOf(context).get(postId);
 }
 
 const wants = (post: SocialPostJson, now: string) =>

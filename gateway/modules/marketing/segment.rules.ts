@@ -5,20 +5,18 @@ import {
   type ContactJson,
   type SegmentJson,
 } from "#schema/marketing/segment/segment_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { followRefusals } from "../privacy/shared/subscriptions.ts";
-import { asItStands, companyOf, contactsOf, isActive, withIds } from "./audience.ts";
+import { addressKey } from "../messages/shared/lastWord.ts";
+import { followRefusals, refusalOf, setSubscription } from "../privacy/shared/subscriptions.ts";
+import { asItStands, asRegistered, contactsOf, isActive, withIds } from "./audience.ts";
 
 const service = SegmentService.method;
 
 /** What is written on a contact follows from his record, and from what he has asked for himself. */
-function known(context: Context, contact: ContactJson): ContactJson {
-  const person = contact.id ? context.records(PersonSchema).find(contact.id) : undefined;
-  return asItStands(context, person ? { ...contact, company: companyOf(person) } : contact);
-}
+const known = (context: Context, contact: ContactJson): ContactJson =>
+  asItStands(context, asRegistered(context, contact) ?? contact);
 
 function completed(context: Context, segment: SegmentJson): SegmentJson {
   const contacts = withIds(segment.contacts).map((contact) => known(context, contact));
@@ -35,9 +33,13 @@ followRefusals((company, email, { before, now }) => {
   if (!before || now) return;
   const times = [before.at, ...(before.earlier ?? [])];
   const isClosed = (contact: ContactJson) =>
-    contact.email?.trim().toLowerCase() === email && !isActive(contact) && times.includes(contact.unsubscribedAt ?? "");
+    [contact.email, contact.phone].some((address) => address && addressKey(address) === email) &&
+    !isActive(contact) &&
+    times.includes(contact.unsubscribedAt ?? "");
   const lists = company.records(SegmentSchema);
-  const known = lists.list({ conditions: [{ fieldName: "contacts[*].email", value: email }] });
+  // Numbers are written in many ways.
+  const conditions = email.includes("@") ? [{ fieldName: "contacts[*].email", value: email }] : [];
+  const known = lists.list({ conditions });
   for (const list of known) {
     if (!list.contacts?.some(isClosed)) continue;
     const contacts = list.contacts.map((contact) => {
@@ -52,7 +54,26 @@ followRefusals((company, email, { before, now }) => {
 const shown = (context: Context, segment: SegmentJson): SegmentJson =>
   segment.kind === "segment"
     ? segment
-    : { ...segment, contacts: withIds(segment.contacts).map((contact) => asItStands(context, contact)) };
+    : { ...segment, contacts: withIds(segment.contacts).map((contact) => known(context, contact)) };
+
+/** Everybody of a list at once: that closes the list, and is nobody's own wish. */
+const ALL_AT_ONCE = "Desinscrição em massa pelo administrador";
+
+/** Whom the staff takes off because he asks for it gets nothing by other lists either, until they take him in again. */
+function noteWishes(context: Context, before: readonly ContactJson[], contacts: readonly ContactJson[]): void {
+  const earlier = new Map(before.map((contact) => [contact.id, contact]));
+  for (const contact of contacts) {
+    const known = earlier.get(contact.id);
+    if (!known || isActive(known) === isActive(contact) || contact.unsubscribeReason === ALL_AT_ONCE) continue;
+    for (const email of [contact.email, contact.phone])
+      if (email && (!isActive(contact) || refusalOf(context, email)?.byStaff))
+        setSubscription(
+          { company: context, email, byStaff: true },
+          isActive(contact),
+          isActive(contact) ? "" : contact.unsubscribeReason,
+        );
+  }
+}
 
 rule(service.create, (request, context, generic) => generic({ segment: completed(context, request.segment ?? {}) }));
 
@@ -63,6 +84,7 @@ rule(service.update, (request, context, generic) =>
     if (before.contacts?.some(({ id }) => !id))
       lists.update(before.id!, { ...before, contacts: withIds(before.contacts) }, { version: false });
     const { segment } = generic(request);
+    noteWishes(context, withIds(before.contacts), withIds(segment!.contacts));
     return { segment: lists.update(segment!.id!, completed(context, segment!), { version: false }) };
   }),
 );

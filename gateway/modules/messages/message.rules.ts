@@ -14,7 +14,7 @@ import { invalid, notFound, Refusal, unavailable } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { followUp, send, whatsAppOf } from "./shared/sending.ts";
+import { followUp, send, whatsAppOf, withdraw } from "./shared/sending.ts";
 
 /** A page of a list, and the token by which the next one is asked for. */
 function page<Item>(items: Item[], size = 0, token = ""): { items: Item[]; nextPageToken: string } {
@@ -64,16 +64,43 @@ rule(MessageService.method.get, ({ id = "" }, context) => {
   return { message: readable(context, id) };
 });
 
-rule(MessageService.method.update, (request, context, generic) => {
-  ownMessage(context, request.id || request.message?.id || "");
-  if (request.message?.type === DEAL) throw madeElsewhere();
-  return generic(request);
-});
+/** What proves later who was told what, and by which way. */
+const proof: (keyof MessageJson)[] = [
+  "type",
+  "title",
+  "content",
+  "participantIds",
+  "participantNames",
+  "channel",
+  "integrationId",
+  "integrationName",
+  "status",
+  "creatorId",
+  "creatorName",
+  "createdAt",
+  "documentId",
+];
 
-rule(MessageService.method.delete, (request, context, generic) => {
-  ownMessage(context, request.id ?? "");
-  return generic(request);
-});
+rule(MessageService.method.update, (request, context, generic) =>
+  context.transaction(() => {
+    const before = ownMessage(context, request.id || request.message?.id || "");
+    if (request.message?.type === DEAL) throw madeElsewhere();
+    const answer = generic(request);
+    const isChanged = (name: keyof MessageJson) =>
+      JSON.stringify(answer.message?.[name] ?? "") !== JSON.stringify(before[name] ?? "");
+    if (before.externalMessageId && proof.some(isChanged))
+      throw invalid("Esta mensagem já foi entregue ao canal de envio: só as anotações e as etiquetas ainda mudam.");
+    return answer;
+  }),
+);
+
+rule(MessageService.method.delete, (request, context, generic) =>
+  context.transaction(() => {
+    const { id = "" } = ownMessage(context, request.id ?? "");
+    withdraw(context, id, `Excluída por ${context.user.name} antes de sair.`);
+    return generic(request);
+  }),
+);
 
 const madeElsewhere = () => invalid("Oportunidades são criadas em CRM, Oportunidades.", "message.type");
 

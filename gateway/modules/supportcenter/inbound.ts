@@ -1,4 +1,5 @@
 /** What customers write, and the cases into which it goes. */
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type {
   CaseAttachmentUploadJson,
@@ -13,6 +14,7 @@ import { previewText } from "../../../src/modules/supportcenter/shared/preview.t
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { setSubscription } from "../privacy/shared/subscriptions.ts";
 import { addressKey, noteWord } from "../messages/shared/lastWord.ts";
 import {
   addLine,
@@ -119,6 +121,18 @@ function reopen(context: Context, item: CaseJson): CaseJson {
   return addLine(context, open, "O cliente escreveu de novo e reabriu o atendimento");
 }
 
+/** What people answer to a mailing that they do not want. */
+const LEAVES = /^\s*(sair|parar|descadastrar|cancelar inscri[cç][aã]o)\s*[.!]*\s*$/i;
+
+/** Whoever has got a mailing may leave by answering it; a person still reads his word. */
+function leaveMailings(context: Context, address: string): void {
+  const got = context.records(MessageSchema).exists({
+    match: { type: "MESSAGE_TYPE_CAMPAIGN" },
+    conditions: [{ fieldName: "participantIds", value: addressKey(address) }],
+  });
+  if (got) setSubscription({ company: context, email: address }, false, "Pediu para sair");
+}
+
 /** A channel that is switched off opens no conversations; those that are open go on until their end. */
 export const takesWords = (context: Context, channel: SupportChannelJson, visitor?: VisitorJson): boolean =>
   isActive(channel) ||
@@ -149,6 +163,7 @@ export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageR
     const visitor = visitorFor(context, { channel: channel.type!, address, name, avatarUrl });
     if (visitor.blocked) return {};
     noteWord(context, accountOf(channel), address);
+    if (LEAVES.test(content)) leaveMailings(context, address);
     const writerId = ownerOf(context, channel.type!, address);
     const own = { ...facts, [ADDRESS]: addressKey(address) };
     return putInto(context, {

@@ -376,8 +376,15 @@ export function send(context: Context, messages: MessageJson[], footOf?: Foot, f
 
 const QUEUE = WaitingMessageSchema.typeName;
 const PACE = "gateway.MessagePace";
-/** The day's first message, after one on which the limit was reached. */
+/** Hours of the day: nobody is woken by a campaign. What is left over goes on in the next morning. */
 const MORNING = 8;
+const EVENING = 20;
+
+const morningAfter = (time: Date, days: number) =>
+  new Date(time.getFullYear(), time.getMonth(), time.getDate() + days, MORNING);
+/** The moment itself, or the next morning. */
+const byDay = (time: Date): Date =>
+  time.getHours() < MORNING ? morningAfter(time, 0) : time.getHours() >= EVENING ? morningAfter(time, 1) : time;
 
 interface Waiting {
   at: number;
@@ -420,8 +427,15 @@ function waitingOf({ store, orgId }: Context, query: StoredQuery = {}): (Waiting
 const paceOf = ({ store, orgId }: Context, account: string): Pace =>
   (store.get(PACE, orgId, account)?.data as unknown as Pace | undefined) ?? { last: 0, count: 0 };
 
-/** When the account may send its next messages, one after the other: after those that wait, or all of them `anew`. */
-function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson, anew = false): () => number {
+/**
+ * When the account may send its next messages, one after the other: after those that wait, or all of them `anew`. What
+ * somebody sends to one customer need not wait for the morning, if nothing else has to leave before it.
+ */
+function turnsOf(
+  context: Context,
+  { id = "", providerInfo }: IntegrationJson,
+  anew = false,
+): (isForMany: boolean) => number {
   const { dailySendLimit, sendDelayMinSeconds, sendDelayMaxSeconds } = providerInfo?.configWhatsapp ?? {};
   const most = dailySendLimit || usualPace.dailySendLimit;
   const least = sendDelayMinSeconds || usualPace.sendDelayMinSeconds;
@@ -447,16 +461,26 @@ function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson, a
         conditions: [{ fieldName: "leavesAt", operator: "GTE", value: dawn }],
       }),
     );
-  return () => {
+  return (isForMany) => {
     const gap = (least + Math.random() * Math.max(0, longest - least)) * SECOND;
-    let time = new Date(Math.max(Date.now(), last ? last + gap : 0));
-    while ((counts.get(dayOf(time)) ?? 0) >= most) {
-      time = new Date(time.getFullYear(), time.getMonth(), time.getDate() + 1, MORNING);
-    }
+    const now = Date.now();
+    const next = Math.max(now, last ? last + gap : 0);
+    let time = isForMany || next > now ? byDay(new Date(next)) : new Date(next);
+    while ((counts.get(dayOf(time)) ?? 0) >= most) time = morningAfter(time, 1);
     last = time.getTime();
     add(last);
     return last;
   };
+}
+
+/** When the last of so many messages would leave, if they were handed over now. */
+export function lastTurn(context: Context, integrationId: string, count: number): string {
+  const account = context.records(IntegrationSchema).find(integrationId);
+  if (!account || count < 1) return "";
+  const turn = turnsOf(context, account);
+  let last = 0;
+  for (let index = 0; index < count; index++) last = turn(true);
+  return new Date(last).toISOString();
 }
 
 /** Charges and campaigns: by WhatsApp they leave at the account's pace, the first one at once. Files go with e-mails. */
@@ -467,7 +491,7 @@ export function sendInTurn(
   files?: MailFile[],
 ): MessageJson[] {
   return context.transaction(() => {
-    const turns = new Map<string, () => number>();
+    const turns = new Map<string, (isForMany: boolean) => number>();
     const atOnce: MessageJson[] = [];
     const sent = messages.map((message) => {
       const { channel = "CHANNEL_UNSPECIFIED" } = message;
@@ -475,7 +499,7 @@ export function sendInTurn(
       const account = isPaced ? accountFor(context, channel, message.integrationId) : undefined;
       if (account && !turns.has(account.id!)) turns.set(account.id!, turnsOf(context, account));
       const now = Date.now();
-      const at = account ? turns.get(account.id!)!() : now;
+      const at = account ? turns.get(account.id!)!(message.type === "MESSAGE_TYPE_CAMPAIGN") : now;
       const [stored] = accept(context, [message], at <= now ? at : "later");
       if (at <= now) atOnce.push(stored);
       else wait(context, stored.id!, { at, account: account!.id!, action: footOf(stored) });
@@ -546,8 +570,16 @@ export function whyWaiting(context: Context, account: string): string {
   const sender = context.records(IntegrationSchema).find(account);
   if (sender && !isWorking(sender))
     return `A conta de envio "${sender.name}" está desconectada. O que falta sai quando ela voltar.`;
-  const isToday = next.at <= Date.now() || dayOf(new Date(next.at)) === dayOf(new Date());
-  return isToday ? "" : `A conta chegou ao limite do dia. O restante sai a partir de ${clock.format(next.at)}.`;
+  const now = new Date();
+  const isNight = +byDay(now) > +now;
+  if (next.at <= +now || (!isNight && dayOf(new Date(next.at)) === dayOf(now))) return "";
+  const { last, count } = paceOf(context, account);
+  const most = sender?.providerInfo?.configWhatsapp?.dailySendLimit || usualPace.dailySendLimit;
+  const why =
+    count >= most && dayOf(new Date(last)) === dayOf(now)
+      ? "A conta chegou ao limite do dia."
+      : `Mensagens para muitos saem das ${MORNING}h às ${EVENING}h.`;
+  return `${why} O restante sai a partir de ${clock.format(next.at)}.`;
 }
 
 /** `messages`: the ids of those that wait for the account. `why` is empty once they go on. */
@@ -572,7 +604,7 @@ followRecords((store, { typeName }, { org, id }) => {
 function planAnew(context: Context, account: IntegrationJson): void {
   const turn = turnsOf(context, account, true);
   const waiting = waitingOf(context, { match: { integrationId: account.id }, orderBy: [{ fieldName: "leavesAt" }] });
-  for (const { id, ...one } of waiting) wait(context, id, { ...one, at: turn(), isHeld: undefined });
+  for (const { id, ...one } of waiting) wait(context, id, { ...one, at: turn(true), isHeld: undefined });
 }
 
 /** Lets those go whose time has come. */
@@ -592,7 +624,10 @@ function letGo(context: Context): void {
       .list()
       .map((account) => [account.id, account]),
   );
-  const isBack = ({ account, isHeld }: Waiting) => isHeld && accounts.has(account) && isWorking(accounts.get(account)!);
+  // Also where the gateway itself was off until the evening.
+  const isLate = ({ at }: Waiting) => +byDay(new Date(now)) > now && now - at > 10 * MINUTE;
+  const isBack = (one: Waiting) =>
+    (one.isHeld || isLate(one)) && accounts.has(one.account) && isWorking(accounts.get(one.account)!);
   const left: MessageNews[] = [];
   store.transaction(() => {
     const changed = new Set(due.filter(isBack).map(({ account }) => account));
@@ -610,8 +645,8 @@ function letGo(context: Context): void {
         }
         continue;
       }
-      const kept = store.get(MessageSchema.typeName, orgId, id);
-      const message = kept?.deletedAt ? undefined : (kept?.data as MessageJson | undefined);
+      const entry = store.get(MessageSchema.typeName, orgId, id);
+      const message = entry?.deletedAt ? undefined : (entry?.data as MessageJson | undefined);
       const reason = message
         ? secondLooks.map((look) => look(context, message)).find(Boolean)
         : "A mensagem foi excluída.";
@@ -627,6 +662,13 @@ function letGo(context: Context): void {
     }
     tell(context, left);
     for (const account of changed) tellQueue(context, account);
+  });
+}
+
+/** Takes one message out of the queue: whoever follows it hears that it did not leave. */
+export function withdraw(context: Context, id: string, reason: string): void {
+  context.transaction(() => {
+    if (context.store.get(QUEUE, context.orgId, id)) keepBack(context, id, reason);
   });
 }
 

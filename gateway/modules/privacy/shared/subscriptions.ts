@@ -1,15 +1,16 @@
-/** Who wants no more mailings of a company. The link at the foot of each message leads to the page that says so. */
+/** Who wants no more mailings of a company, by e-mail address or number. The link at the foot of each message leads to the page that says so. */
 import type { SubscriptionJson } from "#schema/privacy/privacy_pb.js";
 import { makeLink, openLink } from "../../../core/access/links.ts";
 import { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Store } from "../../../core/store.ts";
 import { NO_PURPOSE, unseal } from "../../../core/vault.ts";
+import { addressKey } from "../../messages/shared/lastWord.ts";
 
 const REFUSALS = "gateway.MailingRefusal";
 const PURPOSE = "mailing";
 
-const keyOf = (email: string) => email.trim().toLowerCase();
+const keyOf = addressKey;
 
 /**
  * Address of the client for the foot of a mailing; it stays good as long as the message is kept. It tells which mailing
@@ -27,6 +28,8 @@ export interface MailingRefusal {
   /** Whoever tells his reason afterwards, or leaves once more, has left at these times too. */
   earlier?: string[];
   campaignId?: string;
+  /** Told to the staff, who can take it back. */
+  byStaff?: boolean;
 }
 
 export const refusalOf = ({ store, orgId }: Context, email: string): MailingRefusal | undefined =>
@@ -45,8 +48,10 @@ export const followRefusals = (follower: Follower): void => void followers.push(
 
 export interface Reader {
   company: Context;
+  /** Or his number. */
   email: string;
   campaignId?: string;
+  byStaff?: boolean;
 }
 
 /** Earlier mailings carried company and address sealed in the link itself. */
@@ -66,8 +71,13 @@ export function readerOf(store: Store, token: string): Reader {
   return { company: context, ...data };
 }
 
-export function setSubscription({ company, email, campaignId }: Reader, subscribed: boolean, reason = ""): void {
+export function setSubscription(
+  { company, email: address, campaignId, byStaff }: Reader,
+  subscribed: boolean,
+  reason = "",
+): void {
   const { store, orgId } = company;
+  const email = keyOf(address);
   store.transaction(() => {
     const before = refusalOf(company, email);
     const now = subscribed
@@ -77,6 +87,7 @@ export function setSubscription({ company, email, campaignId }: Reader, subscrib
           at: new Date().toISOString(),
           earlier: before && [...(before.earlier ?? []), before.at].slice(-10),
           campaignId: campaignId ?? before?.campaignId,
+          byStaff,
         };
     if (now) store.put(REFUSALS, orgId, { id: email, data: now as unknown as JsonObject });
     else store.remove(REFUSALS, orgId, email);
@@ -87,7 +98,7 @@ export function setSubscription({ company, email, campaignId }: Reader, subscrib
 export function describe({ company, email }: Reader): SubscriptionJson {
   const { orgCodinome, name } = company.orgs.get(company.orgId);
   return {
-    email: email.replace(/(?<=^.{2}).*(?=@)/, "…"),
+    email: email.includes("@") ? email.replace(/(?<=^.{2}).*(?=@)/, "…") : `o número com final ${email.slice(-4)}`,
     companyName: orgCodinome || name,
     subscribed: !refusesMailings(company, email),
   };

@@ -89,7 +89,13 @@ export interface PreviewContact {
   recipientDisplay: string;
 }
 
+export interface SeenCampaign {
+  seen?: CampaignJson;
+  textRevision?: string;
+}
+
 export interface CampaignPreview {
+  textRevision?: string;
   selectedContact: PreviewContact | null;
   contacts: PreviewContact[];
   missingVariables: string[];
@@ -402,9 +408,14 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
 
   // --- Sending. Each carries a key of its own: whatever is pressed twice or answered late, it goes out once.
 
+  /** What the user has before his eyes: a sending that means it is refused where a colleague has changed it since. */
+  asSeen(preview?: CampaignPreview): SeenCampaign {
+    return { seen: this.prepareRecord(this.record), textRevision: preview?.textRevision };
+  }
+
   /** Starts the sending now; it goes on by itself. */
-  dispatchCampaign(id = this.record.id) {
-    return this.call(calls.dispatch, { id }, { timeout: 60_000, once: this.once.of("dispatch", id) });
+  dispatchCampaign(id = this.record.id, seen: SeenCampaign = {}) {
+    return this.call(calls.dispatch, { id, ...seen }, { timeout: 60_000, once: this.once.of("dispatch", id) });
   }
 
   /** The answer to a dispatch may have got lost: then the campaign tells whether it went out. */
@@ -415,8 +426,8 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
   }
 
   /** It goes out at the record's `scheduledAt`. */
-  scheduleDispatch(id = this.record.id) {
-    return this.call(calls.schedule, { id }, { timeout: 60_000 });
+  scheduleDispatch(id = this.record.id, seen: SeenCampaign = {}) {
+    return this.call(calls.schedule, { id, ...seen }, { timeout: 60_000 });
   }
 
   /** Takes a schedule back, or stops what is being sent. */
@@ -556,8 +567,9 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
   }
 
   /** How many a campaign would reach by this channel and account. */
-  countAudience(segmentId = "", channel = "", integrationId = "") {
-    return this.call(calls.countAudience, { segmentId, channel, integrationId });
+  /** Of a campaign that was stopped, only those who are left count. */
+  countAudience(segmentId = "", channel = "", integrationId = "", campaignId = "") {
+    return this.call(calls.countAudience, { segmentId, channel, integrationId, campaignId });
   }
 
   getDashboard(range: { from?: string; to?: string; channel?: string }) {

@@ -1,0 +1,230 @@
+/** What happens to campaigns while somebody else changes, deletes or stops them. */
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import type { AudienceResponseJson, CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { SocialPostSchema, type SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { formatPhone } from "../../../src/core/format/text.ts";
+import type { Context } from "../../core/context.ts";
+import { mailsTo } from "../../core/outbox.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { followUp } from "../messages/shared/sending.ts";
+import { receive } from "../supportcenter/inbound.ts";
+import { startDue } from "./dispatch.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-05-04T15:00:00Z") });
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+  const providerInfo = { configWhatsapp: { dailySendLimit: 300, sendDelayMinSeconds: 60, sendDelayMaxSeconds: 60 } };
+  ana
+    .records(IntegrationSchema)
+    .create({ name: "zap", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED", providerInfo }, "zap");
+});
+afterEach(() => {
+  vi.useRealTimers();
+  shop.close();
+});
+
+/** Somebody of the company with these rights and no others. */
+function colleague(...rights: string[]): Context {
+  const permissions = Object.fromEntries(rights.map((right) => [right, {}]));
+  ana.records(UserGroupSchema).create({ name: "Textos", permissions }, "textos");
+  const orgs = { loja: { orgId: "loja", groupId: "textos", status: "USER_STATUS_ACTIVE" } } as const;
+  shop.system.users.create({ name: "Bia", defaultOrgId: "loja", orgs }, "bia");
+  return shop.as("bia");
+}
+
+const call = <T = object>(verb: string, path: string, body: object = {}, by = ana) =>
+  shop.call<T>(by, verb, `/marketing/${path}`, body);
+const later = (minutes: number) => {
+  vi.setSystemTime(Date.now() + minutes * 60_000);
+  followUp(ana);
+};
+const read = async (id = "") => (await call<{ campaign: CampaignJson }>("GET", `campaigns/${id}`)).campaign;
+const phones = (count: number): ContactJson[] =>
+  Array.from({ length: count }, (_, index) => ({
+    id: `c${index}`,
+    name: `c${index}`,
+    phone: `3198888${7000 + index}`,
+    status: "active",
+  }));
+const got = ({ phone = "", email = "" }: ContactJson) =>
+  mailsTo(ana.store, email || formatPhone(phone)).filter(({ text = "" }) => text.includes("Oferta")).length;
+
+async function make(contacts: ContactJson[], more: CampaignJson = {}): Promise<CampaignJson> {
+  const segment = ana.records(SegmentSchema).create({ name: "Clube", kind: "list", contacts });
+  const creative = ana
+    .records(CreativeSchema)
+    .create({ name: "Texto", templateType: "whatsapp", textContent: "Oferta", htmlContent: "<p>Oferta</p>" });
+  const ids = { segmentId: segment.id, creativeId: creative.id };
+  const campaign = { name: "Natal", channel: "whatsapp", integrationId: "zap", ...ids, ...more };
+  return (await call<{ campaign: CampaignJson }>("POST", "campaigns", { campaign })).campaign;
+}
+const byMail = { channel: "email", integrationId: "system_smtp", subject: "Oi" };
+
+it("sends what the sender has seen, and not what a colleague has made of it since", async () => {
+  const seen = await make(phones(1));
+  const { textRevision } = await call<{ textRevision: string }>("POST", `campaigns/${seen.id}/preview`);
+  const other = ana.records(SegmentSchema).create({ name: "Todos", kind: "list", contacts: phones(4) });
+  const change = (campaign: CampaignJson) =>
+    call("PUT", "campaigns", { id: seen.id, campaign, updateMask: { paths: ["segment_id"] } });
+  const send = () => outcome(call("POST", `campaigns/${seen.id}/dispatch`, { seen, textRevision }));
+  await change({ segmentId: other.id });
+  expect(await send()).toContain("CHANGED_MEANWHILE");
+  await change({ segmentId: seen.segmentId });
+  const creative = ana.records(CreativeSchema).get(seen.creativeId!);
+  ana.records(CreativeSchema).update(creative.id!, { ...creative, textContent: "Rascunho" });
+  expect(await send()).toContain("CHANGED_MEANWHILE");
+  ana.records(CreativeSchema).update(creative.id!, creative);
+  expect(await send()).toBe("done");
+});
+
+it("keeps back a message that was deleted while it waited, and ends the campaign without it", async () => {
+  const contacts = phones(3);
+  const { id } = await make(contacts);
+  await call("POST", `campaigns/${id}/dispatch`);
+  const waiting = ana.records(MessageSchema).list({ match: { documentId: id, participantIds: contacts[1]!.phone } });
+  await shop.call(ana, "DELETE", `/messages/${waiting[0]!.id}`);
+  later(10);
+  expect(contacts.map(got)).toEqual([1, 0, 1]);
+  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 2, totalFailed: 1 });
+});
+
+it("writes to many only by day, and says before when the last one has it", async () => {
+  vi.setSystemTime(new Date("2026-05-04T19:50:00-03:00"));
+  const contacts = phones(20);
+  const { id, segmentId } = await make(contacts);
+  const { lastAt } = await call<AudienceResponseJson>("POST", "campaigns/audience", {
+    segmentId,
+    channel: "whatsapp",
+    integrationId: "zap",
+  });
+  expect(lastAt).toBe("2026-05-05T11:09:00.000Z");
+  await call("POST", `campaigns/${id}/dispatch`);
+  for (let step = 0; step < 12 * 12; step++) later(5);
+  const count = () => contacts.filter(got).length;
+  expect([count(), (await read(id)).errorMessage]).toEqual([10, expect.stringContaining("das 8h às 20h")]);
+  later(60);
+  expect([count(), (await read(id)).status]).toEqual([20, "CAMPAIGN_STATUS_COMPLETED"]);
+});
+
+it("goes on where it was stopped, with those who have nothing yet", async () => {
+  const contacts = phones(6);
+  const { id } = await make(contacts);
+  await call("POST", `campaigns/${id}/dispatch`);
+  later(1);
+  await call("POST", `campaigns/${id}/cancel`);
+  expect(await read(id)).toMatchObject({ totalSent: 2, totalFailed: 4, errorMessage: expect.stringContaining("4") });
+  await call("POST", `campaigns/${id}/dispatch`);
+  later(30);
+  expect(contacts.map(got)).toEqual([1, 1, 1, 1, 1, 1]);
+  expect(await read(id)).toMatchObject({
+    status: "CAMPAIGN_STATUS_COMPLETED",
+    totalRecipients: 6,
+    totalSent: 6,
+    totalFailed: 0,
+  });
+  expect(await outcome(call("POST", `campaigns/${id}/dispatch`))).toContain("já foi enviada");
+});
+
+it("lets only those change a planned campaign who may send it, and keeps its list and text", async () => {
+  const bia = colleague("marketing.campanha.consulta", "marketing.campanha.altera", "marketing.criativo.altera");
+  const { id, creativeId, segmentId } = await make(phones(1), { scheduledAt: "2026-05-05T15:00:00Z" });
+  await call("POST", `campaigns/${id}/schedule`);
+  const change = (campaign: CampaignJson, path: string) =>
+    outcome(call("PUT", "campaigns", { id, campaign, updateMask: { paths: [path] } }, bia));
+  expect(await change({ scheduledAt: "2026-05-04T15:01:00Z" }, "scheduled_at")).toContain("só quem pode enviar");
+  expect(await change({ name: "Natal 2026" }, "name")).toBe("done");
+  const text = { id: creativeId, creative: { textContent: "X" }, updateMask: { paths: ["text_content"] } };
+  expect(await outcome(call("PUT", "creatives", text, bia))).toContain("só quem pode enviar");
+  for (const path of [`segments/${segmentId}`, `creatives/${creativeId}`])
+    expect(await outcome(call("DELETE", path))).toContain('a campanha programada "Natal 2026"');
+  vi.setSystemTime(new Date("2026-05-05T15:00:01Z"));
+  await startDue(ana.store);
+  expect(await read(id)).toMatchObject({ totalSent: 1, sentByName: ana.user.name });
+});
+
+it("lets an approved post go out by itself only where somebody has planned it who may publish", async () => {
+  const bia = colleague("social.post.consulta", "social.post.altera");
+  const publication = { id: "p", network: "SOCIAL_NETWORK_X", status: "PUBLICATION_STATUS_DRAFT" } as const;
+  const post: SocialPostJson = {
+    content: "Oi",
+    approvalStatus: "APPROVAL_STATUS_APPROVED",
+    publications: [publication],
+  };
+  const { id } = ana.records(SocialPostSchema).create(post);
+  const save = (by: Context, publishNow: boolean, title: string) =>
+    outcome(
+      shop.call(by, "PUT", "/social-posts", {
+        id,
+        socialPost: { ...post, title, publications: [{ ...publication, publishNow }] },
+        updateMask: { paths: ["title", "publications"] },
+      }),
+    );
+  expect(await save(bia, true, "X")).toMatch(/^(FORBIDDEN|PERMISSION)/);
+  expect([await save(bia, false, "Natal"), await save(ana, true, "Natal")]).toEqual(["done", "done"]);
+});
+
+it("takes SAIR in answer to a mailing for what it means", async () => {
+  const contacts = phones(1);
+  const { id } = await make(contacts);
+  await call("POST", `campaigns/${id}/dispatch`);
+  ana
+    .records(SupportChannelSchema)
+    .create({ name: "Balcão", type: "CHANNEL_WHATSAPP", integrationId: "zap" }, "balcao");
+  receive(ana, { channelId: "balcao", address: contacts[0]!.phone!, content: "Sair" });
+  const again = await make(contacts);
+  expect(await outcome(call("POST", `campaigns/${again.id}/dispatch`))).toContain("se descadastraram");
+});
+
+it("reaches those of the register where they are now, and nobody who is inactive or deleted there", async () => {
+  const people = ana.records(PersonSchema);
+  const person = people.create({ name: "Rita", contacts: [{ email: "velho@x.example", phone: "31988887001" }] });
+  const contact = { id: person.id, name: "Rita", email: "velho@x.example", phone: "31988887001", status: "active" };
+  const send = async (more = byMail as CampaignJson) => {
+    const { id } = await make([contact], more);
+    return outcome(call("POST", `campaigns/${id}/dispatch`));
+  };
+  people.update(person.id!, { ...person, contacts: [{ email: "novo@x.example", phone: "31988887002" }] });
+  expect(await send()).toBe("done");
+  expect([got({ email: "velho@x.example" }), got({ email: "novo@x.example" })]).toEqual([0, 1]);
+  people.update(person.id!, { ...people.get(person.id!), status: "PERSON_STATUS_INACTIVE" });
+  expect(await send()).toContain("inativos ou excluídos");
+  // Deleted after the start, while her message waits.
+  people.update(person.id!, { ...people.get(person.id!), status: "PERSON_STATUS_ACTIVE" });
+  const { id } = await make([phones(1)[0]!, contact], {});
+  await call("POST", `campaigns/${id}/dispatch`);
+  people.hide(person.id!);
+  later(5);
+  expect([got({ phone: "31988887002" }), (await read(id)).totalSent]).toEqual([0, 1]);
+});
+
+it("respects in all lists and segments what somebody has told the staff", async () => {
+  const contact: ContactJson = { id: "rita", name: "Rita", email: "rita@x.example", phone: "31988887001" };
+  const list = ana.records(SegmentSchema).create({ name: "A", kind: "list", contacts: [contact] });
+  const set = (changes: ContactJson) =>
+    call("PUT", "segments", {
+      id: list.id,
+      segment: { contacts: [{ ...contact, ...changes }] },
+      updateMask: { paths: ["contacts"] },
+    });
+  const reaches = async (contacts: ContactJson[], more = {}) => {
+    const { segmentId, channel } = await make(contacts, more);
+    return (await call<AudienceResponseJson>("POST", "campaigns/audience", { segmentId, channel })).totalRecipients;
+  };
+  const elsewhere = [{ id: "x", phone: "(31) 98888-7001", status: "active" }];
+  await set({ status: "unsubscribed", unsubscribedAt: new Date().toISOString(), unsubscribeReason: "Pediu" });
+  expect([await reaches(elsewhere), await reaches([{ ...contact, status: "active" }], byMail)]).toEqual([0, 0]);
+  later(1);
+  await set({ status: "active", subscribedAt: new Date().toISOString() });
+  expect(await reaches(elsewhere)).toBe(1);
+});
