@@ -174,14 +174,17 @@ export function asRegistered(context: Context, contact: ContactJson): ContactJso
   if (!isRegistered(contact.id)) return contact;
   const person = context.records(PersonSchema).find(contact.id!);
   if (!person || person.status === "PERSON_STATUS_INACTIVE") return undefined;
-  const has = (name: "email" | "phone") =>
-    person.contacts?.some((one) => one[name] && addressKey(one[name]) === addressKey(contact[name] ?? ""));
+  // A company has the addresses of several people: one without an address in the list does not get another's.
+  const stays = (name: "email" | "phone") => {
+    const own = addressKey(contact[name] ?? "");
+    return !own || person.contacts?.some((one) => one[name] && addressKey(one[name]) === own);
+  };
   const { company, email, phone } = toContact(person);
   return {
     ...contact,
     company,
-    email: has("email") ? contact.email : email,
-    phone: has("phone") ? contact.phone : phone,
+    email: stays("email") ? contact.email : email,
+    phone: stays("phone") ? contact.phone : phone,
   };
 }
 

@@ -26,7 +26,7 @@ import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { keep, noted } from "./counters.ts";
-import { beforeDue, hasBegun } from "./dispatch.ts";
+import { beforeDue, demandSender, hasBegun } from "./dispatch.ts";
 
 const service = AutomationService.method;
 const journeys = (context: Context) => context.records(AutomationSchema);
@@ -72,6 +72,10 @@ function completed(context: Context, journey: AutomationJson, before: Automation
     stepSummary: steps.length ? `${steps.length} ${steps.length === 1 ? "etapa" : "etapas"}` : "",
   };
 }
+
+const contentOf = ({ segmentId = "", startsAt = "", steps = [] }: AutomationJson) =>
+  JSON.stringify([segmentId, startsAt, steps.map(({ id, type, configuration }) => [id, type, configuration])]);
+const saysOther = (journey: AutomationJson, before: AutomationJson) => contentOf(journey) !== contentOf(before);
 
 const startOf = ({ startsAt, createdAt }: AutomationJson) =>
   Date.parse(startsAt || createdAt || new Date().toISOString());
@@ -179,6 +183,8 @@ rule(service.update, (request, context, generic) =>
           "steps",
         );
     }
+    if (journey.status === "active" && (before.status !== "active" || saysOther(journey, before)))
+      demandSender(context, "Uma jornada ativa envia mensagens");
     const stored = journeys(context).update(before.id!, journey, { version: false });
     // A message that was taken out of the journey must not leave all the same.
     const kept = new Set(stored.steps?.map((step) => step.id));

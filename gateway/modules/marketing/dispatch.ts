@@ -107,10 +107,10 @@ export function demandAsSeen(context: Context, campaign: CampaignJson, { seen, t
   );
 }
 
-/** A planned campaign goes out by itself: what it says, and to whom, is for those who may send it. */
-export function demandSender(context: Context): void {
+/** What is planned goes out by itself: what it says, and to whom, is for those who may send it. */
+export function demandSender(context: Context, what = "A campanha está programada"): void {
   if (!context.can("marketing.campanha.cria"))
-    throw forbidden("A campanha está programada: só quem pode enviar campanhas muda o que vai sair.");
+    throw forbidden(`${what}: só quem pode enviar campanhas muda o que vai sair.`);
 }
 
 /** Hands messages over until the turn is over, and says where to go on. */

@@ -136,7 +136,12 @@ function leaveMailings(context: Context, address: string): void {
 /** A channel that is switched off opens no conversations; those that are open go on until their end. */
 export const takesWords = (context: Context, channel: SupportChannelJson, visitor?: VisitorJson): boolean =>
   isActive(channel) ||
-  Boolean(visitor && conversationsOf(context, { visitorId: visitor.id, channelId: channel.id }).some(isOpen));
+  Boolean(
+    visitor &&
+    conversationsOf(context, { visitorId: visitor.id, channelId: channel.id }).some(
+      (item) => isOpen(item) || item.csatAskedAt,
+    ),
+  );
 
 /** Takes in a message. Those of blocked contacts are dropped without a word. */
 export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageResponseJson {

@@ -66,6 +66,7 @@ function renewTurn(context: Context, id: string): void {
 
 /** Somebody's words have come into the case from another one: whoever waits for an answer there must be seen. */
 function wake(context: Context, id: string): void {
+  renewTurn(context, id);
   const item = casesOf(context).get(id);
   const recent = recentOf(context, id);
   const answer = recent.findIndex(({ authorType }) => authorType !== "CASE_AUTHOR_TYPE_VISITOR");

@@ -160,7 +160,7 @@ rule(DepartmentService.method.delete, (request, context, generic) => {
     .records(SupportChannelSchema)
     .first({ conditions: [{ fieldName: "departmentId", value: request.id }] });
   if (channel) throw invalid(`O canal "${channel.name}" entrega as conversas a este departamento.`, "id");
-  if (casesOf(context).exists({ match: { ...match, status: OPEN } }))
+  if (casesOf(context).exists({ match: { ...match, status: OPEN, mergedIntoCaseId: "" } }))
     throw invalid("Há atendimentos abertos neste departamento.", "id");
   return generic(request);
 });

@@ -348,7 +348,7 @@ export function answerTriage(context: Context, item: CaseJson, text: string): vo
   // "2" and "2. Financeiro", and not "2 bolos para sábado".
   const numbered = departments[number - 1];
   const chosen =
-    numbered && (isAll || isCalled(numbered, comment)) ? numbered : departments.find((one) => isCalled(one, text));
+    numbered && isAll ? numbered : departments.find((one) => isCalled(one, comment) || isCalled(one, text));
   if (!chosen) {
     if (!isWithinHours(context))
       setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id!, hasWritten: true });

@@ -17,7 +17,6 @@ import {
   channelOf,
   getMessage,
   isActive,
-  isOpen,
   lastWordIn,
   ownAuthor,
   partsOf,
@@ -113,7 +112,7 @@ function waysOf(context: Context, item: CaseJson): Way[] {
   }
   if (last && !contacts.has(writer)) contacts.set(writer, [{ channelId: last.channelId, channelOrigin: last.channel }]);
   // What was switched off opens no conversations, and lets those end that are open.
-  const used = isOpen(item) ? [last?.channelId, ...partsOf(context, item).map(({ channelId }) => channelId)] : [];
+  const used = [last?.channelId, ...partsOf(context, item).map(({ channelId }) => channelId)];
   const channels = context
     .records(SupportChannelSchema)
     .list()

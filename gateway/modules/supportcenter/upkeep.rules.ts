@@ -10,7 +10,7 @@ import { configOf } from "./config.ts";
 import { rescue, silence, takeFromLeavers } from "./routing.ts";
 
 leavesBehind((context, userId) => {
-  const count = casesOf(context).count({ match: { status: OPEN, operatorId: userId } });
+  const count = casesOf(context).count({ match: { status: OPEN, operatorId: userId, mergedIntoCaseId: "" } });
   return count ? `${countText(count, "conversa aberta, que volta", "conversas abertas, que voltam")} para a fila` : "";
 });
 

@@ -1,5 +1,4 @@
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
-import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { VisitorService, type VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
@@ -8,7 +7,7 @@ import { invalid } from "../../core/errors.ts";
 import { guestsLately, guestsOn, identifyGuests } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
-import { isActive, OPEN, openCaseOf } from "./cases.ts";
+import { isActive, openCaseOf } from "./cases.ts";
 import {
   copyToCases,
   demandUnblocked,
@@ -98,8 +97,7 @@ rule(method.update, (request, context, generic) => {
 
 rule(method.delete, ({ id: given, hard }, context, generic) => {
   const { id } = getVisitor(context, given);
-  const match = { visitorId: id, status: OPEN };
-  if (context.records(CaseSchema).exists({ match }))
+  if (openCaseOf(context, { visitorId: id }))
     throw invalid("Este contato tem um atendimento aberto. Encerre-o antes de excluir o contato.", "id");
   return generic({ id, hard });
 });

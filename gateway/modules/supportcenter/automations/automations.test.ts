@@ -356,6 +356,20 @@ it("closes the conversations of those who are content, and not of those who ask 
   ]);
 });
 
+it("takes nobody's silence for an answer whom its question has not reached", async () => {
+  setHabits(system, "cliente-1", { blocks: true });
+  await make({
+    event: each,
+    actions: [act("SEND_MESSAGE", "Ainda precisa de ajuda?")],
+    waitReplySeconds: 3600,
+    silentActions: [act("RESOLVE")],
+  });
+  const ids = ["31991110001", "31991110002"].map((address) => rita("Oi", { address }).id!);
+  for (let step = 0; step < 5; step++) later(SECOND);
+  later(2 * HOUR);
+  expect(ids.map((id) => item(id).status)).toEqual(["CASE_STATUS_WAITING", "CASE_STATUS_RESOLVED"]);
+});
+
 it("leaves a task when the message does not arrive, whenever that shows", async () => {
   setHabits(system, "cliente-1", { blocks: true });
   const ruleId = await make({ actions: [act("CREATE_TASK", "Ligar", "0d", "ON_FAILURE"), act("SEND_MESSAGE", "Olá")] });

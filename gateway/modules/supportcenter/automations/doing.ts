@@ -4,6 +4,7 @@ import type {
   AutomationActionJson,
   AutomationJson,
   AutomationRunJson,
+  AutomationStepJson,
 } from "#schema/supportcenter/automation/automation_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
@@ -98,13 +99,15 @@ export const isReminder = ({ conditions = [], delaySeconds }: AutomationJson): b
 
 const SAID = "Mensagem enviada";
 const UNSAID = "Mensagem não enviada:";
+/** It went out, and nothing tells that it did not arrive. */
+const isSaid = ({ text, error }: AutomationStepJson) => !error && !text?.startsWith(UNSAID);
 /** What it had to ask was left unsaid, so that no reply to it can come. */
 export const wasSilent = ({ steps = [] }: AutomationRunJson): boolean =>
-  steps.some(({ text }) => text?.startsWith(UNSAID));
+  steps.some((step) => isMessage(step) && !isSaid(step));
 
 /** An AI may still be writing the question, or nobody needed it: then what the customer writes is no reply to it. */
 export const hasAsked = ({ steps = [], actions = [] }: AutomationRunJson): boolean =>
-  !actions.some(isMessage) || steps.some((step) => isMessage(step) && !step.text?.startsWith(UNSAID));
+  !actions.some(isMessage) || steps.some((step) => isMessage(step) && isSaid(step));
 
 /** Why the customer need not hear this: he reads one automatic answer to each of his messages. */
 export function whySilent(context: Context, { rule, run, item }: Subject, isByAi = false): string {

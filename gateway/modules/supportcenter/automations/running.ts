@@ -156,8 +156,14 @@ export function messageFailed(context: Context, runId: string): void {
   const run = runsOf(context).find(runId);
   if (!run?.endedAt) return;
   const made = makeUpFor(context, run);
-  if (made !== run || run.outcome === "success")
-    runsOf(context).update(runId, { ...made, outcome: "partial" }, { version: false });
+  const steps = made.steps?.map((step) =>
+    isMessage(step) && !step.error ? { ...step, error: "A mensagem não chegou ao cliente." } : step,
+  );
+  runsOf(context).update(
+    runId,
+    { ...made, steps, outcome: run.outcome === "failed" ? "failed" : "partial" },
+    { version: false },
+  );
 }
 
 const TAKES_OVER = "AUTOMATION_ACTION_TYPE_UNSPECIFIED";
