@@ -25,6 +25,7 @@ import { keepReadOnly, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { livesOn } from "../../core/uses.ts";
 import { keep, noted } from "./counters.ts";
 import { beforeDue, demandSender, hasBegun } from "./dispatch.ts";
 
@@ -72,6 +73,14 @@ function completed(context: Context, journey: AutomationJson, before: Automation
     stepSummary: steps.length ? `${steps.length} ${steps.length === 1 ? "etapa" : "etapas"}` : "",
   };
 }
+
+livesOn({
+  of: SegmentSchema,
+  by: AutomationSchema,
+  at: "segmentId",
+  only: [{ fieldName: "status", operator: "IN", value: "active,paused" }],
+  words: ["a jornada", "jornadas"],
+});
 
 const contentOf = ({ segmentId = "", startsAt = "", steps = [] }: AutomationJson) =>
   JSON.stringify([segmentId, startsAt, steps.map(({ id, type, configuration }) => [id, type, configuration])]);
