@@ -17,7 +17,7 @@ import { cutText, sentence } from "../ai/shared/words.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource } from "../reports/shared/sources.ts";
 import { defineAlarm, setAlarm } from "./alarms.ts";
-import { agentFor, asHistory, openQuestion, spentOn, startAssistant, talkOf, textOf } from "./assistant.ts";
+import { agentFor, asHistory, openQuestion, spentOn, startAssistant, lastTalkOf, talkOf, textOf } from "./assistant.ts";
 import { outside } from "./automations/running.ts";
 import { caseReports, figuresOf } from "./caseFigures.ts";
 import { casesOf, changeCase, getCase, messagesOf, now } from "./cases.ts";
@@ -39,7 +39,7 @@ const quickReplies = (context: Context): Knowledge[] =>
     }));
 
 async function suggest(context: Context, item: CaseJson, request = ""): Promise<SugereRespostaIaResponseJson> {
-  const { asked, before } = openQuestion(talkOf(context, item.id!));
+  const { asked, before } = openQuestion(lastTalkOf(context, item.id!));
   const question = asked.map(textOf).filter(Boolean).join("\n");
   const last = asked.at(-1);
   if (!last || !question) throw invalid("Não há uma mensagem do cliente à espera de resposta.", "caseId");
@@ -72,7 +72,7 @@ async function suggest(context: Context, item: CaseJson, request = ""): Promise<
     sources: artigos.map(({ titulo }) => titulo),
   };
   // The case may have gone on meanwhile: a suggestion for an older message must not replace a newer one.
-  const isOpenStill = openQuestion(talkOf(context, item.id!)).asked.at(-1)?.id === last.id;
+  const isOpenStill = openQuestion(lastTalkOf(context, item.id!)).asked.at(-1)?.id === last.id;
   if (isOpenStill) context.transaction(() => changeCase(context, item.id!, { aiSuggestion: sugestao }));
   return { texto: text, artigos, sugestao };
 }

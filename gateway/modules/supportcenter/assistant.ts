@@ -15,6 +15,7 @@ import { followMessages } from "./events.ts";
 import { ANSWERS, hasHeardRule, isByItself, sayByItself } from "./ownWords.ts";
 import { begin, letAssistants, silence } from "./routing.ts";
 import { answerCustomer, lastWay } from "./sending.ts";
+import { contactOf } from "./shared/customerView.ts";
 
 /** Then a person has to look: two assistants would talk to each other for ever. */
 export const MOST_ANSWERS = 30;
@@ -100,6 +101,14 @@ export const talkOf = (context: Context, caseId: string, limit = 40, withRules =
     .slice(0, limit)
     .reverse();
 
+/** The same with whoever wrote last: in a conversation of several people no answer is made of what another one said. */
+export function lastTalkOf(context: Context, caseId: string, withRules = false): CaseInteractionJson[] {
+  const talk = talkOf(context, caseId, 40, withRules);
+  const last = talk.findLast(isVisitor);
+  const writer = last && contactOf(context, last);
+  return writer ? talk.filter((message) => contactOf(context, message) === writer) : talk;
+}
+
 export const asHistory = (talk: CaseInteractionJson[]): TestMessageJson[] =>
   talk.map((message) => ({ text: textOf(message), isAgent: !isVisitor(message) }));
 
@@ -140,7 +149,7 @@ function think(
 async function reply(context: Context, id: string): Promise<void> {
   const item = casesOf(context).find(id);
   if (!item || item.mergedIntoCaseId) return;
-  const talk = () => openQuestion(talkOf(context, id, 40, true));
+  const talk = () => openQuestion(lastTalkOf(context, id, true));
   const question = talk();
   const last = question.asked.at(-1)?.id;
   const agent = agentsOf(context).find(item.botAgentId ?? "");

@@ -200,6 +200,11 @@ export function answerCustomer(
     const quoted = replyToInteractionId ? getMessage(context, item.id!, replyToInteractionId) : undefined;
     if (quoted?.isInternal)
       throw invalid("Notas internas não podem ser citadas para o cliente.", "replyToInteractionId");
+    if (quoted && contactOf(context, quoted) !== way.visitorId)
+      throw invalid(
+        "A mensagem citada é de outra pessoa desta conversa. Responda a ela, ou tire a citação.",
+        "replyToInteractionId",
+      );
     const isBot = Boolean(bot) || asAssistant === true;
     const isSigned = !isBot && (signWithName ?? configOf(context).signWithName ?? false);
     const added = addMessage(context, item, {

@@ -269,6 +269,9 @@ it("goes on in the case into which a conversation went, and answers each contact
     );
   expect(seenBy("CHANNEL_INSTAGRAM", "lucio_a")).toEqual(["Oi", "Chegou?", "Chegou!"]);
   expect(seenBy("CHANNEL_EMAIL", "lucio@x.example")).toEqual(["Bom dia", "Segue a nota"]);
+  const [{ id: replyToInteractionId }] = await messages(target);
+  const quoting = { channelId: "insta", replyToInteractionId };
+  expect(await outcome(send(camila, target, "Sim", quoting))).toContain("de outra pessoa");
 
   await act(camila, target, "resolve");
   expect(write("insta", "lucio_a", "Obrigado").id).toBe(target);

@@ -109,6 +109,15 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     if (one.visitorId) meant.set(state.selectedId, one.visitorId);
   }
 
+  /** Where several people take part, whose words are quoted gets the answer. */
+  function answerTo({ senderType, senderId, channelId }: ChatMessage) {
+    const ways = desk.replyChannels.value;
+    if (senderType !== "visitor" || ways.every(({ visitorId }) => visitorId === ways[0]?.visitorId)) return;
+    const own = ways.filter(({ visitorId }) => visitorId === senderId);
+    const one = own.find((candidate) => candidate.channelId === channelId) ?? own[0];
+    if (one) chooseWay(one);
+  }
+
   /** Somebody has written: he is the one who gets the answer, and not whoever was chosen before him. */
   function heardFrom(item: CaseRow, visitorId: string) {
     const chosen = desk.chosenChannels.get(item.id);
@@ -156,6 +165,7 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     loadOlder,
     loadReplyChannels,
     chooseWay,
+    answerTo,
     heardFrom,
     isMeant,
     ...sending,
