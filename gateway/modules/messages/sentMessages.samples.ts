@@ -103,7 +103,8 @@ function makeSegments(context: Context, people: PersonJson[]): void {
       },
     ],
   });
-  const contacts = people.slice(0, 12).map(({ id, name, contacts: [first] = [] }) => ({
+  const active = people.filter(({ status }) => status !== "PERSON_STATUS_INACTIVE");
+  const contacts = active.slice(0, 12).map(({ id, name, contacts: [first] = [] }) => ({
     id,
     name,
     email: first?.email,
