@@ -25,6 +25,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { readCustomerSession } from "../../core/access/customers.ts";
 import { makeToken } from "../../core/access/proofs.ts";
+import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -551,4 +552,32 @@ it("a message reaches the team, and its answer the customer who asked", async ()
   expect(await outcome(call(customers.bia, "POST", `/portal/support/${conversationId}/messages/list`))).toContain(
     "NOT_FOUND",
   );
+
+  const staff = world.as("loja.admin");
+  // The team takes two customers for one: still each reads his own words, and no others.
+  const write = (who: keyof typeof customers, text: string) =>
+    call<{ conversationId: string }>(customers[who], "POST", "/portal/support", { text });
+  const reads = async (who: keyof typeof customers) => {
+    const list = await call<{ conversations: { id: string }[] }>(customers[who], "POST", "/portal/support/list");
+    const talks = list.conversations.map(({ id }) =>
+      call<{ messages?: { text: string; own: boolean }[] }>(
+        customers[who],
+        "POST",
+        `/portal/support/${id}/messages/list`,
+      ),
+    );
+    return (await Promise.all(talks)).flatMap(({ messages = [] }) =>
+      messages.flatMap(({ text, own }) => (own ? text : [])),
+    );
+  };
+  const other = await write("bia", "Quanto devo?");
+  const contact = (id: string) => staff.records(CaseSchema).get(id).visitorId;
+  await call(staff, "POST", "/supportcenter/visitor-merges", {
+    targetId: contact(conversationId),
+    sourceId: contact(other.conversationId),
+  });
+  await write("bia", "Meu CPF é 123");
+  expect(await reads("bia")).toContain("Meu CPF é 123");
+  expect((await reads("ana")).join()).not.toMatch(/devo|CPF/);
+  expect((await reads("bia")).join()).not.toContain("quebrado");
 });

@@ -6,13 +6,14 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { removeFile } from "../files/shared/contents.ts";
 import { filesOf } from "../files/shared/ownerFiles.ts";
+import { addressKey } from "../messages/shared/lastWord.ts";
 import { casesOf, getCase, isActive, messagesOf, numberText, openCaseOf, ownAuthor } from "./cases.ts";
 import { kindOf, visitorFor, visitorsOf } from "./contacts.ts";
 import { tellCase } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { listCases } from "./listing.ts";
 import { silence, take } from "./routing.ts";
-import { answerCustomer, isLocked } from "./sending.ts";
+import { addressesOf, answerCustomer, isLocked } from "./sending.ts";
 import { templatesOf } from "./templates.ts";
 
 const { method } = CaseService;
@@ -25,10 +26,7 @@ function recipientOf(context: Context, channelId: string, visitorId: string, rec
   if (recipient) return recipient;
   const channel = context.records(SupportChannelSchema).get(channelId);
   const visitor = visitorsOf(context).find(visitorId);
-  const known = visitor?.channelIdentities?.find(
-    (identity) => kindOf(identity.channel) === kindOf(channel.type),
-  )?.externalId;
-  const address = known ?? (kindOf(channel.type) === "CHANNEL_EMAIL" ? visitor?.email : visitor?.phone);
+  const [address] = visitor ? addressesOf(visitor, kindOf(channel.type)) : [];
   if (!address) throw invalid("O contato não tem endereço neste canal.", "recipient");
   return address;
 }
@@ -62,7 +60,14 @@ rule(method.create, (request, context) => {
     const { authorId, authorName } = ownAuthor(context);
     const own = take(context, item, { id: authorId!, name: authorName! }, "");
     return {
-      case: answerCustomer(context, own, { content, channelId, templateName, templateLanguage, templateParams }).item,
+      case: answerCustomer(context, own, {
+        content,
+        channelId,
+        recipient: addressKey(address),
+        templateName,
+        templateLanguage,
+        templateParams,
+      }).item,
     };
   });
 });

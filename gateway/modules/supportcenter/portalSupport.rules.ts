@@ -1,12 +1,13 @@
 /** Conversations of customers who are signed in to the company's portal. */
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { personId } from "../portal/shared/own.ts";
 import { getCase, isOpen } from "./cases.ts";
-import { visitorFor, visitorsOf } from "./contacts.ts";
+import { ownerOf, visitorFor, visitorsOf } from "./contacts.ts";
 import { putInto } from "./inbound.ts";
 import { customerCases, customerMessages } from "./shared/customerView.ts";
 
@@ -42,23 +43,23 @@ rule(PortalService.method.listMessages, ({ id = "", beforeId }, context) => {
 });
 
 /** The customer as a contact; what he writes here belongs to the person whom his account names. */
-function ownVisitor(context: Context) {
+function ownVisitor(context: Context): { visitor: VisitorJson; writerId: string } {
   const person = context.records(PersonSchema).get(personId(context));
+  const address = `portal-${person.id}`;
   const visitor = visitorFor(context, {
     channel: "CHANNEL_WEB",
-    address: `portal-${person.id}`,
+    address,
     name: person.name,
     personId: person.id,
   });
   if (visitor.blocked)
     throw invalid("O atendimento pelo portal não está disponível para você. Fale com a empresa por outro meio.");
-  return visitor.personId === person.id
-    ? visitor
-    : visitorsOf(context).update(
-        visitor.id!,
-        { ...visitor, personId: person.id, personName: person.name },
-        { version: false },
-      );
+  const writerId = ownerOf(context, "CHANNEL_WEB", address);
+  // Merged with the contact of another customer, he goes on by himself: what he reads and writes here is his alone.
+  const own = visitor.personId && visitor.personId !== person.id ? visitorsOf(context).get(writerId) : visitor;
+  if (own.personId === person.id) return { visitor: own, writerId };
+  const named = { ...own, personId: person.id, personName: person.name };
+  return { visitor: visitorsOf(context).update(own.id!, named, { version: false }), writerId };
 }
 
 const contentOf = (text: string) => {
@@ -68,7 +69,7 @@ const contentOf = (text: string) => {
 
 rule(PortalService.method.startConversation, ({ text = "" }, context) =>
   context.transaction(() => ({
-    conversationId: putInto(context, { visitor: ownVisitor(context), content: contentOf(text) }).case?.id,
+    conversationId: putInto(context, { ...ownVisitor(context), content: contentOf(text) }).case?.id,
   })),
 );
 
@@ -80,8 +81,7 @@ rule(PortalService.method.sendMessage, ({ id = "", text = "" }, context) => {
     // What was closed long ago stays so: a new matter is a new conversation.
     const chosen = isOpen(item) ? item : undefined;
     return {
-      conversationId: putInto(context, { visitor: ownVisitor(context), content: contentOf(text), item: chosen }).case
-        ?.id,
+      conversationId: putInto(context, { ...ownVisitor(context), content: contentOf(text), item: chosen }).case?.id,
     };
   });
 });

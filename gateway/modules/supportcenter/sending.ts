@@ -55,7 +55,7 @@ const wayOn = (context: Context, channel: SupportChannelJson, visitorId: string,
 });
 
 /** His addresses on one kind of channel, the one on which he was seen last first; else what is typed in his record. */
-function addressesOf({ channelIdentities = [], phone, email }: VisitorJson, kind: ChannelJson): string[] {
+export function addressesOf({ channelIdentities = [], phone, email }: VisitorJson, kind: ChannelJson): string[] {
   const seen = channelIdentities
     .filter(({ channel, externalId }) => kindOf(channel) === kind && externalId)
     .sort((a, b) => String(b.lastSeenAt ?? "").localeCompare(String(a.lastSeenAt ?? "")))

@@ -45,7 +45,9 @@ function isWith(context: Context, customer: Customer): (message: CaseInteraction
     const id = contactOf(context, message);
     if ("visitorId" in customer) return id === customer.visitorId;
     const home = context.records(CaseSchema).find(message.mergedFromCaseId || message.caseId!);
-    const personId = context.records(VisitorSchema).find(id)?.personId;
+    // The contact as he was then names his person: a merge by mistake opens nobody's words to another customer.
+    const visitors = context.records(VisitorSchema);
+    const personId = visitors.find(message.channelMetadata?.[VISITOR] ?? "")?.personId || visitors.find(id)?.personId;
     return personId ? personId === customer.personId : id === home?.visitorId && home.personId === customer.personId;
   };
   return (message) => {
