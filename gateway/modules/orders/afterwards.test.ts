@@ -97,6 +97,16 @@ it("a copy at today's prices costs as before where the register has no price", a
   expect(pedido.servicos!.map(({ valorUnitario }) => valorUnitario)).toEqual([33, 90, 80]);
 });
 
+it("what was given away in a quote is free in its order and its copies", async () => {
+  const { id = "", produtos } = await make({ tipo: "orc", produtos: [{ produtoId: pote }, { produtoId: pote }] });
+  const product = { ...produtos![1], valorUnitario: 0 };
+  await ask("PUT", `/pedidos/${id}/produtos/${product.id}`, { product });
+  const { pedido: copy } = await ask("POST", `/pedidos/${id}/clone`);
+  const { pedido: made } = await ask("POST", `/pedidos/${id}/generate-from-orcamento`, { id, type });
+  const { pedido: today } = await ask("POST", `/pedidos/${id}/clone`, { useCurrentPrices: true });
+  expect([copy, made, today].map(({ valorTotal }) => valorTotal)).toEqual([10, 10, 20]);
+});
+
 it("under a note that was sent the total stays, however the sale is paid", async () => {
   const id = await sellPaid(pote, 5);
   await note(id, "nfce");

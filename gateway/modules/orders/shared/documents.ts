@@ -258,7 +258,7 @@ export function copyOf(
       : Boolean("produtoId" in line && line.produtoId);
   const own = <Line extends PedidoProdutoJson | PedidoServicoJson>(line: Line): Line => ({
     ...line,
-    ...(currentPrices && isPriced(line) && { valorUnitario: 0 }),
+    ...(currentPrices && isPriced(line) && { valorUnitario: 0, precoManual: false }),
     ...(!goesOn && { dataFimGarantia: undefined }),
   });
   return {

@@ -238,8 +238,9 @@ function registerLine(
     ? Number(stored.valorUnitarioOriginal ?? 0)
     : listPrice(context, order, product, line.tabelaPreco || undefined);
   const isFree = Boolean(line.comodato);
-  // What was lent and is sold now has had no price yet.
-  const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isSame && !stored.comodato ? 0 : original);
+  // What was lent and is sold now has had no price yet. One that somebody has given away in a quote is free in its order too.
+  const isGift = isSame ? !stored.comodato : Boolean(line.precoManual);
+  const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isGift ? 0 : original);
   const cost = Number(product.custoMedio || product.precoCusto || 0);
   const days = daysOf(
     line,
@@ -349,7 +350,7 @@ export function serviceLine(
   const original = isSame
     ? Number(stored!.valorUnitarioOriginal ?? 0)
     : Number(agreed?.amount ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
-  const price = Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
+  const price = Number(line.valorUnitario ?? 0) || (isSame || line.precoManual ? 0 : original);
   const days = daysOf(line, stored, service);
   const quantidade = Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;
   // The share of one, times what is sold of it.
