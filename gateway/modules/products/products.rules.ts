@@ -293,7 +293,7 @@ beforeRestoring(ProdutoSchema, (context, product) => {
 });
 
 rule(ProdutoService.method.clone, ({ id = "" }, context) => {
-  const { nome = "", variation: _1, ...product } = context.records(ProdutoSchema).get(id);
+  const { nome = "", variation: _1, ecommerce, ...product } = context.records(ProdutoSchema).get(id);
   const copy = {
     ...product,
     nome: `CÓPIA DE ${nome}`.slice(0, 120),
@@ -301,6 +301,8 @@ rule(ProdutoService.method.clone, ({ id = "" }, context) => {
     codigoBarra: "",
     codes: [],
     variations: {},
+    // Nobody sells it under this name: its address in the store is its own, once it is offered there.
+    ...(ecommerce && { ecommerce: { ...ecommerce, slug: "", availableOnline: false } }),
   };
   return { produto: createProduct(context, copy) };
 });

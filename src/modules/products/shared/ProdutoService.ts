@@ -135,6 +135,7 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
       variations: {},
       media: [],
       primaryMedia: undefined,
+      ...(this.record.ecommerce && { ecommerce: { ...this.record.ecommerce, slug: "" } }),
     });
     this.selectChildrenData();
   }
