@@ -1,4 +1,5 @@
 /** Raffles: sales earn coupons when they close, and lose them when they are undone. */
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { CupomSchema, SorteioSchema, SorteioService, type SorteioJson } from "#schema/sorteio/sorteio_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -6,12 +7,13 @@ import { toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Layout } from "../../../src/modules/reports/shared/layout.ts";
 import { rollFoot, rollHead } from "../../../src/modules/reports/shared/parts.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { newId } from "../../core/records.ts";
+import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { changedHands } from "../orders/shared/orders.ts";
+import { changedHands, orders } from "../orders/shared/orders.ts";
+import { finishedReturnsOf, returns } from "../policies/shared/returns.ts";
 
 const service = SorteioService.method;
 const coupons = (context: Context) => context.records(CupomSchema);
@@ -35,7 +37,14 @@ function earn(context: Context, order: PedidoJson): PedidoJson {
         const numero = coupons(context).nextNumber("numero", { sorteioId: id });
         const cupomId = newId();
         coupons(context).create(
-          { sorteioId: id, numero, pedidoId: order.id, pedidoNumero: order.numero, pessoaNome: order.pessoa?.nome },
+          {
+            sorteioId: id,
+            numero,
+            aCada,
+            pedidoId: order.id,
+            pedidoNumero: order.numero,
+            pessoaNome: order.pessoa?.nome,
+          },
           cupomId,
         );
         return { id, cupomId };
@@ -50,6 +59,35 @@ function lose(context: Context, order: PedidoJson): PedidoJson {
     if (!coupon.anuladoEm) coupons(context).update(coupon.id!, { ...coupon, anuladoEm });
   return { ...order, cuponsSorteios: [] };
 }
+
+/** Goods that came back have earned nothing: the last coupons of their sale go, and are there again if the return is undone. */
+function followReturn(context: Context, orderId: string): void {
+  const order = orders(context).find(orderId);
+  const earned = coupons(context).list({ match: { pedidoId: orderId }, orderBy: [{ fieldName: "numero" }] });
+  if (order?.situacao !== "FECHADO" || !earned.length) return;
+  const left = finishedReturnsOf(context, orderId).reduce(
+    (cents, { total }) => cents - toCents(total),
+    toCents(order.valorTotal),
+  );
+  // Those of an earlier closing, which was undone, are no longer the sale's.
+  const own = new Set(order.cuponsSorteios?.map(({ cupomId }) => cupomId));
+  const places = new Map<string, number>();
+  for (const coupon of earned.filter(({ id }) => own.has(id))) {
+    const { sorteioId = "", aCada = 0, anuladoEm } = coupon;
+    const place = (places.get(sorteioId) ?? 0) + 1;
+    places.set(sorteioId, place);
+    const isEarned = place * toCents(aCada) <= left;
+    if (isEarned === Boolean(anuladoEm))
+      coupons(context).update(coupon.id!, { ...coupon, anuladoEm: isEarned ? undefined : new Date().toISOString() });
+  }
+}
+
+followRecords((store, { typeName }, { org, id }) => {
+  if (typeName !== DevolucaoSchema.typeName) return;
+  const context = new Context(store, { orgId: org });
+  const { vendaId = "" } = returns(context).find(id) ?? {};
+  if (vendaId) followReturn(context, vendaId);
+});
 
 joinSales("raffles", {
   stored: (context, order, before) => {
