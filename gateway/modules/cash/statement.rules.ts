@@ -511,31 +511,40 @@ rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
   ignorados: change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo }),
 }));
 
-/** What was typed into another account, such as the payment of a title, and came in or left here. */
+/** What was typed already, into this account or another one, such as the payment of a title. */
 function twinOf(
   context: Context,
-  { caixaId = "", valor, data = "" }: ExtratoLancamentoJson,
+  { id: lineId, caixaId = "", valor, data = "" }: ExtratoLancamentoJson,
 ): MovimentoCaixaJson | undefined {
   const day = Date.parse(data);
   const currency = accountOf(context, caixaId).tipoMoeda;
-  const found = context.records(MovimentoCaixaSchema).list({
+  const movements = context.records(MovimentoCaixaSchema);
+  const found = movements.list({
     match: { valor },
     conditions: during(["GTE", new Date(day - TWIN_DAYS * DAY)], ["LTE", new Date(day + TWIN_DAYS * DAY)]),
     orderBy: [{ fieldName: "createdAt" }],
   });
-  return found.find(
-    ({ id = "", caixa, source = "", tipoPagamento, caixaTipoMoeda, reversedById, reversesId }) =>
-      caixa !== caixaId &&
-      !reversedById &&
-      !reversesId &&
-      !neutralSources.includes(source) &&
-      tipoPagamento !== "DINHEIRO" &&
-      isSameCurrency(caixaTipoMoeda, currency) &&
-      !lines(context).exists({ match: { movimentoCaixaId: id, situacao: "CONCILIADO" } }) &&
-      // It was moved for another line.
-      !context
-        .records(MovimentoCaixaSchema)
-        .exists({ match: { source: "TRANSFERENCIA", sourceId: id, reversedById: "" } }),
+  /** Another line stands for it, or has done so before. */
+  const isTaken = (movimentoCaixaId = "") =>
+    lines(context)
+      .list({ match: { movimentoCaixaId } })
+      .some(({ id }) => id !== lineId);
+  const isMoved = (sourceId = "") =>
+    movements.exists({ match: { source: "TRANSFERENCIA", sourceId, reversedById: "" } });
+  const open = found.filter(
+    ({ id, sourceKey, reversedById, reversesId }) =>
+      // What an earlier match of the line has paid is taken back with it.
+      !reversedById && !reversesId && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(id),
+  );
+  return (
+    open.find(({ caixa }) => caixa === caixaId) ??
+    open.find(
+      ({ id, source = "", tipoPagamento, caixaTipoMoeda }) =>
+        !neutralSources.includes(source) &&
+        tipoPagamento !== "DINHEIRO" &&
+        isSameCurrency(caixaTipoMoeda, currency) &&
+        !isMoved(id),
+    )
   );
 }
 
@@ -573,7 +582,7 @@ rule(
           `${formataDinheiro(Math.abs(twin.valor!), twin.caixaTipoMoeda)} já estão em "${twin.caixaNome}": ${twin.descricao} (${dayText(dayOf(twin.createdAt!))}). É o mesmo dinheiro?`,
         );
       if (twin) {
-        const movement = bringHere(context, line, twin);
+        const movement = twin.caixa === line.caixaId ? twin : bringHere(context, line, twin);
         match(context, { lancamentoId, movimentoCaixaId: movement.id });
         return { movimentoCaixaId: movement.id };
       }

@@ -152,6 +152,14 @@ it("takes the same lines in another format once, and money that was typed into a
   expect(await launch()).toContain(`77,70 já estão em "${typed.caixaNome}": Nora`);
   expect(await launch("SIM")).toBe("done");
   expect([balance() - before, balanceOf(ana, typed.caixa!)]).toEqual([77_70, 0]);
+  // Nor is what was typed into this one, a day before the bank's.
+  await shop.call(ana, "POST", "/movimento-caixa", {
+    movimentoCaixa: { descricao: "Nora", valor: 61, operacao: "c", caixa: bank, tipoPagamento: "PIX" },
+  });
+  await send(ofx([[1, "61.00", "PIX NORA", "n2"]]));
+  for (const { id } of await list("PENDENTE"))
+    await post("lancar", { lancamentoId: id, descricao: "Pix da Nora", mesmoDinheiro: "SIM" });
+  expect(balance() - before).toBe(77_70 + 61_00);
 });
 
 it("launches a line again under other words, and lets go of what was launched by mistake", async () => {
