@@ -14,7 +14,7 @@ import { ConvenioSchema, type FaturaResponseJson } from "#schema/convenio/conven
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -24,11 +24,13 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
+import { nameAgreements } from "./agreements.rules.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { cancelLetter, issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles } from "./shared/titles.ts";
@@ -353,19 +355,33 @@ it("invoices and notes what was sold by an agreement, whatever became of the deb
     formaPagamentoId: "house",
     nfeNaFatura: true,
   });
+  const match = { pessoaId: "rita", situacao: "PENDENTE", "formaPagamentoPadrao.formaPagamentoId": "house" };
+  const older = titles(ana).sum("valorAberto", { match });
   const parts = [];
   for (const payment of ["fleet-1", "fleet-2", "fleet-3", "fleet-4"]) parts.push(await sell(ana, "house", payment));
-  const [early, one, other] = parts;
+  const [early, one, other, last] = parts;
+  // As an earlier version has stored the last one.
+  const sale = ana.records(PedidoSchema).first({ match: { "pagamentos[*].id": "fleet-4" } })!;
+  for (const [{ typeName }, record] of [
+    [ContasSchema, { ...last, convenioId: "" }],
+    [PedidoSchema, { ...sale, notaDoConvenioId: "" }],
+  ] as const)
+    shop.store.put(typeName, "loja", { id: record.id!, data: record as JsonObject });
+  shop.store.remove("gateway.AgreementDebts", "", "all");
+  nameAgreements(shop.store);
   await pay(ana, early!.id, { formaPagamentoId: "cash", valor: 50 });
   await shop.call(ana, "POST", "/contas/mescla", { ids: [one!.id, other!.id] });
   agreements.update(id, { ...agreements.get(id), formaPagamentoId: "pix", nfeNaFatura: false });
   const remove = () => outcome(shop.call(ana, "DELETE", `/convenios-frota/${id}`, {}));
-  expect(await remove()).toContain("50,00 esperam pela fatura");
+  expect(await remove()).toContain("esperam pela fatura");
   const invoice = () =>
     shop.call<FaturaResponseJson>(ana, "POST", `/convenios-frota/${id}/fatura`, {}).then(({ valor }) => valor);
-  expect([await invoice(), await invoice()]).toEqual([50, 0]);
+  expect([await invoice(), await invoice()]).toEqual([older + 50, 0]);
   const notes = ana.records(NfeSchema).list({ match: { "pessoa.nome": "Rita Prado" } });
-  expect(notes.map(({ origens }) => origens?.length)).toEqual([4]);
+  const sold = ana
+    .records(PedidoSchema)
+    .list({ match: { "pagamentos[*].id": ["fleet-1", "fleet-2", "fleet-3", "fleet-4"] } });
+  expect([notes.length, sold.length, sold.filter(({ nfeId }) => nfeId !== notes[0]!.id)]).toEqual([1, 4, []]);
   expect(await remove()).toBe("done");
 });
 
