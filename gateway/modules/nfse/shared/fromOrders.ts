@@ -17,12 +17,12 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { demandOneCustomer, isServiceProduct, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
 import { orderOrigin, ordersOf } from "../../nfe/shared/orders.ts";
+import { customerNow } from "../../orders/shared/customerNow.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { issueNote } from "./emission.ts";
 import { completed, computed, customerOf, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
-import { putRight } from "../../people/shared/corrections.ts";
 
 const gone = new Set<string | undefined>(["SITUACAO_CANCELADA", "SITUACAO_SUBSTITUIDA"]);
 
@@ -93,8 +93,9 @@ function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   ];
 }
 
-function customerFrom(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId = ""): NfseJson["tomador"] {
-  const pessoa = putRight(context, copied.id, copied, copied.endUf);
+/** Cycles of contracts are made weeks before their notes: the customer may have moved since. */
+function customerFrom(context: Context, order: PedidoJson, pessoaId = ""): NfseJson["tomador"] {
+  const pessoa = customerNow(context, order.pessoa) ?? {};
   const person = context.records(PersonSchema).find(pessoaId || pessoa.id || "");
   if (person && pessoaId && pessoaId !== pessoa.id) return customerOf(person);
   const known = person ? customerOf(person) : { codigoPais: "1058" };
