@@ -5,6 +5,7 @@ import { afterAll, beforeEach, expect, it } from "vitest";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import { PipelineSchema, type PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -89,6 +90,13 @@ it("is won once and becomes one order, whichever of two sellers was quicker", as
     "done",
     expect.stringMatching(/^DONE_BY_OTHER: Pedido Nº 1 já foi criado para esta oportunidade por Eva/),
   ]);
+  // Paid at once, it would no longer show among the open ones.
+  const sold = ana.records(PedidoSchema);
+  const close = (situacao: string) => sold.update(sold.first({})!.id!, { ...sold.first({}), situacao });
+  close("FECHADO");
+  expect(await as(rui!, "convert", order)).toMatch(/^DEAL_SOLD: Pedido Nº 1 já foi criado/);
+  close("CANCELADO");
+  expect(await as(rui!, "convert", order)).toBe("done");
 });
 
 it("keeps what one person writes while another moves and wins the deal", async () => {

@@ -8,7 +8,7 @@ import { noteOfDeal } from "../../../src/modules/orders/shared/customerNotes.ts"
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { newDocument } from "../orders/shared/documents.ts";
@@ -114,11 +114,19 @@ export const orderOf = (deal: MessageJson, tipo: string): PedidoJson => {
   };
 };
 
-/** The deal stays open: an order may still fall through. While one waits for its payment, nobody makes a second one. */
+/** The deal stays open: an order may still fall through. Until then nobody makes a second one of it. */
 rule(method.convertToOrder, ({ id = "", tipo = "ped" }, context) =>
   context.transaction(() => {
-    const match = { origem: "crm.deal", origemId: id, tipo: tipo || "ped", situacao: "PENDENTE" };
-    const known = orders(context).first({ match });
+    const match = { origem: "crm.deal", origemId: id, tipo: tipo || "ped" };
+    const known =
+      orders(context).first({ match: { ...match, situacao: "PENDENTE" } }) ??
+      orders(context).first({ match: { ...match, situacao: "FECHADO" } });
+    if (known?.situacao === "FECHADO")
+      throw new Refusal(
+        409,
+        "DEAL_SOLD",
+        `${documentLabel(known)} já foi criado para esta oportunidade, e a venda está fechada. Para vender de novo, crie o pedido em Vendas, Pedidos.`,
+      );
     if (known) {
       const what = `${documentLabel(known)} já foi criado para esta oportunidade`;
       demandOwnWork(context, PedidoSchema, known.id!, () => true, what);
