@@ -153,10 +153,24 @@ const eventTexts: Record<EventName, string> = {
   notCarriedOut: "Operação não Realizada",
 };
 
+const conclusions: string[] = [EVENT.confirm, EVENT.unknown, EVENT.notCarriedOut];
+
+/** The authority takes each conclusion once, and the last one counts: it would go on saying the other. */
+function demandLastWord({ eventos = [] }: NfeJson, type: string): void {
+  const said = eventos.filter(({ codigo = "" }) => conclusions.includes(codigo));
+  const last = said.at(-1);
+  if (last && last.codigo !== type && said.some(({ codigo }) => codigo === type))
+    throw invalid(
+      `A SEFAZ aceita cada manifestação uma só vez por nota, e a última foi "${last.descricao}". Ela não pode mais ser trocada.`,
+    );
+}
+
 /** Tells the authority once; an answer that was lost is found again. */
 async function tell(context: Context, id: string | undefined, name: EventName, reason = ""): Promise<NfeJson> {
-  const { chave = "" } = noteOf(context, id, "nfeentrada");
+  const before = noteOf(context, id, "nfeentrada");
+  const { chave = "" } = before;
   const type = EVENT[name];
+  demandLastWord(before, type);
   const { answer, refused } = await sefaz.askOnce(context, `${type} ${chave}`, () => {
     signerOf(context);
     return { kind: "event", type, key: chave, reason, author: issuerOf(context).cnpj };

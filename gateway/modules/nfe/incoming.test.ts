@@ -1005,6 +1005,11 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     expect((await undo(note)).nfe.situacao).toBe("PENDENTE");
     await accept(note, { emitirEventoConfirmacao: true });
     expect(told()).toEqual(["210220", "210200"]);
+    await undo(note);
+    const again = { motivo: "Mercadoria nunca pedida", desconhecimento: true };
+    expect(await outcome(ask("shop", "POST", `/nfe-entrada/${note.id}/rejeitar`, again))).toContain(
+      'a última foi "Confirmação da Operação"',
+    );
   });
 
   it("is accepted as it was seen, on a day that the books have", async () => {
