@@ -1,34 +1,27 @@
 // Pages behind links: for people without an account, also where one of the staff looks at them.
 import assert from "node:assert/strict";
 import { test } from "vitest";
-import { phone, useSystem } from "./system.ts";
+import { askAs, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 
 test("a customer answers his quote behind its link, without anybody's session, after the line was down", async () => {
   const page = await system.signIn(phone);
-  const withSession = await page.waitForRequest((request) =>
-    Boolean(request.headers()["token"] && request.headers()["grpc-metadata-tenant"]),
-  );
-  const { token = "", "grpc-metadata-tenant": org = "" } = withSession.headers();
-  const ask = async <T>(path: string, body: object) => {
-    const answer = await fetch(`${system.url}/api${path}`, {
-      method: "POST",
-      headers: { token, org, "grpc-metadata-tenant": org },
-      body: JSON.stringify(body),
-    });
-    return (await answer.json()) as T;
-  };
   const quote = {
     tipo: "orc",
     pessoa: { nome: "Rita", email: "rita@x.example" },
     servicos: [{ servicoNome: "Revisão", valorUnitario: 80, quantidade: 1 }],
   };
-  const { pedido } = await ask<{ pedido: { id: string } }>("/pedidos", { pedido: quote });
-  const { publicDownloadLink } = await ask<{ publicDownloadLink: string }>(`/pedidos/${pedido.id}/send-by-email`, {
-    id: pedido.id,
-    destEmail: "rita@x.example",
-  });
+  const { pedido } = await askAs<{ pedido: { id: string } }>(page, "POST", "/pedidos", { pedido: quote });
+  const { publicDownloadLink } = await askAs<{ publicDownloadLink: string }>(
+    page,
+    "POST",
+    `/pedidos/${pedido.id}/send-by-email`,
+    {
+      id: pedido.id,
+      destEmail: "rita@x.example",
+    },
+  );
 
   // In the browser of whoever is signed in.
   const visit = await page.context().newPage();

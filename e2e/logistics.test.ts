@@ -3,31 +3,15 @@ import { describe, it } from "vitest";
 import type { Page } from "playwright-core";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
-import { desktop, phone, useSystem } from "./system.ts";
+import { askAs, desktop, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 const driver = "jonas@serraazul.example";
 
-/** What the page's user asks the server himself. */
-async function ask<T>(page: Page, verb: string, path: string, body?: object): Promise<T> {
-  const { token, org } = await page.evaluate(() => ({
-    token: JSON.parse(sessionStorage.getItem("infoLogin")!).token as string,
-    org: JSON.parse(sessionStorage.getItem("currentOrg")!).id as string,
-  }));
-  const answer = await fetch(`${system.url}/api${path}`, {
-    method: verb,
-    headers: { token, org, "grpc-metadata-tenant": org },
-    ...(body && { body: JSON.stringify(body) }),
-  });
-  const text = await answer.text();
-  assert.ok(answer.ok, text);
-  return JSON.parse(text) as T;
-}
-
 let jar: Promise<string> | undefined;
 const makeJar = async (page: Page) =>
   (
-    await ask<{ produto: { id: string } }>(page, "POST", "/produtos", {
+    await askAs<{ produto: { id: string } }>(page, "POST", "/produtos", {
       produto: { nome: "Pote", un: "UN", valorUnitario: 10, situacao: "ATIVO" },
     })
   ).produto.id;
@@ -42,7 +26,7 @@ async function sell(page: Page, name: string, quantidade: number, valorUnitario 
     endCidade: "Sabará",
     endUf: "MG",
   };
-  const { pedido } = await ask<{ pedido: PedidoJson }>(page, "POST", "/pedidos", {
+  const { pedido } = await askAs<{ pedido: PedidoJson }>(page, "POST", "/pedidos", {
     pedido: { tipo: "ped", pessoa, produtos: [{ produtoId, quantidade, valorUnitario }] },
   });
   return pedido;
@@ -50,15 +34,15 @@ async function sell(page: Page, name: string, quantidade: number, valorUnitario 
 
 /** A truck with these orders, driven by the driver of the samples. */
 async function truck(page: Page, plate: string, orders: PedidoJson[] = []): Promise<ShipmentJson> {
-  const { shipmentList } = await ask<{ shipmentList: ShipmentJson[] }>(page, "POST", "/shipments/list", {
+  const { shipmentList } = await askAs<{ shipmentList: ShipmentJson[] }>(page, "POST", "/shipments/list", {
     filter: { limit: 50 },
   });
   const driverPersonId = shipmentList.find(({ driverName }) => driverName === "Jonas Teles")!.driverPersonId;
-  const { shipment } = await ask<{ shipment: ShipmentJson }>(page, "POST", "/shipments", {
+  const { shipment } = await askAs<{ shipment: ShipmentJson }>(page, "POST", "/shipments", {
     shipment: { driverPersonId, vehiclePlate: plate },
   });
   if (orders.length)
-    await ask(page, "POST", `/shipments/${shipment.id}/orders`, { ordersIds: orders.map(({ id }) => id) });
+    await askAs(page, "POST", `/shipments/${shipment.id}/orders`, { ordersIds: orders.map(({ id }) => id) });
   return shipment;
 }
 
@@ -158,7 +142,7 @@ describe("shipments", () => {
     await page.getByRole("button", { name: "Concluir" }).click();
     await page.getByRole("button", { name: "Sim" }).click();
     await page.getByText("Devolvido").waitFor();
-    const { shipment } = await ask<{ shipment: ShipmentJson }>(page, "GET", `/shipments/${id}`);
+    const { shipment } = await askAs<{ shipment: ShipmentJson }>(page, "GET", `/shipments/${id}`);
     assert.deepEqual(
       shipment.orders!.map(({ deliveryStatus, attempts }) => [deliveryStatus, attempts!.length]),
       [
@@ -166,7 +150,7 @@ describe("shipments", () => {
         ["RETURNED", 1],
       ],
     );
-    const { pedido } = await ask<{ pedido: PedidoJson }>(page, "GET", `/pedidos/${good!.id}`);
+    const { pedido } = await askAs<{ pedido: PedidoJson }>(page, "GET", `/pedidos/${good!.id}`);
     assert.deepEqual(
       pedido.delivery!.statusHistory!.map(({ status }) => status),
       ["OUT_FOR_DELIVERY", "DELIVERED"],
@@ -177,20 +161,20 @@ describe("shipments", () => {
     const customer = await system.open(`/rastreio/${shipment.orders![0]!.trackingCode}`, phone);
     await customer.getByText("O pedido chegou.").waitFor();
     assert.doesNotMatch(await customer.locator("body").innerText(), /Elza|Luís|Sabará/);
-    await ask(page, "PUT", "/shipment-config", { config: {} });
+    await askAs(page, "PUT", "/shipment-config", { config: {} });
   });
 
   it("after a delivery that could not be recorded, the buttons act on the orders that stay ticked", async () => {
     const page = await system.signIn({ ...desktop, path: "/carregamentos" });
     const sold = [await sell(page, "Alba", 1), await sell(page, "Bela", 1), await sell(page, "Zulmira", 1)];
     const { id } = await truck(page, "TIC5E55", sold);
-    for (const step of ["check", "start"]) await ask(page, "POST", `/shipments/${id}/${step}`);
+    for (const step of ["check", "start"]) await askAs(page, "POST", `/shipments/${id}/${step}`);
     await open(page, "TIC5E55");
     const box = (name: string) => page.getByRole("row").filter({ hasText: name }).getByRole("checkbox");
     for (const name of ["Alba", "Bela", "Zulmira"]) await box(name).check();
     // Meanwhile a colleague hears from the driver.
     const failed = { orderId: sold[1]!.id, newStatus: "DELIVERY_FAILED", failureReason: "Portão fechado" };
-    await ask(page, "POST", `/shipments/${id}/delivery`, failed);
+    await askAs(page, "POST", `/shipments/${id}/delivery`, failed);
     await page.getByRole("button", { name: "Marcar como Entregue" }).click();
     await page.getByLabel("Nome do recebedor").fill("Portaria");
     await page.getByRole("button", { name: "Confirmar" }).click();
@@ -210,14 +194,14 @@ describe("shipments", () => {
       await sell(page, "Odete", 1, 80),
       await sell(page, "Zilda", 1, 45.5),
     ];
-    const { paymentMethodList } = await ask<{ paymentMethodList: { id: string; tipoPagamento: string }[] }>(
+    const { paymentMethodList } = await askAs<{ paymentMethodList: { id: string; tipoPagamento: string }[] }>(
       page,
       "POST",
       "/payment-method/list",
       {},
     );
     const cash = paymentMethodList.find(({ tipoPagamento }) => tipoPagamento === "DINHEIRO")!;
-    await ask(page, "POST", `/pedidos/${sold[0]!.id}/payments`, {
+    await askAs(page, "POST", `/pedidos/${sold[0]!.id}/payments`, {
       payments: [{ formaPagamentoId: cash.id, valorPago: 121.5 }],
       skipFinancialPostings: true,
     });

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { globSync, readFileSync } from "node:fs";
 import { describe, it } from "vitest";
 import type { Locator, Page, Request } from "playwright-core";
-import { desktop, useSystem } from "./system.ts";
+import { askAs, desktop, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -200,6 +200,8 @@ function linkedRegisters(): string[] {
 
 it("each register to which an address with an id leads opens that record", async () => {
   const page = await system.signIn(desktop);
+  // The sample company has none yet.
+  await askAs(page, "POST", "/sped-fiscal", { spedFiscal: { competencia: "2026-11" } });
   const paths = linkedRegisters();
   assert.ok(paths.includes("/pessoas") && paths.includes("/marketplace"));
   /** A register reads the record that it opens; carts also read the address of their store. */

@@ -1,4 +1,5 @@
 /** A running system of its own for each file of journeys: the built client, an empty data folder, a free port. */
+import assert from "node:assert/strict";
 import { rm } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from "playwright-core";
@@ -39,6 +40,22 @@ export async function until(isSo: () => Promise<unknown>): Promise<void> {
     if (Date.now() > end) throw new Error(`It did not become so: ${isSo}`);
     await pause(200);
   }
+}
+
+/** What the page's user asks the server himself. */
+export async function askAs<T>(page: Page, verb: string, path: string, body?: object): Promise<T> {
+  const { token, org } = await page.evaluate(() => ({
+    token: JSON.parse(sessionStorage.getItem("infoLogin")!).token as string,
+    org: JSON.parse(sessionStorage.getItem("currentOrg")!).id as string,
+  }));
+  const answer = await fetch(new URL(`/api${path}`, page.url()), {
+    method: verb,
+    headers: { token, org, "grpc-metadata-tenant": org },
+    ...(body && { body: JSON.stringify(body) }),
+  });
+  const text = await answer.text();
+  assert.ok(answer.ok, `${verb} ${path}: ${text}`);
+  return JSON.parse(text) as T;
 }
 
 /**
