@@ -24,7 +24,7 @@ let helena: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  const keys = ["vendas.pedido", "vendas.transacao", "cadastros.pessoa"].flatMap((prefix) =>
+  const keys = ["vendas.pedido", "vendas.orcamento", "vendas.transacao", "cadastros.pessoa"].flatMap((prefix) =>
     ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`),
   );
   const group = ana
@@ -283,4 +283,26 @@ it.each([
     await outcome(cancelCharge(await paidFromAfar(true))),
   ];
   expect(answers.map((answer) => (answer.includes("APPROVAL_REQUIRED") ? "ask" : answer))).toEqual(expected);
+});
+
+it("what was agreed on in a quote holds for the order that it becomes", async () => {
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(bruno, "POST", "/pedidos", {
+    pedido: { tipo: "orc" },
+  });
+  const id = pedido.id!;
+  const ring = { id: "ring", produtoId: "ring", descontoValor: 2 };
+  expect(await add(bruno, id, ring)).toMatch("APPROVAL_REQUIRED");
+  await grant(await ask(bruno, id, { percentual: 20 }));
+  expect(await add(bruno, id, ring)).toBe("done");
+  const made = await shop.call<{ pedido: PedidoJson }>(bruno, "POST", `/pedidos/${id}/generate-from-orcamento`, {
+    type: "TIPO_MOVIMENTACAO_PEDIDO",
+  });
+  expect(made.pedido).toMatchObject({ valorTotal: 8 });
+  expect(await pay(bruno, made.pedido.id!, 8)).toBe("done");
+
+  // A copy is another sale, for which somebody has to agree anew, and can.
+  const copy = await shop.call<{ pedido: PedidoJson }>(bruno, "POST", `/pedidos/${made.pedido.id}/clone`);
+  expect(await pay(bruno, copy.pedido.id!, 8)).toMatch("APPROVAL_REQUIRED");
+  await grant(await ask(bruno, copy.pedido.id!, { percentual: 20 }));
+  expect(await pay(bruno, copy.pedido.id!, 8)).toBe("done");
 });
