@@ -45,6 +45,21 @@ it("takes the seller's own limits before the company's", () => {
   });
 });
 
+it("two discounts within the limit, on a line and on the whole, need a release together", () => {
+  const limits = { desconto: 10, abaixo: 0, acima: 0 };
+  const order = (descontoValor: number, ofLine: number) => ({
+    valorSubtotal: 200,
+    descontoValor,
+    produtos: [
+      { id: "1", valorSubtotal: 100, descontoValor: ofLine },
+      { id: "2", valorSubtotal: 100 },
+    ],
+  });
+  expect(
+    [order(20, 0), order(10, 10), order(11, 10), order(0, 10)].map((one) => unreleased(one, limits).desconto),
+  ).toEqual([0, 0, 10.5, 0]);
+});
+
 const clock = {
   id: "1",
   produtoId: "clock",

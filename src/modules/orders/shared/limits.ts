@@ -144,11 +144,20 @@ const general = (order: PedidoJson) => ({
   percent: percentCut(sellersDiscount(order), toCents(order.valorSubtotal)),
 });
 
-export const excessOf = (order: PedidoJson, limits: PriceLimits): Excess =>
-  limitedLines(order, limits).reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), {
+/** The same with what the seller has given away of the lines: two discounts within the limit may lie beyond it together. */
+function together(order: PedidoJson, lines: readonly SoldLine[]): number {
+  const { cents } = general(order);
+  const ofLines = lines.reduce((sum, line) => sum + (isPumped(line) ? 0 : ownDiscount(line, order)), 0);
+  return cents ? percentCut(cents + ofLines, toCents(order.valorSubtotal)) : 0;
+}
+
+export function excessOf(order: PedidoJson, limits: PriceLimits): Excess {
+  const lines = limitedLines(order, limits);
+  return lines.reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), {
     ...none,
-    desconto: beyond(general(order).percent, limits.desconto),
+    desconto: beyond(together(order, lines), limits.desconto),
   });
+}
 
 export const exceeds = ({ desconto, abaixo, acima }: Excess): boolean => desconto > 0 || abaixo > 0 || acima > 0;
 
@@ -237,12 +246,11 @@ export function unreleased(order: PedidoJson, limits: PriceLimits): Excess {
     ? cents <= toCents(geralValor) && percent <= Number(geralPercentual ?? 0)
     : percent <= Number(descontoPercentual ?? 0);
   const covered = releasedLines(order);
-  return limitedLines(order, limits)
-    .filter(({ id }) => !covered.has(id))
-    .reduce((rest, line) => largestOf(rest, excessOfLine(line, order, limits)), {
-      ...none,
-      desconto: isCovered ? 0 : beyond(percent, limits.desconto),
-    });
+  const lines = limitedLines(order, limits).filter(({ id }) => !covered.has(id));
+  return lines.reduce((rest, line) => largestOf(rest, excessOfLine(line, order, limits)), {
+    ...none,
+    desconto: isCovered ? 0 : beyond(together(order, lines), limits.desconto),
+  });
 }
 
 /** Whether more or something else is given away than before, or another one answers for it. */
