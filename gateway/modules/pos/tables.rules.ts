@@ -303,6 +303,7 @@ const changeControl = (
   context.demand(`${PERMISSION}.altera`);
   return changeOrder(context, id, (order) => {
     if (!order.consumptionControl?.number) throw invalid("Este pedido não é de uma mesa.");
+    if (order.situacao !== "PENDENTE") throw invalid(`${documentLabel(order)} não está mais aberto.`);
     return { ...order, consumptionControl: change(order.consumptionControl) };
   });
 };
