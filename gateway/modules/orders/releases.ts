@@ -1,7 +1,7 @@
 /** Discounts and prices outside the limits: who must agree, and what an agreement covers. */
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
-import { PedidoSchema, type LiberacaoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type LiberacaoJson, type LinhaLiberadaJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -12,9 +12,9 @@ import {
   givesOtherwise,
   limitsOf,
   limitsOfOrder,
+  offersOf,
   lowerOf,
   releasedLines,
-  type SoldLine,
   soldLines,
   termsOf,
   unreleased,
@@ -109,7 +109,7 @@ const scopeOf = (order: PedidoJson, excess: Excess, limits: PriceLimits) =>
   }) as unknown as Word["scope"];
 
 /** "2 × Caderno a R$ 18,90, com desconto de R$ 5,00" */
-const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: SoldLine) =>
+const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: LinhaLiberadaJson) =>
   `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${nome} a ${unitPriceText(valorUnitario)}${Number(descontoValor) ? `, com desconto de ${formataDinheiro(descontoValor)}` : ""}`;
 
 /** What whoever decides reads: each line as it would be sold, and the discount on the whole. */
@@ -165,7 +165,7 @@ export function demandRelease(context: Context, order: PedidoJson, before: Pedid
   const items = (["produtos", "servicos"] as const).flatMap((kind) =>
     (order[kind] ?? []).flatMap((line) => {
       const alone: PedidoJson = { ...next, descontoValor: 0, produtos: [], servicos: [], [kind]: [line] };
-      return exceeds(unreleased(alone, limits)) ? soldLines(alone).map(offerOf) : [];
+      return exceeds(unreleased(alone, limits)) ? offersOf(alone).map(offerOf) : [];
     }),
   );
   const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.`;
