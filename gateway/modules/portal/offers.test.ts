@@ -31,6 +31,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { mailsTo } from "../../core/outbox.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { workOfDay } from "../titles/shared/daily.ts";
 import { createAccount, credentialOf, setPassword } from "./accounts.ts";
 import { endHolds } from "./authorizations.rules.ts";
 
@@ -454,6 +455,11 @@ describe("an agreement that comes with a monthly service", () => {
     expect(await access(customers.cleo)).toBe("ready");
     at("2027-02-10T15:00:00Z");
     expect(await access(customers.cleo)).toBe("payment");
+    const holders = () =>
+      system.records(PartnershipContactSchema).count({ match: { partnershipId: club, personId: ids.cleo } });
+    // Once a day, the list of holders follows.
+    if (asks) await workOfDay(world.store);
+    expect([holders(), await access(customers.cleo)]).toEqual([asks ? 0 : 1, "payment"]);
     pay(next.id!);
     expect(await access(customers.cleo)).toBe("ready");
     cancelOrder(system, next.id!, "Desistiu", null);
