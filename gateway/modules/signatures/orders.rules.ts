@@ -3,16 +3,17 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema } from "#schema/rdo/rdo_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
 
 /** What a customer agrees to. How he pays, and what a payment takes off, is settled apart. */
-const agreed = ({ pessoa, produtos = [], servicos = [], valorFrete, acrescimoValor }: PedidoJson): string =>
+const agreed = ({ produtos = [], servicos = [], valorFrete, acrescimoValor }: PedidoJson): string =>
   JSON.stringify([
-    pessoa?.id || pessoa?.nome || "",
     [...produtos, ...servicos].map((line) => [
       line.id,
       "produtoId" in line ? line.produtoId : "",
@@ -29,12 +30,36 @@ const ends: Record<string, string> = {
   "USADO EM MESCLAGEM": "O documento foi mesclado em outro",
 };
 
+/** A customer who was typed, and is linked to the register later, is the same one. */
+const isSameCustomer = ({ pessoa: one = {} }: PedidoJson, { pessoa: other = {} }: PedidoJson): boolean =>
+  one.id && other.id ? one.id === other.id : (one.nome ?? "") === (other.nome ?? "");
+
+const changed = defineEvent({
+  key: "assinaturas.cancelada",
+  name: "Pedido de assinatura cancelado",
+  description: "Uma venda mudou enquanto esperava a assinatura do cliente",
+  group: "vendas",
+  permission: "vendas.pedido.consulta",
+  hasGroups: true,
+});
+
 joinSales("signatures", {
   complete: (context, order, before) => {
     if (!before) return order;
     const ended = order.situacao === before.situacao ? undefined : ends[order.situacao ?? ""];
-    const reason = ended ?? (agreed(order) === agreed(before) ? "" : "O documento mudou depois de ser enviado");
+    const reason =
+      ended ??
+      (agreed(order) === agreed(before) && isSameCustomer(order, before)
+        ? ""
+        : "O documento mudou depois de ser enviado");
     if (!reason || !cancelEnvelopesOf(context, order.id!, reason)) return order;
+    if (!ended)
+      notify(context, {
+        event: changed,
+        title: `${documentLabel(order)} mudou enquanto esperava a assinatura`,
+        body: "O link que o cliente recebeu não vale mais. Envie o documento de novo para ele assinar.",
+        actionUrl: documentPath(order),
+      });
     return withEvent(
       context,
       order,
