@@ -86,6 +86,9 @@ function bodyOf(text: string): Body {
   }
 }
 
+/** The provider can't answer now, which says nothing about key and address. */
+export const AWAY = 503;
+
 /** Why the provider refused, in words for whoever asked. */
 function refusalOf(status: number, { error }: Body, name: string): Refusal {
   const reason = (typeof error === "string" ? error : error?.message) ?? "";
@@ -97,7 +100,8 @@ function refusalOf(status: number, { error }: Body, name: string): Refusal {
         : status === 429
           ? `${name} recebeu pedidos demais. Tente de novo em instantes.`
           : `${name} não conseguiu responder.`;
-  return new Refusal(502, "AI_FAILED", [told, reason.slice(0, 300)].filter(Boolean).join(" "));
+  const isAway = status === 429 || status >= 500;
+  return new Refusal(isAway ? AWAY : 502, "AI_FAILED", [told, reason.slice(0, 300)].filter(Boolean).join(" "));
 }
 
 interface Asked {
@@ -148,7 +152,7 @@ export async function completeChat(
     answer = await ask(body);
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    throw new Refusal(502, "AI_FAILED", `${name} não respondeu. Confira o endereço e tente de novo.`);
+    throw new Refusal(AWAY, "AI_FAILED", `${name} não respondeu. Confira o endereço e tente de novo.`);
   }
   const read = bodyOf(answer.text);
   const [choice] = read.choices ?? [];

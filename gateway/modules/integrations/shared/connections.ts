@@ -17,7 +17,7 @@ import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { channelOf } from "./channels.ts";
-import { completeChat } from "./chatCompletions.ts";
+import { AWAY, completeChat } from "./chatCompletions.ts";
 import { keyOf, type Credentials } from "./credentials.ts";
 import { isPlayedKey, playedProviders } from "./playedProviders.ts";
 
@@ -89,7 +89,8 @@ async function ask(
         message: `${name} não respondeu. Tente de novo em instantes.`,
         isUnanswered: true,
       };
-    if (error instanceof Refusal) return { status: "INTEGRATION_STATUS_ERROR", message: error.message };
+    if (error instanceof Refusal)
+      return { status: "INTEGRATION_STATUS_ERROR", message: error.message, isUnanswered: error.status === AWAY };
     throw error;
   }
 }
