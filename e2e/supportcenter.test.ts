@@ -185,6 +185,37 @@ it("a conversation is merged into another and comes apart again", async () => {
   await page.locator(".card", { hasText: "Heloísa Matos" }).filter({ hasText: "Quero encomendar" }).waitFor();
 });
 
+it("in a conversation of two people the answer goes to whoever wrote last, and asks before it changes hands", async () => {
+  const customers = await openCustomers();
+  await customers.write(9, channel, "Bom dia, quanto devo?");
+  await customers.write(10, channel, "Oi, aqui é o Otávio");
+  const page = await system.signIn({ ...desktop, path: "/atendimentos" });
+  await page.getByRole("tab", { name: "Todas" }).click();
+  await open(page, "Vera Lúcia Dias");
+  await page.getByRole("button", { name: "Mais ações" }).click();
+  await page.getByRole("menuitem", { name: "Vincular ou mesclar" }).click();
+  await page.getByLabel("Buscar outra conversa").fill("Otávio");
+  await page.getByRole("dialog").getByRole("radio").first().click();
+  await page.getByRole("button", { name: "Mesclar", exact: true }).click();
+  await page.locator(".chat-view").getByText("Oi, aqui é o Otávio").waitFor();
+  await customers.write(9, channel, "Alguém aí?");
+  await page.locator(".modes .way", { hasText: "Vera" }).waitFor();
+  await field(page).fill("Você deve R$ 1.240,00.");
+  await customers.write(10, channel, "E eu?");
+  await page.locator(".modes .way", { hasText: "Otávio" }).waitFor();
+  await field(page).press("Enter");
+  await page.getByText(/Otávio Brandão escreveu enquanto você respondia/).waitFor();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Não" }).click();
+  await page.locator(".modes .way").click();
+  await page.getByRole("menuitemradio", { name: /Vera/ }).first().click();
+  await field(page).press("Enter");
+  await own(page, "Você deve R$ 1.240,00.").locator(".tick.read").waitFor();
+  const has = async (customer: number) =>
+    (await customers.sees(customer, channel)).some((text) => text.includes("1.240,00"));
+  assert.deepEqual([await has(9), await has(10)], [true, false]);
+  await customers.close();
+});
+
 it("what was being written in a conversation goes with it when it is deleted", async () => {
   const page = await system.signIn({ ...desktop, path: "/atendimentos" });
   const isAsked = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));

@@ -134,7 +134,7 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     if (before && visitorId && before !== visitorId) {
       const name = visitorName || recipient;
       const question = `${name} escreveu enquanto você respondia, e a mensagem vai para ${name}. Enviar assim?`;
-      if (!(await agrees($confirm(question, "Para quem vai a resposta")))) return false;
+      if (!(await agrees($confirm(question, { title: "Para quem vai a resposta", type: "error" })))) return false;
     }
     return state.selectedId === id;
   }
