@@ -175,6 +175,7 @@ const hasMoved = (context: Context, produtoId: string) =>
 
 async function importProducts(context: Context, request: ImportRequestJson) {
   const { fileString = "", fileName = "", updateIfExists, overwriteIfExists, validateOnly } = request;
+  if (updateIfExists || overwriteIfExists) context.demand("estoque.produto.altera");
   const lines = readTable(fileString, productImportColumns);
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   checkTwins(lines);

@@ -14,6 +14,8 @@ import { fold, speaksOf } from "../../core/filter.ts";
 import { oneByOne, takeManyLines } from "../../core/imports.ts";
 import { isObject, type JsonObject } from "../../core/protoJson.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
+import { followRecords } from "../../core/records.ts";
+import { whileRunning } from "../../core/starting.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { moduleServices } from "./moduleServices.ts";
@@ -142,16 +144,26 @@ function overlaid(known: JsonObject, brought: JsonObject): JsonObject {
   };
 }
 
+/** What the files that are coming in just now know of the register: others go on writing it. */
+const learning = whileRunning(new Map<string, (servico: ServicoJson) => void>());
+followRecords((store, { typeName }, { org, id }) => {
+  const learn = typeName === ServicoSchema.typeName ? learning.get(org) : undefined;
+  const entry = learn && store.get(typeName, org, id);
+  if (entry && !entry.deletedAt) learn(entry.data as ServicoJson);
+});
+
 async function importServices(
   context: Context,
   { validateOnly, updateIfExists, servicos = [] }: ImportServicoRequestJson,
 ) {
+  if (updateIfExists) context.demand("cadastros.servico.altera");
   const records = services(context);
   const known = new Map<string, ServicoJson>();
   const learn = (servico: ServicoJson) => {
     if (servico.codigo) known.set(`código ${keyed(servico.codigo)}`, servico);
     known.set(keyed(servico.nome), servico);
   };
+  learning.set(context.orgId, learn);
   for (const servico of records.iterate()) learn(servico);
   const lines = servicos.map((record, index) => ({ line: index + 1, record, problems: [] as string[] }));
   checkTwins(lines);
@@ -161,7 +173,8 @@ async function importServices(
     ({ id: _own, ...brought }, problems) => {
       if (!brought.nome?.trim()) problems.push("falta o nome");
       if (problems.length) return undefined;
-      const stored = brought.codigo ? known.get(`código ${keyed(brought.codigo)}`) : known.get(keyed(brought.nome));
+      const found = brought.codigo ? known.get(`código ${keyed(brought.codigo)}`) : known.get(keyed(brought.nome));
+      const stored = found && records.find(found.id!);
       if (!stored) {
         learn(records.create(settled(brought)));
         return "created";
@@ -187,7 +200,9 @@ async function importServices(
   };
 }
 
-rule(method.import, async (request, context) => oneByOne(context, "services", () => importServices(context, request)));
+rule(method.import, async (request, context) =>
+  oneByOne(context, "services", () => importServices(context, request).finally(() => learning.delete(context.orgId))),
+);
 
 rule(method.report, async ({ tipoRelatorio, listServicoRequest: { filter: asked = {}, ids = [] } = {} }, context) => {
   const filter = { ...asked, ids: [...(asked.ids ?? []), ...ids], limit: 0, page: 0, skip: 0 };
