@@ -188,6 +188,7 @@ rule(ContasService.method.import, async (request, context) => {
   const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
   const kind = kindOf(tipo);
   demandTitleRight(context, kind, "importacao");
+  if (updateIfExists) demandTitleRight(context, kind, "altera");
   const given = contas.map((conta, index) => {
     const record = keepReadOnly(ContasSchema, conta as JsonObject, undefined) as ImportedTitle;
     const written = record.pessoaCpfCnpj ?? "";
