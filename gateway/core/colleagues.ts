@@ -11,7 +11,7 @@ import { type JsonObject, readMessage } from "./protoJson.ts";
 const changedAt = ({ fields, updatedAt }: JsonObject): number =>
   Date.parse(String((fields as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
 
-/** The record as it was when the page read it, where somebody has written it since. */
+/** The record as it was when the page read it, where somebody has written it since. `orgId` is for records of no company. */
 export function asRead<Row extends object>(
   context: Context,
   desc: DescMessage,
@@ -28,16 +28,15 @@ export function asRead<Row extends object>(
 
 /**
  * A whole record as a page sends it, of which most is what it has read: there, what colleagues have changed since stays. Where
- * both changed the same, the later one stands. `orgId` is for records that belong to no company.
+ * both changed the same, the later one stands.
  */
 export function wholeBesideColleagues(
   context: Context,
   desc: DescMessage,
   stored: JsonObject,
   sent: JsonObject,
-  orgId?: string,
 ): JsonObject {
-  const read = asRead(context, desc, stored, sent, orgId);
+  const read = asRead(context, desc, stored, sent);
   // Writes without a version leave none. Beside an older one, what they have added would look as if both had added it.
   return read && changedAt(read) === changedAt(sent) ? joinChanges(read, sent, stored) : sent;
 }

@@ -3,7 +3,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { companyDocument, createCompany, memberOf } from "../../core/access/companies.ts";
-import { wholeBesideColleagues } from "../../core/colleagues.ts";
+import { asRead } from "../../core/colleagues.ts";
 import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
@@ -133,11 +133,10 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
   if (target !== context.orgId && context.orgId !== MAKER)
     throw forbidden("Troque para a empresa que você quer alterar.");
   const before = find(target, context);
-  // A page that was opened before the settings were changed brings nothing of theirs back.
-  const sent = updateMask?.paths?.length
-    ? org
-    : (wholeBesideColleagues(context, OrgSchema, before as JsonObject, org as JsonObject, "") as OrgJson);
-  const next = changed(OrgSchema, before, sent, updateMask);
+  const next = changed(OrgSchema, before, org, updateMask);
+  // A page that was opened before the settings were changed does not bring the former regime back.
+  const read = updateMask?.paths?.length ? undefined : asRead(context, OrgSchema, before, org, "");
+  if (read && Boolean(read.simples) === Boolean(next.simples)) next.simples = before.simples;
   if (context.orgId !== MAKER) Object.assign(next, { status: before.status, identification: before.identification });
   if (next.identification !== before.identification) {
     next.identification = freeAddress(context, next.identification ?? "", target, "identification");
