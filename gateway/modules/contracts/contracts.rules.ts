@@ -20,6 +20,7 @@ import { Context } from "../../core/context.ts";
 import { pick } from "../../core/pick.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
@@ -207,10 +208,37 @@ rule(
           today(),
         );
       });
+      if (status === "CONTRACT_STATUS_CANCELED") tellNotes(context, order);
       return { pedido: orders(context).get(id) };
     });
   },
 );
+
+const noted = defineEvent({
+  key: "vendas.contrato.notas_a_cancelar",
+  name: "Notas de contratos cancelados",
+  description: "Um contrato que você cancelou tem notas de períodos que não vão começar",
+  group: "vendas",
+});
+
+/** What was paid ahead is given back, while its note is still taxed: only people cancel notes. */
+function tellNotes(context: Context, order: PedidoJson): void {
+  const { user } = context.caller;
+  const notes = cyclesOf(context, order)
+    .filter((cycle) => cycle.situacao === "FECHADO" && (periodOf(cycle)?.start ?? "") > today())
+    .flatMap((cycle) => sentNotes(cycle).map((note) => `${note} (${documentLabel(cycle)})`));
+  if (!user || !notes.length) return;
+  notify(
+    context,
+    {
+      event: noted,
+      title: `Contrato cancelado: ${notes.length === 1 ? "há uma nota" : `há ${notes.length} notas`} a cancelar`,
+      body: `${notes.join(", ")}: o período não vai começar, e o valor pago está no saldo do contrato. Cancele a nota, ou a empresa paga imposto sobre ela.`,
+      actionUrl: "/nfse",
+    },
+    [user.id!],
+  );
+}
 
 type Status = NonNullable<ContractJson["status"]>;
 

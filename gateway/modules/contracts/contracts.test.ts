@@ -14,6 +14,7 @@ import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { notesFromOrders } from "../nfse/shared/fromOrders.ts";
 import { openDocuments } from "../orders/billable.ts";
@@ -828,4 +829,25 @@ it("has a note of services over what was charged", async () => {
     [37667, 18833],
     [11000],
   ]);
+});
+
+it("names the notes of periods that never begin to whoever cancels the contract", async () => {
+  at("2027-03-10");
+  const running = await march();
+  const april = await renew(running);
+  for (const [order, nfseNumero] of [
+    [running, "7"],
+    [april, "8"],
+  ] as const) {
+    await pay(order);
+    changeOrder(ana, order.id!, (stored) => ({
+      ...stored,
+      nfseId: nfseNumero,
+      nfseNumero,
+      nfseSituacao: "AUTORIZADA",
+    }));
+  }
+  await post(running, "contract-status", { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou de cidade" });
+  const told = inboxOf(ana, ana.caller.user!.id!).map(({ title, body }) => `${title}: ${body}`);
+  expect(told).toEqual([expect.stringMatching(/^Contrato cancelado: há uma nota a cancelar: NFS-e 8 \(/)]);
 });
