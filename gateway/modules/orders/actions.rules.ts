@@ -10,6 +10,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
+import { demandNoPendingRelease } from "./releases.ts";
 import { cancelOrder, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
 import { asConverted } from "./quotes.rules.ts";
 import { copyOf, newDocument } from "./shared/documents.ts";
@@ -73,6 +74,7 @@ rule(
         );
       }
       if (quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
+      demandNoPendingRelease(context, quote);
       const serials = new Map(itensSerial.map(({ orcamentoProdutoId, serial }) => [orcamentoProdutoId, serial]));
       const copy = copyOf(context, quote, onlyCheck, { goesOn: true });
       const made = newDocument(

@@ -306,3 +306,17 @@ it("what was agreed on in a quote holds for the order that it becomes", async ()
   await grant(await ask(bruno, copy.pedido.id!, { percentual: 20 }));
   expect(await pay(bruno, copy.pedido.id!, 8)).toBe("done");
 });
+
+it("a quote whose discount is being decided becomes an order after the decision", async () => {
+  settings({ descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
+  const id = await create(bruno, { tipo: "orc" });
+  expect(await add(bruno, id, { produtoId: "ring", descontoValor: 2 })).toBe("done");
+  const asked = await ask(bruno, id);
+  const convert = () =>
+    shop.call<{ pedido: PedidoJson }>(bruno, "POST", `/pedidos/${id}/generate-from-orcamento`, {
+      type: "TIPO_MOVIMENTACAO_PEDIDO",
+    });
+  expect(await outcome(convert())).toMatch("LIBERACAO_PENDENTE");
+  await grant(asked);
+  expect(await pay(bruno, (await convert()).pedido.id!, 8)).toBe("done");
+});
