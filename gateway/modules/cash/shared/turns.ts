@@ -28,13 +28,16 @@ export function currentTurn(context: Context): TurnoCaixaJson | undefined {
   return ownDrawer(context) ?? turns(context).first({ match: { aberto: true, operadorId: "" } });
 }
 
+const LONGEST_PAUSE = 8 * 3_600_000;
+
 /**
  * Open turns that their operators do not close: who no longer works in the company, and who went home without it. Nobody
  * else's sales go into them.
  */
 export function leftTurns(context: Context): (TurnoCaixaJson & { isForgotten: boolean })[] {
   const here = new Set(members(context).map(({ id }) => id));
-  const start = new Date(daySpan(today())!.start).toISOString();
+  // Whoever works through midnight is still there.
+  const start = new Date(Math.min(daySpan(today())!.start, Date.now() - LONGEST_PAUSE)).toISOString();
   const isIdle = ({ id = "", inicio = "" }: TurnoCaixaJson) =>
     inicio < start &&
     !context.records(MovimentoCaixaSchema).exists({
