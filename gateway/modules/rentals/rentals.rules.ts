@@ -78,10 +78,13 @@ const time = (date?: string) => (date ? formatDatetime(date, "HH:mm") : "");
 const carName = ({ vehicleMake, vehicleModel, vehicleLicensePlate }: RentCarJson) =>
   [vehicleMake, vehicleModel, vehicleLicensePlate].filter(Boolean).join(" ");
 
+const isPickedUp = ({ vehicleId, startDate, notPickedUp }: RentCarJson): boolean =>
+  Boolean(vehicleId && startDate) && Date.parse(startDate!) <= Date.now() && !notPickedUp;
+
 /** A car on the road would go to somebody else, and days that were used would be given away. */
 function demandUnused(order: PedidoJson): void {
-  const { vehicleId, startDate, returnedAt, notPickedUp } = order.rentCar ?? {};
-  const isOut = vehicleId && startDate && Date.parse(startDate) <= Date.now() && !notPickedUp;
+  const { startDate, returnedAt } = order.rentCar ?? {};
+  const isOut = isPickedUp(order.rentCar ?? {});
   if (order.situacao === "CANCELADO" || !(returnedAt || isOut)) return;
   if (returnedAt)
     throw new Refusal(
@@ -134,6 +137,9 @@ joinSales("rentals", {
     const stored = before?.rentCar ?? {};
     const block = order.rentCar ?? {};
     const { startDate, endDate } = block;
+    // Without its car the rental could be cancelled, and somebody else would get what is on the road.
+    if (stored.vehicleId && !block.vehicleId && order.situacao !== "CANCELADO")
+      demandUnused({ ...order, rentCar: stored });
     const hasNewPeriod = !isSame(block, stored, ["startDate", "endDate"]);
     if (hasNewPeriod && startDate && endDate && Date.parse(endDate) <= Date.parse(startDate))
       throw invalid("A devolução precisa ser depois da retirada.", "rentCar.endDate");

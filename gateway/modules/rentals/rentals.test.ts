@@ -108,6 +108,7 @@ it("a car on the road comes back before its rental ends, and what it was out lon
     const cancel = (one = "") => outcome(post(`/pedidos/${one}/cancel`, { reason: "Desistiu" }));
     expect(await cancel(id)).toContain("saiu em 10/05 10:00 e ainda não voltou");
     expect(await outcome(shop.call(ana, "DELETE", `/pedidos/${noShow.id}`))).toContain("ainda não voltou");
+    expect(await outcome(put(id, { rentCar: { vehicleId: "" } }, ["rentCar.vehicleId"]))).toContain("ainda não voltou");
     await post(`/rentcar/${noShow.id}/not-picked-up`, { notPickedUp: true });
     expect(await cancel(noShow.id)).toBe("done");
 
