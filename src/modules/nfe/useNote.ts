@@ -6,6 +6,8 @@ import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { tell, useWork } from "@/core/dialogs/useWork";
 import type { ConfirmOptions } from "@/core/stores/confirm";
+import { formataDinheiro } from "@/core/format/numbers";
+import { toCents } from "@/core/money/money";
 import { useConfigStore } from "@/core/stores/config";
 import { hasErrorCode, isRefusal, isRejection } from "@/core/services/errors";
 import { during } from "@/core/services/waitText";
@@ -55,12 +57,22 @@ export function useNote(
 
   // --- Authorising
 
+  const agreesToTotal = () =>
+    asked(`A nota agora soma ${formataDinheiro(note.value.total)}. Autorizar assim?`, "Autorizar", {
+      confirmButtonText: "Autorizar",
+      cancelButtonText: "Conferir antes",
+      type: "warning",
+    });
+
   async function issue(): Promise<void> {
     if (!(await ensureOpen())) return;
     const detail = frame()?.formDetail;
     // What was typed last must be on the note that leaves.
     if ((await settled()) === false) return;
+    const seen = toCents(note.value.total);
     if (detail?.hasUnsavedChanges() && !(await detail.guardedSave())) return;
+    // Saving brings in what colleagues have changed as well.
+    if (seen && toCents(note.value.total) !== seen && !(await agreesToTotal())) return;
     if (isNfce && Number(note.value.totalPago ?? 0) < Number(note.value.total ?? 0)) {
       state.mostraPagamento = true;
       return;
