@@ -87,7 +87,12 @@ interface Invoiced {
 function withoutNote(context: Context, { id }: ConvenioJson, until: Day): PedidoJson[] {
   const sold = context.records(PedidoSchema).list({
     match: { notaDoConvenioId: id, situacao: "FECHADO" },
-    conditions: [{ fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "LTE", value: until }],
+    conditions: [
+      { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "LTE", value: until },
+      // Of years of sales, those that are done need no look at their notes.
+      { fieldName: "nfeSituacao", value: "AUTORIZADA", not: true },
+      { fieldName: "nfceSituacao", value: "AUTORIZADA", not: true },
+    ],
     orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
   return sold.filter((order) => !livingNote(context, order, "nfe") && !bearerOf(context, order));
