@@ -65,8 +65,12 @@ it("every call that runs in a thread answers there what it answers here", { time
   // Each gateway has its own clock, and names what it has made since its start, such as the next cycles of contracts.
   const plain = (answer: object) => JSON.stringify(answer).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z|\b[0-9a-f]{24}\b/g, "");
   for (const { path, verb } of services.flatMap(({ methods }) => methods.map(routeOf)).filter((route) => route.aside)) {
-    const [near, far] = await Promise.all(callers.map((call) => call(path, body, verb)));
-    expect(plain(far) === plain(near), path).toBe(true);
+    const isSame = async () => {
+      const [near, far] = await Promise.all(callers.map((call) => call(path, body, verb)));
+      return plain(far!) === plain(near!);
+    };
+    // What is printed names its minute, which may turn between the two.
+    expect((await isSame()) || (await isSame()), path).toBe(true);
   }
 });
 
