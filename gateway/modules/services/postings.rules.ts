@@ -49,10 +49,13 @@ joinSales("postedHours", {
       throw new Refusal(409, "HORAS_LANCADAS", text);
     }
   },
-  /** A copy of the order would bill the hours a second time. Their share of its discount stays with them. */
+  /**
+   * A copy of the order would bill the hours a second time; that of a cancelled one bills them for the first. Their share of
+   * its discount stays with them.
+   */
   copy: (context, order) => {
     const { produtos = [], servicos = [], descontoValor } = order;
-    if (order.tipo !== "os" || !servicos.length) return order;
+    if (order.tipo !== "os" || order.situacao === "CANCELADO" || !servicos.length) return order;
     const posted = new Set(
       postings(context)
         .list({ match: { pedidoId: order.id! } })

@@ -10,7 +10,8 @@ import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { postings } from "./postings.ts";
 import { suggestHours } from "./overtime.ts";
-import { createReport, demandDraft, demandFree, demandUnsent, finished, reports, settled, shower } from "./reports.ts";
+import { createReport, demandDraft, demandFree, demandUnsent, finished, reports, settled } from "./reports.ts";
+import { shower } from "./shared/ofOrder.ts";
 
 const { method } = RdoService;
 

@@ -1,11 +1,13 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { EnvelopeJson, SendResultJson } from "#schema/esign/esign_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { DashboardResponseJson, LancamentoJson, RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
+import { tellOrigin } from "../signatures/origins.ts";
 import { suggestHours } from "./overtime.ts";
 
 const at = (text: string) => new Date(text).toISOString();
@@ -185,6 +187,41 @@ it("keeps posted hours in their order, and out of its copies, until the posting 
   });
   await call("DELETE", `/rdo/lancamentos/${posting.id}`);
   expect(total(pedidoId)).toBe(50);
+});
+
+it("bills the hours of a cancelled order in the one that takes its place", async () => {
+  const pedidoId = newOrder();
+  await finish((await makeReport(pedidoId, [shift("Davi", "2026-11-16T08:00", "2026-11-16T12:00")])).id);
+  await post(pedidoId);
+  await call("POST", `/pedidos/${pedidoId}/cancel`, { reason: "Cliente errado" });
+  const { pedido } = await call<{ pedido: PedidoJson }>("POST", `/pedidos/${pedidoId}/clone`);
+  expect([pedido.servicos?.map(({ tecnicoNome }) => tecnicoNome), pedido.valorTotal]).toEqual([["Davi"], 360]);
+});
+
+it("is signed by the order's customer alone, and not before its hours are checked", async () => {
+  const pedidoId = newOrder({ pessoa: { nome: "Hotel Serra" } });
+  const { id = "" } = await makeReport(pedidoId, [shift("Davi", "2026-11-16T08:00", "2026-11-16T12:00")]);
+  const send = async () => {
+    const signers = [{ name: "Hotel Serra", email: "serra@x.example", role: "SIGNER_ROLE_PARTY" }];
+    const items = [{ module: "ORIGIN_MODULE_DAILY_REPORT", recordId: id, signers }];
+    return (await call<{ results: SendResultJson[] }>("POST", "/esign/send", { items, channel: "CHANNEL_EMAIL" }))
+      .results[0]!;
+  };
+  const statusOf = async ({ envelopeId = "" }: SendResultJson) =>
+    (await call<{ envelope: EnvelopeJson }>("GET", `/esign/${envelopeId}`)).envelope.status;
+  const renamed = (nome: string) =>
+    call("PUT", `/pedidos/${pedidoId}`, { pedido: { pessoa: { nome } }, updateMask: { paths: ["pessoa"] } });
+  expect((await send()).error).toMatch(/ainda é um rascunho/);
+  await finish(id);
+  const first = await send();
+  await renamed("Pousada Mar");
+  expect(await statusOf(first)).toBe("ENVELOPE_STATUS_CANCELED");
+  tellOrigin(ana, { module: "ORIGIN_MODULE_DAILY_REPORT", recordId: id, completedAt: at("2026-11-17T12:00") });
+  await renamed("Hotel Vale");
+  expect((await call<{ rdo: RdoJson }>("GET", `/rdo/${id}`)).rdo).toMatchObject({
+    status: "RDO_STATUS_ASSINADO",
+    pessoa: { nome: "Pousada Mar" },
+  });
 });
 
 it("closes the photos of a report with it", async () => {

@@ -5,7 +5,8 @@ import { totaisDaEquipe } from "../../../src/modules/orders/shared/horas.ts";
 import { mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 import { rule } from "../../core/rules.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { reports, shower } from "./reports.ts";
+import { reports } from "./reports.ts";
+import { shower } from "./shared/ofOrder.ts";
 
 rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServico }, context) => {
   const conditions = [

@@ -5,26 +5,10 @@ import { erroDaLinha, horasRepetidas } from "../../../src/modules/services/share
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { orders } from "../orders/shared/orders.ts";
 import { isBeingSigned } from "../signatures/shared/signing.ts";
+import { ofOrder } from "./shared/ofOrder.ts";
 
 export const reports = (context: Context) => context.records(RdoSchema);
-
-/** What a report says of its order, such as the customer who signs it, is the order's word of today. */
-export function ofOrder({ pessoa, numero, os }: PedidoJson): Pick<RdoJson, "pessoa" | "pedidoNumero" | "unidade"> {
-  const { id, nome, email, telefone, cpfCnpj } = pessoa ?? {};
-  return { pessoa: { id, nome, email, telefone, cpfCnpj }, pedidoNumero: numero, unidade: os?.unidade ?? "" };
-}
-
-export function shower(context: Context): (rdo: RdoJson) => RdoJson {
-  const known = new Map<string, PedidoJson | undefined>();
-  return (rdo) => {
-    const id = rdo.pedidoId ?? "";
-    if (!known.has(id)) known.set(id, orders(context).find(id));
-    const order = known.get(id);
-    return order ? { ...rdo, ...ofOrder(order) } : rdo;
-  };
-}
 
 const refusal = (text: string) => new Refusal(409, "RELATORIO_TRAVADO", text);
 

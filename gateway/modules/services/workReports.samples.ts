@@ -7,7 +7,7 @@ import { isOptician } from "../optics/shared/trade.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { suggestHours } from "./overtime.ts";
 import { postHours } from "./postings.ts";
-import { ofOrder } from "./reports.ts";
+import { ofOrder } from "./shared/ofOrder.ts";
 
 export const after = ["config", "person", "pipelines", "services", "soldDocuments", "soldPolicies"];
 

@@ -43,6 +43,12 @@ const changed = defineEvent({
   hasGroups: true,
 });
 
+const reportsOf = (context: Context, pedidoId: string): string[] =>
+  context
+    .records(RdoSchema)
+    .list({ match: { pedidoId } })
+    .map(({ id }) => id!);
+
 joinSales("signatures", {
   complete: (context, order, before) => {
     if (!before) return order;
@@ -52,7 +58,10 @@ joinSales("signatures", {
       (agreed(order) === agreed(before) && isSameCustomer(order, before)
         ? ""
         : "O documento mudou depois de ser enviado");
-    if (!reason || !cancelEnvelopesOf(context, order.id!, reason)) return order;
+    if (!reason) return order;
+    // The work of each day was done whatever becomes of the order, but it is its customer who signs for it.
+    const sent = isSameCustomer(order, before) ? [order.id!] : [order.id!, ...reportsOf(context, order.id!)];
+    if (!sent.filter((id) => cancelEnvelopesOf(context, id, reason)).length) return order;
     if (!ended)
       notify(context, {
         event: changed,
@@ -70,6 +79,8 @@ joinSales("signatures", {
 });
 
 followRecords((store, { typeName }, { org, id, action }) => {
-  if (action === "DELETE" && (typeName === PedidoSchema.typeName || typeName === RdoSchema.typeName))
-    cancelEnvelopesOf(new Context(store, { orgId: org }), id, "O documento foi excluído");
+  if (action !== "DELETE" || (typeName !== PedidoSchema.typeName && typeName !== RdoSchema.typeName)) return;
+  const context = new Context(store, { orgId: org });
+  for (const gone of [id, ...(typeName === PedidoSchema.typeName ? reportsOf(context, id) : [])])
+    cancelEnvelopesOf(context, gone, "O documento foi excluído");
 });

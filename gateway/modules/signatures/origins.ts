@@ -13,6 +13,7 @@ import { invalid } from "../../core/errors.ts";
 import { callRule } from "../../core/rules.ts";
 import { changeOrder, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { makeReportFile, reportAnswer } from "../reports/shared/files.ts";
+import { shower } from "../services/shared/ofOrder.ts";
 import { dataOf, partyText, plain, resolve } from "./texts.ts";
 
 export interface Printed {
@@ -96,8 +97,11 @@ export async function printed(context: Context, module: OriginModuleJson | undef
     }
     case "ORIGIN_MODULE_DAILY_REPORT": {
       context.demand("vendas.os.rdo.consulta");
-      const report = context.records(RdoSchema).get(id);
+      const report = shower(context)(context.records(RdoSchema).get(id));
       if (report.status === "RDO_STATUS_ASSINADO") throw invalid(`O relatório ${report.codigo} já está assinado.`);
+      // Signed, it can no longer be corrected, and hours that nobody has checked would keep the whole order from being billed.
+      if (report.status !== "RDO_STATUS_FINALIZADO")
+        throw invalid(`O relatório ${report.codigo} ainda é um rascunho. Finalize-o antes de enviar para assinatura.`);
       const title = `Relatório diário ${report.codigo}`;
       return {
         title,
@@ -133,7 +137,7 @@ export function tellOrigin(
   } else if (module === "ORIGIN_MODULE_DAILY_REPORT") {
     const reports = context.records(RdoSchema);
     const report = reports.find(recordId);
-    if (report && completedAt) reports.update(recordId, { ...report, status: "RDO_STATUS_ASSINADO" });
+    if (report && completedAt) reports.update(recordId, { ...shower(context)(report), status: "RDO_STATUS_ASSINADO" });
   } else if (module === "ORIGIN_MODULE_LEGAL_DOCUMENT") {
     const documents = context.records(LegalDocumentSchema);
     const document = documents.find(recordId);
