@@ -2,11 +2,17 @@
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { LENTE_CONTATO } from "../../../src/modules/optics/shared/block.ts";
+import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { closeMember } from "../../core/guards.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { makeStages } from "../orders/shared/stages.ts";
+import { withEvent } from "../orders/shared/orders.ts";
+import { isOver, makeStages } from "../orders/shared/stages.ts";
 import { ensureLaboratory, laboratoryCodes } from "./pipeline.ts";
+import { laboratoryOrder } from "./shared/print.ts";
 
 closeMember(PedidoSchema, "otica", "vendas.otica.consulta");
 
@@ -34,6 +40,55 @@ function withReworkDone(order: PedidoJson): PedidoJson {
   };
 }
 
+const corrected = defineEvent({
+  key: "vendas.otica.receita",
+  name: "Receita mudou depois do envio",
+  description: "A receita ou a lente de um pedido mudou quando os óculos já estavam sendo feitos",
+  group: "vendas",
+  permission: "vendas.otica.consulta",
+  hasGroups: true,
+});
+
+/** What the lenses are made from, as the laboratory has it on paper. */
+const lensesOf = (order: PedidoJson): string => {
+  const { olhos, pares = [], lentes } = laboratoryOrder(order);
+  return JSON.stringify([
+    olhos,
+    pares.map(({ titulo, lente, alturas, medidas }) => [titulo, lente, alturas, medidas]),
+    lentes,
+  ]);
+};
+
+/** Lenses that are being made follow the former prescription: somebody has to tell the laboratory, and to check them again. */
+function withCorrection(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const { name, code = "" } = before?.acompanhamento ?? {};
+  if (!before || isOver(order) || !laboratoryCodes.includes(code) || lensesOf(order) === lensesOf(before)) return order;
+  const former = new Map(before.otica?.pares?.map((par) => [par.id, par]));
+  const pares = order.otica!.pares?.map((par) => {
+    const was = former.get(par.id);
+    const isStillRight =
+      !was?.conferencia?.conferidoEm ||
+      resultadoConferencia(before.otica!, was).divergencias.length > 0 ||
+      !resultadoConferencia(order.otica!, par).divergencias.length;
+    return isStillRight
+      ? par
+      : { ...par, conferencia: { ...par.conferencia, conferidoEm: undefined, conferidoPor: "" } };
+  });
+  if (code !== "ENTREGUE")
+    notify(context, {
+      event: corrected,
+      title: `${documentLabel(order)}: a receita mudou com os óculos em "${name}"`,
+      body: "As lentes foram pedidas com os dados de antes. Avise quem as faz e imprima a OS de novo.",
+      actionUrl: documentPath(order),
+    });
+  return withEvent(
+    context,
+    { ...order, otica: { ...order.otica, pares } },
+    "PEDIDO_EVENT_TYPE_UNSPECIFIED",
+    `A receita ou a lente mudou com os óculos em "${name}"`,
+  );
+}
+
 joinSales("laboratory", {
   check(context, order, before) {
     const { receita, pares = [] } = order.otica ?? {};
@@ -43,6 +98,9 @@ joinSales("laboratory", {
     if (isNowReady(order, before) && order.acompanhamento?.code === "ENTREGUE" && Number(order.divida ?? 0) > 0)
       throw new Refusal(409, "FALTA_RECEBER", `Falta receber ${formataDinheiro(order.divida)} do cliente.`);
   },
-  complete: (_context, order, before) =>
-    order.otica?.receita?.tipo && isNowReady(order, before) ? withReworkDone(order) : order,
+  complete: (context, order, before) => {
+    if (!order.otica?.receita?.tipo) return order;
+    const own = withCorrection(context, order, before);
+    return isNowReady(own, before) ? withReworkDone(own) : own;
+  },
 });

@@ -130,6 +130,23 @@ it("glasses leave once they are paid, also as a card of the board, and have no r
   expect((await read(id)).acompanhamento).toMatchObject({ id: "lab-entregue", code: "ENTREGUE" });
 });
 
+it("a prescription that is corrected too late is told, and the lenses have to be checked again", async () => {
+  const id = await sale({ ...glasses, od: { esferico: -1.25 }, oe: { esferico: -1 }, ocorrencias: [] });
+  const state = async () => {
+    const { events = [], otica } = await read(id);
+    const told = events.filter(({ description }) => description?.startsWith("A receita ou a lente mudou"));
+    return [told.length, Boolean(otica!.pares![0].conferencia?.conferidoEm)];
+  };
+  await save(id, { od: { esferico: -1.5 } }, "od.esferico");
+  await move(id, "MONTAGEM");
+  const conferencia = { od: { esferico: -1.5 }, oe: { esferico: -1 }, conferidoEm: "2026-12-05T12:00:00Z" };
+  await save(id, { pares: [{ id: "a", conferencia }] }, "pares.a.conferencia");
+  await save(id, { receita: { medicoNome: "Dra. Inês Luz" } }, "receita.medicoNome");
+  expect(await state()).toEqual([0, true]);
+  await save(id, { od: { esferico: 1.5 } }, "od.esferico");
+  expect(await state()).toEqual([1, false]);
+});
+
 it("the stages of the laboratory are there when they are needed, unless the company has switched them off", async () => {
   const pipelines = ana.records(AcompanhamentoSchema);
   const id = await sale({ receita: { tipo: "OCULOS" }, pares: [{ id: "a" }] });
