@@ -3,14 +3,16 @@ import type {
   ChangeContractServicesRequestJson,
   ChangeContractServicesResponseJson,
 } from "#schema/pedido/service_pb.js";
+import type { ContractServicesChangeJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween } from "../../../src/core/money/dueDates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
-import { isHalted, lastingServices, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
+import { agreedOn, isHalted, lastingServices, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../src/modules/contracts/shared/rising.ts";
+import { isAlike } from "../../../src/core/services/bothChanged.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -122,6 +124,27 @@ function changed(
  * From today on the contract has other services. Open cycles change at once; what a paid one has too little or too much
  * goes to the next one.
  */
+const termsOf = ({ services = [], recurrenceType, recurrenceIncrement }: ContractServicesChangeJson) => [
+  services.map(({ servicoId, quantidade, valorUnitario }) => [
+    servicoId,
+    Number(quantidade ?? 0),
+    Number(valorUnitario ?? 0),
+  ]),
+  recurrenceType,
+  recurrenceIncrement,
+];
+
+/** Services are sent whole: those that a colleague has agreed on since would go unseen. Done already, it may be asked again. */
+function demandSeenTerms(order: PedidoJson, { seen, ...wanted }: ChangeContractServicesRequestJson): void {
+  const now = termsOf(agreedOn(order));
+  if (!seen || isAlike(now, termsOf(seen)) || isAlike(now, termsOf(wanted))) return;
+  throw new Refusal(
+    409,
+    "CHANGED_MEANWHILE",
+    "Outra pessoa alterou os serviços deste contrato enquanto esta janela estava aberta. Nada foi alterado: feche-a, atualize o contrato e confira o que vale agora.",
+  );
+}
+
 export function changeServices(
   context: Context,
   request: ChangeContractServicesRequestJson,
@@ -129,6 +152,7 @@ export function changeServices(
   const { id = "", preview = false, services = [] } = request;
   return context.transaction(() => {
     const order = demandContract(context, id);
+    demandSeenTerms(order, request);
     // What is charged once stays in its cycle.
     if (!lastingServices({ servicos: services }).length && !order.produtos?.some(({ comodato }) => !comodato))
       throw invalid("O contrato precisa de ao menos um serviço.", "services");

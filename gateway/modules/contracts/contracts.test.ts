@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { ContractDashboardResponseJson } from "#schema/pedido/contract_dashboard_pb.js";
+import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ChangeContractServicesResponseJson } from "#schema/pedido/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -12,6 +13,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { agreedOn } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
@@ -850,4 +852,28 @@ it("names the notes of periods that never begin to whoever cancels the contract"
   await post(running, "contract-status", { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou de cidade" });
   const told = inboxOf(ana, ana.caller.user!.id!).map(({ title, body }) => `${title}: ${body}`);
   expect(told).toEqual([expect.stringMatching(/^Contrato cancelado: há uma nota a cancelar: NFS-e 8 \(/)]);
+});
+
+it("keeps the services that a colleague has agreed on since the page was opened", async () => {
+  at("2027-03-10");
+  const { id = "" } = await march(310);
+  const read = async () => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
+  const change = (seen: PedidoJson, ...services: PedidoServicoJson[]) =>
+    outcome(
+      shop.call(ana, "POST", `/pedidos/${id}/contract-services`, {
+        services,
+        recurrenceType: "MONTHLY",
+        recurrenceIncrement: 1,
+        seen: agreedOn(seen),
+      }),
+    );
+  const opened = await read();
+  expect(await change(opened, line(310), line(90))).toBe("done");
+  expect(await change(opened, line(310), line(90))).toBe("done");
+  expect(await change(opened, line(280))).toMatch(/^CHANGED_MEANWHILE/);
+  expect((await read()).valorTotal).toBe(400);
+  expect(await change(await read(), line(280))).toBe("done");
+  await pay(await read());
+  expect(await change(await read(), line(250))).toBe("done");
+  expect(await change(await read(), line(200))).toBe("done");
 });

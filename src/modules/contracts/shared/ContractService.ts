@@ -1,6 +1,6 @@
 import { ReadjustmentPlanService as planCalls } from "#schema/readjustmentplan/readjustmentplan_calls.js";
 import { CustodiaService as custodyCalls } from "#schema/custodia/custodia_calls.js";
-import type { ContractJson, RecurrenceTypeJson } from "#schema/pedido/contract_pb.js";
+import type { ContractJson, ContractServicesChangeJson, RecurrenceTypeJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
@@ -424,11 +424,18 @@ export class ContractService extends PedidoService {
     return this.take((await this.call(calls.settleContractBalance, { id }, { once })).pedido!);
   }
 
-  /** With `preview` it says what the change would come to. */
-  async changeServices(services: PedidoServicoJson[], preview: boolean, recurrenceType = "", recurrenceIncrement = 1) {
+  /** With `preview` it says what the change would come to. `seen` is what it sets out from. */
+  async changeServices(
+    seen: ContractServicesChangeJson,
+    services: PedidoServicoJson[],
+    preview: boolean,
+    recurrenceType = "",
+    recurrenceIncrement = 1,
+  ) {
     const { id = "" } = this.record;
     const request = {
       id,
+      seen,
       services,
       preview,
       ...(recurrenceType && { recurrenceType: recurrenceType as RecurrenceTypeJson }),

@@ -42,6 +42,16 @@ export const openChange = (order: PedidoJson): ContractJson["servicesChange"] =>
   return !recurrenceCreatedId || (periodOf(order)?.end ?? "") > today() ? servicesChange : undefined;
 };
 
+/** The services and the rhythm from which a change sets out. */
+export const agreedOn = (order: PedidoJson): NonNullable<ContractJson["servicesChange"]> => {
+  const [change, { recurrenceType, recurrenceIncrement } = {}] = [openChange(order), order.contract];
+  return {
+    services: change?.services?.length ? change.services : lastingServices(order),
+    recurrenceType: change?.recurrenceType || recurrenceType || "MONTHLY",
+    recurrenceIncrement: change?.recurrenceIncrement || recurrenceIncrement || 1,
+  };
+};
+
 /** Its days cost nothing, or a credit has paid for them: nobody has to pay anything. */
 export const isFreeCycle = ({ situacao, valorTotal, contract, servicos, produtos }: PedidoJson): boolean =>
   situacao === "PENDENTE" &&
