@@ -436,12 +436,13 @@ followDeliveries({
     });
     const told = entries.map((entry) => {
       const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
-      const isPaid = isOwedByNote && titlesOf(context, ORIGIN, entry.id!).some(({ totalPago }) => totalPago);
+      const own = titlesOf(context, ORIGIN, entry.id!);
+      const isPaid = isOwedByNote && own.some(({ totalPago, faturaId }) => totalPago || faturaId);
       // Both would ask for the same money.
       if (isOwedByNote && !isPaid)
         takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
       movements(context).update(entry.id!, { ...entry, notaId: note.id }, { version: false });
-      const paid = isPaid ? " Ela já foi paga em parte ou toda: confira as contas a pagar desta nota." : "";
+      const paid = isPaid ? " As contas dela já foram pagas ou mescladas: confira antes de pagar as desta nota." : "";
       return `Mercadorias já no estoque pela entrada nº ${entry.numero}.${paid}`;
     });
     return { lines: rest, told };
