@@ -22,7 +22,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
-import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
+import { defineApproval, demandApproval, type Measures } from "../approvals/shared/approvals.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import {
   changePurchaseOrder,
@@ -164,6 +164,14 @@ rule(method.deleteItem, ({ purchaseOrderId, itemId }, context) => ({
 const APPROVAL = "compras.pedido.aprovacao";
 const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
+/** What is agreed to: no other supplier and no other goods, and no more than this amount. */
+const agreedOn = ({ vendorId = "", items = [], totalAmount: valor = 0 }: PurchaseOrderJson): Measures => {
+  const goods = items.map(
+    ({ variationProductId, productId, productName }) => variationProductId || productId || productName,
+  );
+  return { valor, parte: [vendorId, ...new Set(goods.toSorted())].join(" ") };
+};
+
 defineApproval({
   type: APPROVAL,
   describe(id, context) {
@@ -182,8 +190,7 @@ defineApproval({
           cells: [productName, `${quantity.toLocaleString("pt-BR")} ${unit}`, money(unitPrice), money(totalAmount)],
         })),
       },
-      // What is agreed to: a grant does not reach further.
-      scope: { valor: order.totalAmount ?? 0 },
+      scope: { ...agreedOn(order) },
     };
   },
 });
@@ -197,7 +204,7 @@ export function demandConsent(context: Context, order: PurchaseOrderJson): void 
     ? ` Pedidos a partir de ${money(emissaoPedidoValorMinimoAprovacao)} precisam de aprovação.`
     : " A emissão precisa de aprovação.";
   const reason = `${orderLabel(order)} soma ${money(order.totalAmount)}.${above}`;
-  demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: { valor: order.totalAmount ?? 0 } });
+  demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: agreedOn(order) });
 }
 
 rule(method.issue, ({ id }, context) => ({

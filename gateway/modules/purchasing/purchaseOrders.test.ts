@@ -370,6 +370,12 @@ it("an order above the limit is issued with consent, which ends where the order 
   await change(130);
   expect(await issue()).toContain("APPROVAL_REQUIRED");
   await change(120);
+  // Nor does it hold for anybody else's goods.
+  const supply = (vendorId?: string) =>
+    ask("PUT", `/purchase-orders/${order.id}`, { purchaseOrder: { vendorId }, updateMask: { paths: ["vendor_id"] } });
+  await supply(shop.records(PersonSchema).create({ name: "Vidros Norte", status: "PERSON_STATUS_ACTIVE" }).id);
+  expect(await issue()).toContain("APPROVAL_REQUIRED");
+  await supply(order.vendorId);
   expect(await issue()).toBe("done");
   // What comes on top of the order is bought as well.
   const permissions = { ...group.permissions, "compras.pedido.recebe": {} };
