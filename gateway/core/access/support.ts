@@ -1,7 +1,7 @@
 /** Support: people of a reseller, or of the maker, who work in a client's company for a few hours. */
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { SupportAccessSchema, type SupportAccessJson } from "#schema/org/support_access_pb.js";
-import type { UserJson } from "#schema/user/user_pb.js";
+import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { MAKER, type Context } from "../context.ts";
 import type { Store } from "../store.ts";
 
@@ -38,12 +38,21 @@ export const accessRecords = (context: Context) => context.records(SupportAccess
 
 const isMember = (user: UserJson, orgId = "") => user.orgs?.[orgId]?.status === "USER_STATUS_ACTIVE";
 
+/** Whoever let support in answers for it: when he works there no more, it is over. */
+const hasHost = (store: Store, { waiver, targetUserId = "", orgId }: SupportAccessJson) => {
+  const host = waiver ? undefined : store.get(UserSchema.typeName, "", targetUserId);
+  return waiver || (host && !host.deletedAt && !host.data.blockedReason && isMember(host.data as UserJson, orgId));
+};
+
 /** The access by which somebody may work in a company that is not his; "ended" when he had one. */
 export function supportIn(store: Store, user: UserJson, org: OrgJson): SupportAccessJson | "ended" | undefined {
   const own = accessesOf(store).filter((access) => access.userId === user.id && access.orgId === org.id);
   const open = own.find(
-    ({ status, supportOrgId = "" }) =>
-      status === "SUPPORT_ACCESS_STATUS_ACTIVE" && isMember(user, supportOrgId) && looksAfter(supportOrgId, org),
+    (access) =>
+      access.status === "SUPPORT_ACCESS_STATUS_ACTIVE" &&
+      isMember(user, access.supportOrgId) &&
+      looksAfter(access.supportOrgId ?? "", org) &&
+      hasHost(store, access),
   );
   const hadOne = own.some(({ status, answeredAt }) => answeredAt && status !== "SUPPORT_ACCESS_STATUS_DENIED");
   return open ?? (hadOne ? "ended" : undefined);

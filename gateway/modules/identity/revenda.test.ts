@@ -95,6 +95,11 @@ describe("support access", () => {
     const { id } = await ask({ targetUserId: "caixa" });
     await answer(id, true, "caixa");
     expect([inside().can("cadastros.tag.consulta"), inside().can("sistema.config.altera")]).toEqual([true, false]);
+    // Who may not work there himself lets nobody in.
+    const block = (status: string) => call(as("loja.admin"), "POST", "/users/caixa/status", { status });
+    await block("USER_STATUS_BLOCKED");
+    expect(await work()).toMatch(/SUPPORT_ACCESS_ENDED/);
+    await block("USER_STATUS_ACTIVE");
   });
 
   it.each<[string, object, RegExp]>([
