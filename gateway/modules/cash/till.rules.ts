@@ -10,19 +10,14 @@ import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { forbidden, invalid } from "../../core/errors.ts";
+import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { closeTurn } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { cashLeft, takeFromDrawer } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { beginTurn, currentTurn, joinTurn, turns } from "./shared/turns.ts";
-
-function demandTill(context: Context): void {
-  const keys = ["vendas.pedido.cria", "vendas.pedido.altera", "financeiro.movimento_caixa.cria"];
-  if (!keys.some((key) => context.can(key))) throw forbidden("Você não tem permissão para operar o caixa.", keys[0]);
-}
+import { beginTurn, currentTurn, demandTill, joinTurn, turns } from "./shared/turns.ts";
 
 rule(CaixaOperadorService.method.situacao, (_request, context) => {
   demandTill(context);

@@ -282,9 +282,13 @@ it("lets the owner count the drawer of a cashier who was taken out with it open,
   const { id: turnoId } = turns(ana).first({ match: { operadorId: "lia", aberto: true } })!;
   expect(leftBy(ana, "lia")).toEqual([expect.stringMatching(/^R\$ 206,35 em dinheiro/)]);
   expect(await outcome(post("rapido", { turnoId, dinheiro: 206.35 }))).toContain("quem o abriu pode fechá-lo");
-  // Who went home without closing it is not waited for.
   const left = () => call<CaixasDeixadosResponseJson>(ana, "GET", "/fechamento-caixa/deixados");
   expect((await left()).caixas).toEqual([]);
+  // Who may no longer work at a till can't close it.
+  system.users.update("lia", { ...lia, orgs: { loja: { ...lia.orgs!.loja, groupId: "" } } });
+  expect((await left()).caixas).toMatchObject([{ turno: { id: turnoId } }]);
+  system.users.update("lia", lia);
+  // Who went home without closing it is not waited for.
   vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
   expect((await left()).caixas).toContainEqual({
     turno: expect.objectContaining({ id: turnoId }),

@@ -7,7 +7,8 @@ import { TurnoCaixaSchema, type TurnoCaixaJson } from "#schema/fechamentocaixa/f
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
-import type { Context } from "../../../core/context.ts";
+import { Context } from "../../../core/context.ts";
+import { forbidden } from "../../../core/errors.ts";
 import { members } from "../../../core/notifications.ts";
 import type { Records } from "../../../core/records.ts";
 import { daySpan } from "../../../core/zone.ts";
@@ -30,12 +31,22 @@ export function currentTurn(context: Context): TurnoCaixaJson | undefined {
 
 const LONGEST_PAUSE = 8 * 3_600_000;
 
+/** Any of these rights opens the till, and closes it. */
+const tillRights = ["vendas.pedido.cria", "vendas.pedido.altera", "financeiro.movimento_caixa.cria"];
+
+export function demandTill(context: Context): void {
+  if (!tillRights.some((key) => context.can(key)))
+    throw forbidden("Você não tem permissão para operar o caixa.", tillRights[0]);
+}
+
 /**
- * Open turns that their operators do not close: who no longer works in the company, and who went home without it. Nobody
- * else's sales go into them.
+ * Open turns that their operators do not close: who no longer works in the company, or at its tills, and who went home without
+ * it. Nobody else's sales go into them.
  */
 export function leftTurns(context: Context): (TurnoCaixaJson & { isForgotten: boolean })[] {
-  const here = new Set(members(context).map(({ id }) => id));
+  const { store, orgId } = context;
+  const here = new Map(members(context).map((user) => [user.id, new Context(store, { user, orgId })]));
+  const mayClose = (operator?: Context) => tillRights.some((key) => operator?.can(key));
   // Whoever works through midnight is still there.
   const start = new Date(Math.min(daySpan(today())!.start, Date.now() - LONGEST_PAUSE)).toISOString();
   const isIdle = ({ id = "", inicio = "" }: TurnoCaixaJson) =>
@@ -46,7 +57,7 @@ export function leftTurns(context: Context): (TurnoCaixaJson & { isForgotten: bo
     });
   return turns(context)
     .list({ match: { aberto: true } })
-    .filter((turn) => turn.operadorId && (!here.has(turn.operadorId) || isIdle(turn)))
+    .filter((turn) => turn.operadorId && (!mayClose(here.get(turn.operadorId)) || isIdle(turn)))
     .map((turn) => ({ ...turn, isForgotten: here.has(turn.operadorId) }));
 }
 
