@@ -22,7 +22,8 @@ import { effort } from "../src/core/services/effort.ts";
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
 import { Refusal } from "./core/errors.ts";
-import { defineEvent, inboxOf, notify } from "./core/notifications.ts";
+import { defineEvent, events, inboxOf, notify, notifyKeeper } from "./core/notifications.ts";
+import { permissionCatalog } from "./core/permissions.ts";
 import type { Json, JsonObject } from "./core/protoJson.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { knownPerson } from "./modules/ai/shared/documents.ts";
@@ -575,6 +576,16 @@ describe("a user without a single right", () => {
     expect(notify(boss, notice, [nobody.user.id!, seller.user.id!])).toBe(1);
     notify(boss, notice);
     expect([nobody, seller].map((context) => inboxOf(context, context.user.id!).length)).toEqual([0, 2]);
+    // What he looked after before his rights went is told to who has them.
+    notifyKeeper(boss, notice, nobody.user.id);
+    notifyKeeper(boss, notice, boss.user.id);
+    expect([nobody, seller].map((context) => inboxOf(context, context.user.id!).length)).toEqual([0, 3]);
+  });
+
+  it("hears of each event by a right that can be granted", () => {
+    const known = new Set(permissionCatalog.map(({ code }) => code));
+    const asked = [...events.values()].flatMap(({ permission = "" }) => permission.split(" ").filter(Boolean));
+    expect(asked.filter((key) => !known.has(key))).toEqual([]);
   });
 });
 

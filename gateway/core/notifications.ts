@@ -117,6 +117,13 @@ export function notify(context: Context, notice: Notice, userIds?: string[]): nu
   return told;
 }
 
+/**
+ * Tells whoever looks after something that it needs him. Where that reaches nobody, because he has left or may no longer see it,
+ * all hear of it who may: such an event names its `permission`.
+ */
+export const notifyKeeper = (context: Context, notice: Notice, userId = ""): number =>
+  (userId && notify(context, notice, [userId])) || notify(context, notice);
+
 /** The user's notices in the order in which they came. */
 export const inboxOf = (context: Context, userId: string): NotificationJson[] =>
   context

@@ -13,7 +13,7 @@ import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { followQueue, lookAgain } from "../messages/shared/sending.ts";
@@ -196,7 +196,7 @@ const paidBy = defineEvent({
   name: "Cliente diz que já pagou",
   description: "Um cliente respondeu a uma cobrança que já pagou: confira se o dinheiro chegou",
   group: "vendas",
-  permission: "vendas.cobranca.consulta",
+  permission: "financeiro.cobranca.consulta",
 });
 
 /** Whoever has charged him looks for the money. */
@@ -211,7 +211,7 @@ function tellClaim(context: Context, claimed: readonly BillingJson[]): void {
     body: `Confira se ${formataDinheiro(sum(claimed.map(({ value }) => value)))} chegou. Os planos de cobrança esperam ${PATIENCE} dias, e depois voltam a cobrar.`,
     actionUrl: "/cobrancas",
   };
-  if (!userId || !notify(context, notice, [userId])) notify(context, notice);
+  notifyKeeper(context, notice, userId);
 }
 
 rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {

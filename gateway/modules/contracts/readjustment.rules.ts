@@ -27,7 +27,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import { escapeHtml } from "../../core/pages.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
@@ -311,7 +311,7 @@ function makeBatch(context: Context, plan: ReadjustmentPlanJson): LoteJson {
     if (plan.userId && plan.userId !== context.caller.user?.id) {
       const title = `${plan.name}: reajuste espera aprovação`;
       const body = `${countText(itens.length, "contrato sobe", "contratos sobem")} assim que alguém aprovar o lote.`;
-      notify(context, { event: waits, title, body, actionUrl: "/contratos/reajustes" }, [plan.userId]);
+      notifyKeeper(context, { event: waits, title, body, actionUrl: "/contratos/reajustes" }, plan.userId);
     }
     return lote;
   });
@@ -547,12 +547,14 @@ const stopped = defineEvent({
   name: "Reajuste de contratos parado",
   description: "Contratos completaram o intervalo, e falta algo para calcular o reajuste",
   group: "vendas",
+  permission: "vendas.reajuste.consulta",
 });
 const waits = defineEvent({
   key: "vendas.contrato.reajuste_espera",
   name: "Reajuste de contratos espera aprovação",
   description: "Um lote de reajuste foi gerado e só vale depois de aprovado",
   group: "vendas",
+  permission: "vendas.reajuste.consulta",
 });
 const TOLD = "gateway.ReadjustmentStopped";
 
@@ -560,9 +562,8 @@ const TOLD = "gateway.ReadjustmentStopped";
 function tellStopped(clock: Context, plan: ReadjustmentPlanJson, body: string): void {
   if (!plan.userId || clock.store.get(TOLD, clock.orgId, plan.id!)?.data.body === body) return;
   clock.store.put(TOLD, clock.orgId, { id: plan.id!, data: { body } });
-  notify(clock, { event: stopped, title: `${plan.name}: reajuste parado`, body, actionUrl: "/contratos/reajustes" }, [
-    plan.userId,
-  ]);
+  const title = `${plan.name}: reajuste parado`;
+  notifyKeeper(clock, { event: stopped, title, body, actionUrl: "/contratos/reajustes" }, plan.userId);
 }
 
 /** Each night the contracts whose interval ends soon come into a batch of their plan, before their next cycles are made. */

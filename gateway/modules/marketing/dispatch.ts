@@ -7,13 +7,15 @@ import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/ca
 import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { Context, demandMember } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { everyMinute, whileRunning } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { leavesBehind } from "../identity/shared/leaving.ts";
 import { clearQueue, followUp, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
 import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import { findAudience, leaversOf } from "./audience.ts";
@@ -37,6 +39,14 @@ const failed = defineEvent({
   name: "Campanha não enviada",
   description: "Uma campanha programada não pôde sair.",
   group: "marketing",
+  permission: "marketing.campanha.consulta",
+});
+
+leavesBehind((context, userId) => {
+  const count = context
+    .records(CampaignSchema)
+    .count({ match: { status: "CAMPAIGN_STATUS_SCHEDULED", sentBy: userId } });
+  return count ? countText(count, "campanha programada, que não sai", "campanhas programadas, que não saem") : "";
 });
 
 const running = whileRunning(new Set<string>());
@@ -349,17 +359,16 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
           noted(context, { ...now, status: "CAMPAIGN_STATUS_FAILED", errorMessage }, "failed", errorMessage),
         ),
       );
-      if (user)
-        notify(
-          context,
-          {
-            event: failed,
-            title: `A campanha "${now.name}" não saiu`,
-            body: errorMessage,
-            actionUrl: `/campanhas?id=${now.id}`,
-          },
-          [user.id!],
-        );
+      notifyKeeper(
+        context,
+        {
+          event: failed,
+          title: `A campanha "${now.name}" não saiu`,
+          body: errorMessage,
+          actionUrl: `/campanhas?id=${now.id}`,
+        },
+        user?.id,
+      );
     });
   }
 }

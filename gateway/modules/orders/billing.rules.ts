@@ -17,7 +17,7 @@ import { chargeDays, hasCharges, planProblem } from "../../../src/modules/orders
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { changed } from "../../core/registers.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
@@ -426,6 +426,7 @@ const unsent = defineEvent({
   name: "Cobranças que não saíram",
   description: "Um plano de cobrança seu não alcançou todos os clientes do dia",
   group: "vendas",
+  permission: "vendas.plano_cobranca.consulta",
 });
 const MOST_TOLD = 10;
 
@@ -433,7 +434,7 @@ const MOST_TOLD = 10;
 function tellProblems(context: Context, { name, userId = "" }: BillingPlanJson, { problems }: Billed): void {
   if (!problems.length) return;
   const more = problems.length > MOST_TOLD ? ` E mais ${problems.length - MOST_TOLD}.` : "";
-  notify(
+  notifyKeeper(
     context,
     {
       event: unsent,
@@ -441,7 +442,7 @@ function tellProblems(context: Context, { name, userId = "" }: BillingPlanJson, 
       body: problems.slice(0, MOST_TOLD).join(" ") + more,
       actionUrl: "/cobrancas/planos",
     },
-    [userId],
+    userId,
   );
 }
 

@@ -20,7 +20,7 @@ import {
 } from "../../../src/modules/reports/shared/schedule.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
@@ -215,6 +215,7 @@ const unsent = defineEvent({
   name: "Plano de relatórios não enviado",
   description: "Um plano chegou à hora do envio e não pôde sair",
   group: "relatorios",
+  permission: "relatorios.plano.consulta",
 });
 
 everyMinute((store) => {
@@ -237,18 +238,16 @@ everyMinute((store) => {
         if (!(error instanceof Refusal)) throw error;
         // The next minute would only fail in the same way; whoever keeps the plan hears why.
         mark(context, plan.id!, { ultimoPeriodo: period.from });
-        const author = plan.fields?.userId;
-        if (author)
-          notify(
-            context,
-            {
-              event: unsent,
-              title: `"${plan.name}" não foi enviado`,
-              body: error.message,
-              actionUrl: "/planos-relatorio",
-            },
-            [author],
-          );
+        notifyKeeper(
+          context,
+          {
+            event: unsent,
+            title: `"${plan.name}" não foi enviado`,
+            body: error.message,
+            actionUrl: "/planos-relatorio",
+          },
+          plan.fields?.userId,
+        );
       }
     }
   }

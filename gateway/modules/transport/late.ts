@@ -1,6 +1,6 @@
 /** Tells who sent a document what became of it, when he no longer waited for the answer. */
 import type { Context } from "../../core/context.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 
 const answered = defineEvent({
   key: "fiscal.transporte.resposta",
@@ -27,5 +27,5 @@ interface Outcome {
 export function tellLate(context: Context, userId: string, { label, page, sentAt, refusal }: Outcome): void {
   if (!userId || (!refusal && !(Date.now() - Date.parse(sentAt ?? "") >= FOLLOWED))) return;
   const title = refusal ? `${label}: recusa recebida depois do envio` : `${label}: autorização recebida`;
-  notify(context, { event: answered, title, body: refusal, actionUrl: page }, [userId]);
+  notifyKeeper(context, { event: answered, title, body: refusal, actionUrl: page }, userId);
 }
