@@ -5,7 +5,7 @@ import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movim
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { SngpcMovimentoSchema, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
+import { SngpcEnvioSchema, SngpcMovimentoSchema, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
 import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
@@ -19,10 +19,11 @@ import { byBatch } from "../stock/shared/batches.ts";
 /** A sale may stay open for some time after its goods were taken out. */
 const OPEN_DAYS = 60;
 
+/** Also the deleted ones: what was sold of them before is reported all the same. */
 const controlledProducts = (context: Context): ProdutoJson[] =>
   context
     .records(ProdutoSchema)
-    .list({ conditions: [{ fieldName: "classeTerapeutica", fieldType: "INT", operator: "GT", value: "0" }] });
+    .listWithHidden({ conditions: [{ fieldName: "classeTerapeutica", fieldType: "INT", operator: "GT", value: "0" }] });
 
 /** What a stock movement is to the authority; nothing while its sale is open, and for corrections of the count. */
 function reported(context: Context, movement: MovimentoEstoqueJson): Partial<SngpcMovimentoJson> | undefined {
@@ -156,7 +157,10 @@ export function takenBackSince(context: Context): SngpcMovimentoJson[] {
     ],
     limit: 0,
   });
-  return sent.filter(({ id = "" }) => movements.find(id.split("-")[0]!)?.estornadoPorId);
+  const envios = context.records(SngpcEnvioSchema);
+  return sent.filter(
+    ({ id = "", envioId = "" }) => movements.find(id.split("-")[0]!)?.estornadoPorId && envios.find(envioId)?.protocolo,
+  );
 }
 
 const companyOf = (context: Context) => onlyCpfCnpj(context.orgs.get(context.orgId).cpfCnpj);

@@ -18,6 +18,7 @@ import { movementKinds, prescriptionsOf } from "../../../src/modules/tax/shared/
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { oneByOne } from "../../core/imports.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { heldOn, inventoryXml, movementsOf, movementsXml, takenBackSince } from "./controlled.ts";
@@ -198,9 +199,21 @@ const unanswered = (error: unknown): never => {
   );
 };
 
-rule(method.transmite, async ({ id = "" }, context) => {
+/**
+ * From when a file is sent its movements belong to it, also while nobody knows whether it has arrived: they don't change, and no
+ * other file reports them. They are free again once it surely was not taken.
+ */
+function passOn(context: Context, { movimentoIds = [] }: SngpcEnvioJson, from: string, to: string): void {
+  const records = context.records(SngpcMovimentoSchema);
+  for (const id of movimentoIds) {
+    const movement = records.find(id);
+    if (movement && (movement.envioId ?? "") === from) records.update(id, { ...movement, envioId: to });
+  }
+}
+
+async function transmit(context: Context, id: string): Promise<SngpcEnvioJson> {
   const envio = envios(context).get(id);
-  if (sent.has(envio.status!)) return { envio };
+  if (sent.has(envio.status!)) return envio;
   const { rtCpf, sngpcEmail, sngpcSenha } = context.records(ConfigSchema).find(context.orgId)?.dfe?.farmacia ?? {};
   if (!rtCpf || !sngpcEmail || !sngpcSenha)
     throw invalid(
@@ -209,35 +222,43 @@ rule(method.transmite, async ({ id = "" }, context) => {
   // What arrived before counts, even if its answer was lost and something has changed since.
   const known = envio.transmitidoEm ? await anvisa.find(context, id).catch(unanswered) : undefined;
   if (!known?.answer) {
+    if (envio.transmitidoEm)
+      context.transaction(() => {
+        passOn(context, envio, id, "");
+        envios(context).update(id, { ...envio, transmitidoEm: undefined });
+      });
     demandCurrent(context, envio);
     demandPrescriptions(context, envio);
     demandBatches(context, envio);
     demandNotes(context, envio);
-    envios(context).update(id, { ...envio, transmitidoEm: new Date().toISOString() });
+    context.transaction(() => {
+      passOn(context, envio, "", id);
+      envios(context).update(id, { ...envio, status: "GERADO", transmitidoEm: new Date().toISOString() });
+    });
   }
   const { answer, refused } = known?.answer
     ? known
     : await anvisa.ask(context, id, { xml: envio.xml ?? "" }).catch(unanswered);
   return context.transaction(() => {
     const current = envios(context).get(id);
-    if (sent.has(current.status!)) return { envio: current };
-    if (!answer)
-      return { envio: envios(context).update(id, { ...current, status: "REJEITADO", mensagem: refused!.text }) };
-    const records = context.records(SngpcMovimentoSchema);
-    for (const movementId of current.movimentoIds ?? [])
-      records.update(movementId, { ...records.get(movementId), envioId: id });
-    const mensagem = `Recebido pela ANVISA com o protocolo ${answer.protocolo}.`;
-    return {
-      envio: envios(context).update(id, {
-        ...current,
-        status: "TRANSMITIDO",
-        protocolo: answer.protocolo,
-        transmitidoEm: answer.recebidoEm,
-        mensagem,
-      }),
-    };
+    if (!answer) {
+      passOn(context, current, id, "");
+      return envios(context).update(id, { ...current, status: "REJEITADO", mensagem: refused!.text });
+    }
+    passOn(context, current, "", id);
+    return envios(context).update(id, {
+      ...current,
+      status: "TRANSMITIDO",
+      protocolo: answer.protocolo,
+      transmitidoEm: answer.recebidoEm,
+      mensagem: `Recebido pela ANVISA com o protocolo ${answer.protocolo}.`,
+    });
   });
-});
+}
+
+rule(method.transmite, async ({ id = "" }, context) => ({
+  envio: await oneByOne(context, "sngpc", () => transmit(context, id)),
+}));
 
 rule(method.consulta, async ({ id = "" }, context) => {
   const envio = envios(context).get(id);

@@ -99,6 +99,39 @@ it("reports a sale in the week's file, and delivers it once though the answer wa
   expect(next.xml).toContain("<quantidadeMedicamento>1<");
 });
 
+it("reports once what two files hold, and keeps it as sent while the answer is out", async () => {
+  const typed = { tipo: "PERDA", data: today(), produtoId: "p", registroMs: "1", quantidade: 1, motivo: "Quebra" };
+  const { id = "" } = context.records(SngpcMovimentoSchema).create(typed);
+  const first = await call("/sngpc/gera", week);
+  const second = await call("/sngpc/gera", { ...week, dataInicio: addDays(today(), -3) });
+  switchCounterpart(shops.store, "anvisa", { mode: "silent", seconds: 0 });
+  await outcome(call(`/sngpc/${first.id}/transmite`));
+  switchCounterpart(shops.store, "anvisa", { mode: "ok" });
+  expect(await outcome(call(`/sngpc/${second.id}/transmite`))).toContain("Gere o arquivo de novo");
+  const remove = shops.call(shops.as("farma.admin"), "DELETE", `/sngpc-movimentos/${id}`);
+  expect(await outcome(remove)).toContain("já foi à ANVISA");
+  expect((await call(`/sngpc/${first.id}/transmite`)).status).toBe("TRANSMITIDO");
+});
+
+it("makes a new file after one that never arrived, when its sale was cancelled meanwhile", async () => {
+  const order = sell(2);
+  const { id } = await call("/sngpc/gera", week);
+  switchCounterpart(shops.store, "anvisa", { mode: "down" });
+  await outcome(call(`/sngpc/${id}/transmite`));
+  switchCounterpart(shops.store, "anvisa", { mode: "ok" });
+  reverseStock(context, { origem: "VENDA", origemId: order });
+  expect(await outcome(call(`/sngpc/${id}/transmite`))).toContain("Gere o arquivo de novo");
+  const next = await call("/sngpc/gera", week);
+  expect([next.quantidadeMovimentos ?? 0, next.correcoes ?? []]).toEqual([0, []]);
+});
+
+it("reports what was sold of a medicine that was deleted afterwards", async () => {
+  sell(2);
+  const products = context.records(ProdutoSchema);
+  products.hide(products.first()!.id!);
+  expect((await call("/sngpc/gera", week)).quantidadeMovimentos).toBe(1);
+});
+
 it("names what was sent and cancelled afterwards in the next file, once", async () => {
   const order = sell(2);
   const sent = await call("/sngpc/gera", week);
