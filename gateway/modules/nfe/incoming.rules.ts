@@ -21,7 +21,7 @@ import { bringBackXml, fetchByKey, receiveNote } from "./shared/incoming.ts";
 import { demandGenuine } from "./shared/genuine.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { cancelledByIssuer } from "./shared/issuerCancelled.ts";
-import { keepNote, noteEvent, noteOf, notes } from "./shared/notes.ts";
+import { keepNote, noteEvent, noteOf, notes, tellAccountant } from "./shared/notes.ts";
 import { isCalledBy, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { withRegisters } from "./imported.ts";
 import { readNote } from "./reading.ts";
@@ -75,7 +75,9 @@ function takeOwn(context: Context, tipo: OwnNote, xml: string): NfeJson {
     const known = notes(context).first({ match: { tipo, chave: note.chave } });
     if (known) return known;
     keepXml(context.store, context.orgId, "authorised", note.chave!, xml);
-    return notes(context).create({ ...note, tipo, situacao: "AUTORIZADA", pessoa: recipient, estoquePeloPedido: true });
+    const taken = { ...note, tipo, situacao: "AUTORIZADA", pessoa: recipient, estoquePeloPedido: true } as const;
+    tellAccountant(context, {}, taken);
+    return notes(context).create(taken);
   });
 }
 

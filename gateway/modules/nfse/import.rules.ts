@@ -17,7 +17,7 @@ import { keepXml } from "../nfe/shared/xmlFiles.ts";
 import { readNote } from "./reading.ts";
 import { takePlace } from "./shared/cancellation.ts";
 import { fileKey, takeDecision, xmlOf } from "./shared/emission.ts";
-import { keepNote, labelOf, notes } from "./shared/notes.ts";
+import { keepNote, labelOf, notes, tellAccountant } from "./shared/notes.ts";
 import { noteUsedRps } from "./shared/numbers.ts";
 import { tellOrders } from "./shared/orders.ts";
 
@@ -138,6 +138,7 @@ function take(
       const note = notes(context).create({ ...whole, importada: true });
       keepXml(context.store, context.orgId, "authorised", fileKey(note), xml);
       noteUsedRps(context, read.serie ?? "", Number(read.rps?.numeroRps));
+      tellAccountant(context, {}, note);
       return { kind: "new", note };
     }
     // What the city hall has decided since, and the lines with which the note was made here, are more than the file knows.

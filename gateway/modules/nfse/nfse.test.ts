@@ -26,6 +26,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { fillCities } from "../cities/cidade.rules.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { noteXmlDelivery, xmlDeliveredAt } from "../partner/shared/deliveries.ts";
 import { fillCodes } from "./shared/codes.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
@@ -598,6 +599,25 @@ describe("at the city hall", () => {
       cancelamento: { motivo: "O cliente desistiu do serviço" },
     });
     expect(await outcome(cancel())).toBe("done");
+  });
+
+  it("a month whose files the accountant has is to be sent again once a note of it is issued, cancelled or brought in", async () => {
+    const known = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
+    const changes = {
+      issued: async () => emit(await typed([{ quantidade: 1, valorUnitario: 150 }])),
+      cancelled: () =>
+        ask("POST", "/nfse/cancelar", {
+          id: known.id,
+          codigoCancelamento: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO",
+          motivoCancelamento: "O cliente desistiu do serviço",
+        }),
+      "brought in": () => importXml(asOther(known, 903)),
+    };
+    for (const [name, change] of Object.entries(changes)) {
+      noteXmlDelivery(companies.store, "oficina", "2026-12");
+      await change();
+      expect([name, xmlDeliveredAt(companies.store, "oficina", "2026-12")]).toEqual([name, undefined]);
+    }
   });
 });
 

@@ -66,13 +66,17 @@ function bookedIn({ tipo, situacao = "", dataHoraEmissao, entradaDataHoraAceiteR
   return isBooked && day ? [dayOf(day).slice(0, 7), situacao] : [];
 }
 
+/** The accountant may have the books of the month already. */
+export function tellAccountant(context: Context, before: NfeJson, note: NfeJson): void {
+  const [was, is] = [bookedIn(before), bookedIn(note)];
+  if (was.join() !== is.join()) for (const month of new Set([was[0], is[0]])) if (month) tellMonth(context, month);
+}
+
 /** Items come and go one by one; only steps that people look for later make a version. */
 export function keepNote(context: Context, note: NfeJson, { version = false } = {}): NfeJson {
-  const before = version ? bookedIn(notes(context).get(note.id!)) : [];
+  const before = version ? notes(context).get(note.id!) : note;
   const kept = notes(context).update(note.id!, note, { version });
-  const now = version ? bookedIn(kept) : [];
-  if (before.join() !== now.join())
-    for (const month of new Set([before[0], now[0]])) if (month) tellMonth(context, month);
+  if (version) tellAccountant(context, before, kept);
   return kept;
 }
 

@@ -12,11 +12,13 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import { regimeApuracaoOf } from "../../../../src/modules/nfse/shared/rules.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
+import { tellXmls } from "../../tax/shared/changedBooks.ts";
 import { withTaxes } from "../taxes.ts";
 import { serviceCodeOf, serviceCodeTable } from "./codes.ts";
 
@@ -87,9 +89,25 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
 export const computed = (context: Context, note: NfseJson): NfseJson =>
   withTaxes(context, { ...note, servicos: note.servicos?.map((item) => coded(context, item)) }, issuerOf(context));
 
+/** The month among whose files a note lies, and as what. */
+const filedIn = ({ situacao, dataHoraEmissao }: NfseJson): string[] =>
+  situacao && /^SITUACAO_(AUTORIZADA|CANCELADA|SUBSTITUIDA)$/.test(situacao) && dataHoraEmissao
+    ? [dayOf(dataHoraEmissao).slice(0, 7), situacao]
+    : [];
+
+/** The accountant may have the files of the month already. */
+export function tellAccountant(context: Context, before: NfseJson, note: NfseJson): void {
+  const [was, is] = [filedIn(before), filedIn(note)];
+  if (was.join() !== is.join()) for (const month of new Set([was[0], is[0]])) if (month) tellXmls(context, month);
+}
+
 /** Items come and go one by one; only steps that people look for later make a version. */
-export const keepNote = (context: Context, note: NfseJson, { version = false } = {}): NfseJson =>
-  notes(context).update(note.id!, note, { version });
+export function keepNote(context: Context, note: NfseJson, { version = false } = {}): NfseJson {
+  const before = version ? notes(context).get(note.id!) : note;
+  const kept = notes(context).update(note.id!, note, { version });
+  if (version) tellAccountant(context, before, kept);
+  return kept;
+}
 
 /** Changes a note that may still change, and stores it worked out anew. */
 export const changeNote = (context: Context, id: string | undefined, change: (note: NfseJson) => NfseJson): NfseJson =>

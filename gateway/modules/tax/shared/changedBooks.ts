@@ -36,6 +36,11 @@ export function tellBooks(context: Context, competencia: string, what = "Notas d
 /** A note of the month was authorised, accepted or taken back after all. */
 export function tellMonth(context: Context, competencia: string): void {
   tellBooks(context, competencia);
+  tellXmls(context, competencia);
+}
+
+/** Notes of services stand in no SPED Fiscal, but among the XMLs. */
+export function tellXmls(context: Context, competencia: string): void {
   if (endXmlDelivery(context.store, context.orgId, competencia))
     notify(context, {
       event: changed,
