@@ -17,7 +17,7 @@ import { switchCounterpart } from "../../../core/counterparts.ts";
 import { documentToken } from "../../orders/links.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/testCompanies.ts";
 import { receive } from "../inbound.ts";
-import { web } from "./handOff.ts";
+import { drain, web } from "./handOff.ts";
 import { keepPlayed, playedRecords } from "./playedCrm.ts";
 
 const { post } = web;
@@ -201,4 +201,31 @@ it("signs what goes to a webhook, keeps the secret to itself, and gives it to no
   );
   expect(await outcome(configure({ ...own, webhookUrl: "http://10.0.0.1" }))).toContain("https://");
   vi.restoreAllMocks();
+});
+
+it("who changes the CRM takes nobody's id along, and hands over nothing while there is none", async () => {
+  const old = keepPlayed(camila, "contact", { name: "Outra pessoa" });
+  await act("link", { contactId: old.id });
+  mode("down");
+  await act("activity", { mode: "CRM_ACTIVITY_MODE_SUMMARY", text: "Quer a cesta", dealId: "negocio-antigo" });
+  mode("ok");
+  await configure({ provider: "", integrationId: "" });
+  expect(await drain(camila)).toBe(0);
+  expect(playedRecords(camila, "activity")).toEqual([]);
+
+  camila.records(IntegrationSchema).create(
+    {
+      name: "Nova",
+      service: "hubspot",
+      status: "INTEGRATION_STATUS_CONNECTED",
+      activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
+    },
+    "nova",
+  );
+  const rita = keepPlayed(camila, "contact", { name: "Rita Aguiar", phone: "31991110001" });
+  await configure({ provider: "hubspot", integrationId: "nova" });
+  expect(await drain(camila)).toBe(1);
+  const [{ data }] = playedRecords(camila, "activity");
+  expect(data).toMatchObject({ contactId: rita.id, text: "Quer a cesta" });
+  expect(data!.dealId).toBeUndefined();
 });

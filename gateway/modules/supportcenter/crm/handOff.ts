@@ -67,10 +67,18 @@ export const isLinked = (
     ? Boolean(webhookUrl)
     : Boolean(provider) && workingConnections(context, provider).some(({ id }) => id === integrationId);
 
+/** What a CRM has given an id, no other one knows; or it has somebody else under it. */
+const accountOf = ({ provider = "", integrationId = "" }: CrmConfigJson): string => `${provider} ${integrationId}`;
+
 // Whom a case is about, there.
 
-export const linkOf = ({ store, orgId }: Context, { id = "", visitorId = "" }: CaseJson): CrmContactJson | undefined =>
-  (store.get(LINK, orgId, id) ?? store.get(LINK, orgId, visitorId))?.data.contact as CrmContactJson | undefined;
+export function linkOf(context: Context, { id = "", visitorId = "" }: CaseJson): CrmContactJson | undefined {
+  const { store, orgId } = context;
+  const account = accountOf(storedConfig(context));
+  return [id, visitorId]
+    .map((key) => store.get(LINK, orgId, key)?.data)
+    .find((link) => link && (link.account ?? account) === account)?.contact as CrmContactJson | undefined;
+}
 
 /** Who was found by what is known of him, and is somebody else. */
 const refusedFor = ({ store, orgId }: Context, { id = "", visitorId = "" }: CaseJson): string[] =>
@@ -88,9 +96,11 @@ export function refuseLink(context: Context, item: CaseJson): void {
 
 export function keepLink(context: Context, { id = "", visitorId = "" }: CaseJson, contact?: CrmContactJson): void {
   const { store, orgId } = context;
-  const remembers = storedConfig(context).rememberLink ?? true;
+  const config = storedConfig(context);
+  const remembers = config.rememberLink ?? true;
   for (const key of [id, ...(remembers || !contact ? [visitorId] : [])].filter(Boolean)) {
-    if (contact) store.put(LINK, orgId, { id: key, data: { contact: contact as JsonObject } });
+    if (contact)
+      store.put(LINK, orgId, { id: key, data: { contact: contact as JsonObject, account: accountOf(config) } });
     else if (store.get(LINK, orgId, key)) store.remove(LINK, orgId, key);
   }
 }
@@ -101,6 +111,8 @@ export interface Action {
   kind: Kind;
   data: Record<string, string>;
   at: number;
+  /** The CRM for which it was typed. */
+  account?: string;
 }
 
 const queueOf = ({ store, orgId }: Context): Action[] =>
@@ -108,6 +120,13 @@ const queueOf = ({ store, orgId }: Context): Action[] =>
     .list(QUEUE, orgId)
     .map(({ data }) => data as unknown as Action)
     .sort((a, b) => a.at - b.at || a.id.localeCompare(b.id));
+
+/** What waited for another CRM goes to the one of now, without the deals, stages and people of the former. */
+function readdressed(action: Action, account: string): Action {
+  if ((action.account ?? account) === account) return action;
+  const { dealId: _1, stageId: _2, pipelineId: _3, owner = "", ...data } = action.data;
+  return { ...action, data: { ...data, ...(owner.includes("@") && { owner }) } };
+}
 
 // What is done there.
 
@@ -127,7 +146,7 @@ async function callWebhook(
     .catch(() => {
       throw new NoAnswer("CRM", "timeout");
     });
-  if (answer.status >= 500) throw new NoAnswer("CRM", "down");
+  if (answer.status >= 500 || answer.status === 408 || answer.status === 429) throw new NoAnswer("CRM", "down");
   if (answer.status >= 300) throw invalid(`O endereço do CRM respondeu com o erro ${answer.status}.`);
 }
 
@@ -219,8 +238,11 @@ export function drain(context: Context): Promise<number> {
   const work = (async () => {
     let sent = 0;
     for (const action of queueOf(context)) {
+      const config = storedConfig(context);
+      // Where the company hands nothing over any more, nothing leaves.
+      if (!isLinked(context, config)) break;
       try {
-        await perform(context, action);
+        await perform(context, readdressed(action, accountOf(config)));
         sent++;
       } catch (error) {
         if (error instanceof NoAnswer) break;
@@ -265,6 +287,7 @@ export async function submit(
     kind,
     data,
     at: Date.now(),
+    account: accountOf(config),
   };
   const system = new Context(context.store, { orgId: context.orgId });
   if (waitingFor(system, item.id!)) await drain(system);
