@@ -20,6 +20,7 @@ import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { publicWeb } from "../../core/publicWeb.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -350,15 +351,35 @@ rule(service.generateCampaigns, ({ id = "" }, context) =>
 
 // --- Webhooks: each once, when its time has come
 
+const unheard = defineEvent({
+  key: "marketing.jornada.webhook",
+  name: "Webhook de uma jornada sem resposta",
+  description: "O endereço chamado por uma jornada não respondeu ou recusou a chamada.",
+  group: "marketing",
+  permission: "marketing.automacao.consulta",
+});
+
+/** Looked for anew before each call: others take their time, and meanwhile the journey may be paused or changed. */
+function nextCall(context: Context, id: string): { journey: AutomationJson; step: AutomationStepJson } | undefined {
+  const journey = journeys(context).find(id);
+  if (journey?.status !== "active") return undefined;
+  const { steps = [] } = journey;
+  const times = stepTimes(steps, startOf(journey));
+  const step = steps.find(
+    (step, index) =>
+      step.type === "WEBHOOK" &&
+      times[index]! <= Date.now() &&
+      !context.store.get(CALLED, context.orgId, callId(journey, step)),
+  );
+  return step && { journey, step };
+}
+
 export async function callDue(store: Store, post = publicWeb.post): Promise<void> {
-  const now = Date.now();
   for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
     const context = new Context(store, { orgId });
-    for (const journey of journeys(context).list({ match: { status: "active" } })) {
-      const steps = journey.steps ?? [];
-      const times = stepTimes(steps, startOf(journey));
-      for (const [index, step] of steps.entries()) {
-        if (step.type !== "WEBHOOK" || times[index]! > now || store.get(CALLED, orgId, callId(journey, step))) continue;
+    for (const { id = "" } of journeys(context).list({ match: { status: "active" } })) {
+      for (let due = nextCall(context, id); due; due = nextCall(context, id)) {
+        const { journey, step } = due;
         // Noted first: a second call would do the other side's work twice.
         store.put(CALLED, orgId, { id: callId(journey, step), data: { at: new Date().toISOString() } });
         const body = Buffer.from(
@@ -369,11 +390,20 @@ export async function callDue(store: Store, post = publicWeb.post): Promise<void
             segmentId: journey.segmentId,
           }),
         );
-        const result = await post(readConfiguration(step).url ?? "", { "content-type": "application/json" }, body).then(
-          ({ status }) => `HTTP ${status}`,
-          (error: Error) => error.message,
+        const { url = "" } = readConfiguration(step);
+        const status = await post(url, { "content-type": "application/json" }, body).then(
+          (answer) => answer.status,
+          () => 0,
         );
-        store.put(CALLED, orgId, { id: callId(journey, step), data: { at: new Date().toISOString(), result } });
+        if (!store.isOpen) return;
+        if (status < 200 || status >= 300)
+          notify(context, {
+            event: unheard,
+            title: `A jornada ${journey.name} chamou um webhook sem sucesso`,
+            // The rest of an address may be a secret.
+            body: `${URL.parse(url)?.host ?? "O endereço"} ${status ? `respondeu com o erro ${status}` : "não respondeu"}. A chamada não é repetida: confira no outro sistema se ela chegou.`,
+            actionUrl: `/automacoes?id=${journey.id}`,
+          });
       }
     }
   }

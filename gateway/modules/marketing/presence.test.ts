@@ -21,6 +21,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ImprimirSorteioResponseJson, ListCuponsResponseJson, SorteioJson } from "#schema/sorteio/sorteio_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { askAdNetworks, boost } from "./adNetworks.ts";
@@ -358,4 +359,33 @@ it("calls a webhook once, when its step has come", async () => {
   });
   await callDue(ana.store, post);
   expect(called).toHaveLength(2);
+});
+
+it("calls nothing more for a journey that is paused while a call is under way, and tells of the one that failed", async () => {
+  const steps = ["d", "e"].map((page) => ({
+    type: "WEBHOOK",
+    configuration: JSON.stringify({ url: `https://x.example/${page}` }),
+  }));
+  const segment = ana.records(SegmentSchema).create({ kind: "list", name: "Terceira" });
+  const { automation } = await call<{ automation: AutomationJson }>("POST", "/marketing/automations", {
+    automation: { name: "Parada", segmentId: segment.id, startsAt: new Date(Date.now() - 60_000).toISOString(), steps },
+  });
+  const turn = (status: string) =>
+    call("PUT", "/marketing/automations", {
+      id: automation.id,
+      automation: { status },
+      updateMask: { paths: ["status"] },
+    });
+  await turn("active");
+  const called: string[] = [];
+  await callDue(ana.store, async (url) => {
+    called.push(url);
+    await turn("paused");
+    return { status: 503, text: "" };
+  });
+  expect(called).toEqual(["https://x.example/d"]);
+  expect(inboxOf(ana, "loja.admin").at(-1)).toMatchObject({
+    title: "A jornada Parada chamou um webhook sem sucesso",
+    body: expect.stringMatching(/^x\.example respondeu com o erro 503\./),
+  });
 });
