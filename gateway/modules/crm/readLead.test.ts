@@ -43,3 +43,7 @@ it.each([
 ])("reads %s", (_, body, more) => {
   expect(readLead(body)).toMatchObject({ name: "Bia", email: "bia@x.example", ...more });
 });
+
+it("takes no id that has lost its last digits", () => {
+  expect(readLead(JSON.parse('{"leadgen_id": 17841400000000001, "nome": "Bia"}')).id).toBe("");
+});

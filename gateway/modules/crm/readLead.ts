@@ -10,8 +10,10 @@ export interface PostedLead extends Lead {
 }
 
 const MOST = 1000;
+/** Of a longer number the last digits are lost: two leads would have one id. */
+const isWhole = (value: unknown) => typeof value === "number" && Math.abs(value) <= Number.MAX_SAFE_INTEGER;
 const textOf = (value: unknown): string =>
-  typeof value === "string" || typeof value === "number"
+  typeof value === "string" || isWhole(value)
     ? String(value).trim().slice(0, MOST)
     : Array.isArray(value)
       ? textOf(value[0])
