@@ -140,6 +140,21 @@ it("bills the hours of a person once, though two colleagues have written them do
   expect(total(pedidoId)).toBe(832.5);
 });
 
+it("bills the hours of a person to one customer, and a cancelled order's to the next", async () => {
+  const [wrong, right] = [newOrder(), newOrder({ pessoa: { nome: "Pousada Mar" } })];
+  const day = "2026-11-18";
+  const reportOf = async (id: string, from: string, pessoaId = "davi") =>
+    (await makeReport(id, [shift("Davi", `${day}T${from}`, `${day}T12:00`, { pessoaId })], at(`${day}T12:00`))).id;
+  await finish(await reportOf(wrong, "08:00"));
+  await finish(await reportOf(right, "08:00", ""));
+  const { numero } = orders(ana).get(wrong);
+  const other = newOrder();
+  const twice = await reportOf(other, "10:00");
+  expect(await outcome(finish(twice))).toContain(`no mesmo horário nos relatórios ${numero}-1 e `);
+  await call("POST", `/pedidos/${wrong}/cancel`, { reason: "Cliente errado" });
+  expect(await outcome(finish(twice))).toBe("done");
+});
+
 it("keeps the crew that two people write down at once, each row once", async () => {
   const opened = await makeReport(newOrder(), [
     shift("Davi", "2026-11-16T08:00", "2026-11-16T12:00"),

@@ -4,8 +4,7 @@ import { asPercent } from "../../../src/core/money/money.ts";
 import { totaisDaEquipe } from "../../../src/modules/orders/shared/horas.ts";
 import { mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 import { rule } from "../../core/rules.ts";
-import { orders } from "../orders/shared/orders.ts";
-import { reports } from "./reports.ts";
+import { isBillable, reports } from "./reports.ts";
 import { shower } from "./shared/ofOrder.ts";
 
 rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServico }, context) => {
@@ -22,9 +21,8 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
   const counted: RdoJson[] = [];
   let [posted, lost] = [0, 0];
   const billable = new Map<string, boolean>();
-  /** Nobody pays for the hours of an order that was cancelled or deleted. */
-  const isBillable = (id = "") => {
-    if (!billable.has(id)) billable.set(id, (orders(context).find(id)?.situacao ?? "CANCELADO") !== "CANCELADO");
+  const isOpen = (id = "") => {
+    if (!billable.has(id)) billable.set(id, isBillable(context, id));
     return billable.get(id);
   };
   for (const stored of reports(context).iterate({ conditions })) {
@@ -37,7 +35,7 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
     counted.push(rdo);
     rows.push(...equipe);
     if (rdo.lancamentoId) posted += total;
-    else if (!isBillable(rdo.pedidoId)) lost += total;
+    else if (!isOpen(rdo.pedidoId)) lost += total;
   }
   const { total, normais, horas50, horas100, noturno } = totaisDaEquipe(rows);
   const distinct = (values: (string | undefined)[]) => new Set(values).size;

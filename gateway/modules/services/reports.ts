@@ -5,6 +5,7 @@ import { erroDaLinha, horasRepetidas } from "../../../src/modules/services/share
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { isBeingSigned } from "../signatures/shared/signing.ts";
 import { ofOrder } from "./shared/ofOrder.ts";
 
@@ -36,16 +37,42 @@ export function demandDraft(rdo: RdoJson): void {
     throw refusal(`O relatório ${rdo.codigo} está finalizado. Reabra-o para alterar.`);
 }
 
+/** Nobody pays for the hours of an order that was cancelled or deleted. */
+export const isBillable = (context: Context, pedidoId = ""): boolean =>
+  (orders(context).find(pedidoId)?.situacao ?? "CANCELADO") !== "CANCELADO";
+
+const DAY = 86_400_000;
+
+/** Reports of other orders that may tell of the same hours: a shift can begin on the day before its report's, or end on the next. */
+function reportsBeside(context: Context, pedidoId: string, toBill: readonly RdoJson[]): RdoJson[] {
+  const times = toBill
+    .flatMap(({ equipe = [] }) => equipe.flatMap(({ entrada = "", saida = "" }) => [entrada, saida]))
+    .map((time) => Date.parse(time))
+    .filter(Number.isFinite);
+  if (!times.length) return [];
+  const day = (time: number) => new Date(time).toISOString();
+  return reports(context)
+    .list({
+      conditions: [
+        { fieldName: "dataExecucao", operator: "GTE", value: day(Math.min(...times) - 2 * DAY) },
+        { fieldName: "dataExecucao", operator: "LTE", value: day(Math.max(...times) + 2 * DAY) },
+      ],
+    })
+    .filter((rdo) => rdo.pedidoId !== pedidoId && isBillable(context, rdo.pedidoId));
+}
+
 /** Nobody works twice at the same time: hours that two colleagues wrote down, or one of them twice, are billed once. */
 export function demandOnce(context: Context, pedidoId: string, toBill: readonly RdoJson[]): void {
   const ids = new Set(toBill.map(({ id }) => id));
-  const known = reports(context)
-    .list({ match: { pedidoId } })
-    .filter(({ id, status, lancamentoId }) => !ids.has(id) && (lancamentoId || status !== "RDO_STATUS_RASCUNHO"));
-  const rows = [...known, ...toBill].flatMap(({ id, codigo, equipe = [] }) =>
-    equipe.map((row) => ({ ...row, codigo, isNew: ids.has(id) })),
-  );
-  const twice = horasRepetidas(rows).find((found) => found.some(({ isNew }) => isNew));
+  const counts = ({ id, status, lancamentoId }: RdoJson) =>
+    !ids.has(id) && (lancamentoId || status !== "RDO_STATUS_RASCUNHO");
+  const rowsOf = (list: readonly RdoJson[]) =>
+    list.flatMap(({ id, codigo, equipe = [] }) => equipe.map((row) => ({ ...row, codigo, isNew: ids.has(id) })));
+  const own = rowsOf([...reports(context).list({ match: { pedidoId } }).filter(counts), ...toBill]);
+  const others = rowsOf(reportsBeside(context, pedidoId, toBill).filter(counts));
+  // In the crews of different orders, people whom the register does not know may share a name.
+  const known = [...own, ...others].filter(({ pessoaId }) => pessoaId);
+  const twice = [...horasRepetidas(own), ...horasRepetidas(known)].find((found) => found.some(({ isNew }) => isNew));
   if (!twice) return;
   const codes = [...new Set(twice.map(({ codigo }) => codigo))];
   const where = codes.length > 1 ? `nos relatórios ${codes.join(" e ")}` : `no relatório ${codes[0]}`;
