@@ -127,10 +127,17 @@ it("prints and sends the boletos that can be paid, with the wallet's own terms",
   });
   const mails = mailsTo(shop.store, "rita@x.example");
   expect([mails.length - before, mails[0]!.files?.length]).toEqual([1, 1]);
+  // The bank shows the debt to whoever has the number, so one that was put right meanwhile counts.
+  const people = ana.records(PersonSchema);
+  people.update("rita", { ...people.get("rita"), cpfCnpj: "11144477735" });
   const { remessa } = await post<{ remessa: RemessaJson }>("/boletos/remessas", { carteiraId: carteira.id });
   const line = Buffer.from(remessa.conteudo!, "base64").toString("latin1").split("\r\n")[1]!;
   // 2 % of fine, and 10 cents of interest a day.
-  expect([line.slice(65, 70), line.slice(160, 173)]).toEqual(["20200", "0000000000010"]);
+  expect([line.slice(65, 70), line.slice(160, 173), line.slice(220, 234)]).toEqual([
+    "20200",
+    "0000000000010",
+    "00011144477735",
+  ]);
   const wallets = ana.records(CarteiraSchema);
   wallets.update(carteira.id, { ...wallets.get(carteira.id), inativa: true });
 });

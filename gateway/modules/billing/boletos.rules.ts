@@ -149,6 +149,12 @@ function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): Boleto
   });
 }
 
+/** Who pays, as his record has him now: the bank shows the debt to whoever has the number. */
+function payerNow(context: Context, { pessoaId, pessoaNome, pessoaCpfCnpj }: ContasJson | BoletoJson) {
+  const { nome, cpfCnpj } = putRight(context, pessoaId, { nome: pessoaNome, cpfCnpj: pessoaCpfCnpj });
+  return { pessoaId, pessoaNome: nome, pessoaCpfCnpj: cpfCnpj };
+}
+
 function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): BoletoJson {
   if (!canCarryBoleto(title))
     throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
@@ -159,14 +165,10 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
   if (known) return known;
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
-  const { pessoaId, pessoaNome, pessoaCpfCnpj } = title;
-  const { nome, cpfCnpj } = putRight(context, pessoaId, { nome: pessoaNome, cpfCnpj: pessoaCpfCnpj });
   return issue(context, wallet, {
     origem: "CONTAS_RECEBER",
     contaId: title.id,
-    pessoaId,
-    pessoaNome: nome,
-    pessoaCpfCnpj: cpfCnpj,
+    ...payerNow(context, title),
     valor: fromCents(toPay(title, day)),
     ...(isForeign(title.tipoMoeda) && { cotacaoMoeda: title.cotacaoMoeda }),
     vencimento: startOf(day),
@@ -313,10 +315,9 @@ rule(BoletoService.method.gerarRemessa, ({ carteiraId }, context) =>
   context.transaction(() => {
     settle(context);
     const wallet = walletFor(context, carteiraId);
-    const waiting = boletos(context).list({
-      match: { carteiraId: wallet.id, situacao: "EMITIDO" },
-      orderBy: [{ fieldName: "numero" }],
-    });
+    const waiting = boletos(context)
+      .list({ match: { carteiraId: wallet.id, situacao: "EMITIDO" }, orderBy: [{ fieldName: "numero" }] })
+      .map((boleto) => ({ ...boleto, ...payerNow(context, boleto) }));
     if (!waiting.length) throw new Refusal(409, "SEM_BOLETOS", "Nenhum boleto desta carteira espera por uma remessa.");
     const numero = files(context).nextNumber("numero", {});
     const org = context.orgs.find(context.orgId);
