@@ -23,7 +23,7 @@ import { definePage, demoPage } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
-import { putRight } from "../people/shared/corrections.ts";
+import { payerNow } from "../people/shared/corrections.ts";
 import { sellLetter } from "../titles/shared/soldLetters.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
 import { bookPayment, makeTitles, titleLabel, titles, toPay, type Payment } from "../titles/shared/titles.ts";
@@ -147,12 +147,6 @@ function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): Boleto
       { dataHora: new Date().toISOString(), situacao: "EMITIDO", descricao: "Emitido", userName: context.user.name },
     ],
   });
-}
-
-/** Who pays, as his record has him now: the bank shows the debt to whoever has the number. */
-function payerNow(context: Context, { pessoaId, pessoaNome, pessoaCpfCnpj }: ContasJson | BoletoJson) {
-  const { nome, cpfCnpj } = putRight(context, pessoaId, { nome: pessoaNome, cpfCnpj: pessoaCpfCnpj });
-  return { pessoaId, pessoaNome: nome, pessoaCpfCnpj: cpfCnpj };
 }
 
 function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): BoletoJson {
@@ -317,6 +311,7 @@ rule(BoletoService.method.gerarRemessa, ({ carteiraId }, context) =>
     const wallet = walletFor(context, carteiraId);
     const waiting = boletos(context)
       .list({ match: { carteiraId: wallet.id, situacao: "EMITIDO" }, orderBy: [{ fieldName: "numero" }] })
+      // The bank shows the debt to whoever has the number.
       .map((boleto) => ({ ...boleto, ...payerNow(context, boleto) }));
     if (!waiting.length) throw new Refusal(409, "SEM_BOLETOS", "Nenhum boleto desta carteira espera por uma remessa.");
     const numero = files(context).nextNumber("numero", {});

@@ -422,10 +422,13 @@ it("money stands where its debt does in the chart, and a receipt tells all that 
   await shop.call(ana, "POST", "/contas/alteracao-conjunta", { tipo: "rec", listContasRequest, alteracao });
   const moved = ana.records(MovimentoCaixaSchema).list({ match: { source: "TITULO", sourceId: paid.id } });
   expect(moved.map(({ planoContaId }) => planoContaId)).toEqual([account.id, account.id]);
+  const people = ana.records(PersonSchema);
+  people.update("rita", { ...people.get("rita"), name: "Rita Prado Lima" });
   const { response } = await shop.call<{ response: ReportResponseJson }>(ana, "POST", "/contas/imprimir-recibo", {
     ids: [paid.id, other.id],
   });
-  expect(JSON.stringify(response)).toContain("250");
+  people.update("rita", { ...people.get("rita"), name: "Rita Prado" });
+  expect(JSON.stringify(response)).toMatch(/Rita Prado Lima a importância de R\$.250/);
 });
 
 it("a letter whose price or goods went back buys nothing when it is restored", async () => {

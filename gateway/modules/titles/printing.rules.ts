@@ -7,6 +7,7 @@ import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { payerNow } from "../people/shared/corrections.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { reportOrg } from "../reports/shared/sources.ts";
 import { isBooked, isReturn } from "./shared/debt.ts";
@@ -36,9 +37,7 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
   const [prefix, own] = first.tipo === "pag" ? ["PAG. CONTA Nº", "p"] : ["RECEB. CONTA Nº", "r"];
   const recibo = receiptData(context, {
     tipo: own,
-    pessoaId: first.pessoaId,
-    pessoaNome: first.pessoaNome,
-    pessoaCpfCnpj: first.pessoaCpfCnpj,
+    ...payerNow(context, first),
     valor: sum(payments.map(({ valor }) => valor)),
     referente: list
       .map(({ numDocumento, numero, descricao }) => `${prefix} ${numDocumento || numero} (${descricao})`)
@@ -73,8 +72,7 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
         valor: title.valor,
         quitacao: title.situacao === "QUITADO" ? `Paga em ${dayText(dayOf(title.dataHoraQuitacao!))}` : "",
         tipoMoeda: title.tipoMoeda,
-        pessoaNome: title.pessoaNome,
-        pessoaCpfCnpj: title.pessoaCpfCnpj,
+        ...payerNow(context, title),
         endereco: address
           ? [address.address, address.number, address.neighborhood, address.city, address.state]
               .filter(Boolean)

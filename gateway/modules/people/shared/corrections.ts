@@ -31,3 +31,12 @@ export function putRight<Copy extends Named>(context: Context, personId = "", co
     ...(copy.telefone && { telefone: addressNow(context, personId, "phone", copy.telefone) }),
   };
 }
+
+/** The same for who pays a debt, or is paid. */
+export function payerNow(
+  context: Context,
+  { pessoaId, pessoaNome, pessoaCpfCnpj }: { pessoaId?: string; pessoaNome?: string; pessoaCpfCnpj?: string },
+): { pessoaId?: string; pessoaNome?: string; pessoaCpfCnpj?: string } {
+  const { nome, cpfCnpj } = putRight(context, pessoaId, { nome: pessoaNome, cpfCnpj: pessoaCpfCnpj });
+  return { pessoaId, pessoaNome: nome, pessoaCpfCnpj: cpfCnpj };
+}
