@@ -1,4 +1,5 @@
 /** Discount rules as a register, what sales ask of them, and their place in sales documents. */
+import { createHash } from "node:crypto";
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import {
@@ -82,6 +83,15 @@ function largestPercent(
   );
 }
 
+/** For what, for whom and how long a rule holds: who agrees to half the price of one product agrees to no other's. */
+const reachOf = ({ todosOsItens = false, itens = [], grupoId = "", validadeAte = "" }: DescontoJson): string => {
+  const goods = itens.map(({ itemId = "", categoriaId = "", excecao = false }) =>
+    [itemId, categoriaId, excecao].join(" "),
+  );
+  const reach = [todosOsItens, grupoId, Date.parse(validadeAte), ...goods.toSorted()];
+  return createHash("sha256").update(JSON.stringify(reach)).digest("hex");
+};
+
 /** A rule that is not stored yet goes by its name. */
 const NEW = "nova:";
 
@@ -106,10 +116,12 @@ function withConsent(context: Context, next: DescontoJson, stored: DescontoJson 
     ...plain
   } = next;
   if (!limit || percent <= limit) return plain;
-  if (stored?.autorizadoAcimaDoTeto && percent <= Number(stored.percentualEfetivoAutorizado ?? 0)) return next;
+  const parte = reachOf(next);
+  const isAgreed = stored?.autorizadoAcimaDoTeto && parte === reachOf(stored);
+  if (isAgreed && percent <= Number(stored.percentualEfetivoAutorizado ?? 0)) return next;
   const recordId = stored?.id ?? `${NEW}${next.nome}`;
   const reason = `A regra "${next.nome}" dá até ${percentText(percent)} de desconto, acima do máximo da empresa (${percentText(limit)}).`;
-  demandApproval(context, { type: CEILING, recordId, reason, scope: { percentual: percent, limite: limit } });
+  demandApproval(context, { type: CEILING, recordId, reason, scope: { percentual: percent, limite: limit, parte } });
   const grant = context.can(CEILING)
     ? undefined
     : context

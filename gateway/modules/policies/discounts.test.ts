@@ -1,6 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { ApprovalSchema } from "#schema/approval/approval_pb.js";
+import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -492,22 +492,18 @@ it("asks for consent to a rule beyond the company's largest discount", async () 
     percentualEfetivoAutorizado: 30,
   });
   // Ana agrees, and the same call passes.
-  const asked = {
-    type: "vendas.desconto.libera",
-    recordId: "nova:Liquida",
-    userId: "bruno",
-    status: "STATUS_GRANTED",
-    scope: { percentual: 30 },
-    approverId: "loja.admin",
-    approverName: "Ana",
-  } as const;
-  const grant = ana.records(ApprovalSchema).create(asked);
+  const asked = { type: "vendas.desconto.libera", recordId: "nova:Liquida" };
+  const { approval } = await post<{ approval: ApprovalJson }>("/approvals", { approval: asked }, seller);
+  await post(`/approvals/${approval.id}/decide`, { approved: true }, ana);
   expect(await makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30 }, seller)).toMatchObject({
-    autorizadoPorUserName: "Ana",
+    autorizadoPorUserName: "loja.admin",
   });
+  // It holds for what she read, and not for a rule that never ends or is for others.
+  const other = { nome: "Liquida", todosOsItens: true, descontoPercentual: 30, validadeAte: "2099-12-31T23:59:59Z" };
+  expect(await outcome(makeRule(other, seller))).toMatch("APPROVAL_REQUIRED");
   expect(await outcome(makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 31 }, seller))).toMatch(
     "APPROVAL_REQUIRED",
   );
-  ana.records(ApprovalSchema).remove(grant.id!);
+  ana.records(ApprovalSchema).remove(approval.id!);
   expect(await outcome(makeRule({ nome: "Vazia", descontoPercentual: 3 }))).toMatch("Escolha os itens");
 });
