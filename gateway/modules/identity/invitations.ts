@@ -4,9 +4,11 @@ import { ParceiroSchema } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { demandGroup, demandOver, keepAdministrator } from "./authority.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
+import { leavesBehind } from "./shared/leaving.ts";
 import { listedUser, tellPermissions } from "./shared/members.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { dropPasskey } from "./passkeys.ts";
@@ -16,6 +18,20 @@ import { dropTokens, makeToken, readToken } from "../../core/access/proofs.ts";
 export const INVITATION = "invitation";
 const DAYS = 7;
 const MINUTES = DAYS * 24 * 60;
+
+/** Whoever is taken out may have invited himself under another address. */
+leavesBehind((context, userId) => {
+  const open = context
+    .records(InviteSchema)
+    .list({ match: { invitedBy: context.users.get(userId).name } })
+    .filter(({ id, userId = "", expiresAt = "" }) => {
+      const membership = context.users.find(userId)?.orgs?.[context.orgId];
+      const isOpen = membership?.status === "USER_STATUS_PENDING" && membership.inviteId === id;
+      return isOpen && Date.parse(expiresAt) > Date.now();
+    });
+  const count = countText(open.length, "convite que ainda pode ser aceito", "convites que ainda podem ser aceitos");
+  return open.length ? `${count}, de ${open.map(({ email }) => email).join(", ")}` : "";
+});
 
 /** Invites somebody by e-mail, or once more who has not answered yet. Until then the membership is pending. */
 export function invite(context: Context, { name = "", email = "", groupId = "" }: InviteJson): UserJson {

@@ -493,10 +493,14 @@ describe("invitations", () => {
     expect((await invite("nina@casa.example")).user.id).toBe(user.id);
     expect(mailsTo(store, "nina@casa.example")).toHaveLength(2);
     const account = accountOf("nina@casa.example")!;
+    // Whoever takes out the one who invites learns who may still come in.
+    const left = () => call("dona", "GET", "/users/gerente/left-behind");
+    expect(await left()).toEqual({ left: ["1 convite que ainda pode ser aceito, de nina@casa.example"] });
     // The company knows its invitation, not the account behind the address.
     expect(JSON.stringify(await call("gerente", "POST", "/users/list", {}))).not.toContain(account.id);
     await call("gerente", "DELETE", `/users/${user.id}`);
     expect(everywhere.users.find(account.id!)).toBeUndefined();
+    expect(await left()).toEqual({ left: [] });
   });
 
   it.each([
