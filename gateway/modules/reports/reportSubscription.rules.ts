@@ -126,13 +126,15 @@ everyMinute(async (store) => {
   for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
     if (data.status !== "STATUS_ACTIVE") continue;
     const system = new Context(store, { orgId });
-    for (const subscription of system.records(ReportSubscriptionSchema).list()) {
+    for (const { id } of system.records(ReportSubscriptionSchema).list()) {
+      // Those before it took their time: meanwhile it may have been deleted, or sent to another address.
+      const subscription = system.records(ReportSubscriptionSchema).find(id!);
+      if (!subscription) continue;
       const due = lastDue(scheduleOf(subscription), now).toISOString();
       const last = [subscription.scheduledAt ?? "", subscription.lastSentAt ?? ""].sort().at(-1)!;
       if (due <= last) continue;
-      const id = subscription.id!;
       // Once, also when the gateway stops in the middle of it.
-      mark(system, id, {
+      mark(system, id!, {
         lastSentAt: now.toISOString(),
         nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(),
         lastError: "",
@@ -143,7 +145,10 @@ everyMinute(async (store) => {
         await sendSubscription(new Context(store, { orgId, user }), subscription);
       } catch (error) {
         if (!(error instanceof Refusal)) console.error(error);
-        mark(system, id, { lastError: error instanceof Refusal ? error.message : "O relatório não pôde ser feito." });
+        if (system.records(ReportSubscriptionSchema).find(id!))
+          mark(system, id!, {
+            lastError: error instanceof Refusal ? error.message : "O relatório não pôde ser feito.",
+          });
       }
     }
   }
