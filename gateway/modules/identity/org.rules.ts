@@ -180,9 +180,9 @@ function withStatus(
   return { ...org, status, blockedReason: reason, blockedBy, blockedByOrgId, statusBeforeBlock };
 }
 
-/** A reseller lifts and rewrites only its own blocks; the maker all. */
+/** A reseller lifts and rewrites its own blocks, and those of the reseller who handed the company on to it; the maker all. */
 function demandOwnBlock({ orgId }: Context, { status, blockedByOrgId }: OrgJson): void {
-  if (orgId === MAKER || status !== "STATUS_BLOCKED" || !blockedByOrgId || blockedByOrgId === orgId) return;
+  if (orgId === MAKER || status !== "STATUS_BLOCKED" || blockedByOrgId !== MAKER) return;
   throw forbidden("Esta empresa foi bloqueada pela fabricante. Fale com ela para desbloquear.");
 }
 

@@ -153,6 +153,12 @@ it("a reseller sees and hands on its own clients only", async () => {
   expect([await clients("revenda.admin"), await clients("rival.admin")]).toEqual([[], ["loja", "alheia"]]);
 });
 
+it("a client that was handed on while it was blocked is let in by its new reseller", async () => {
+  await call(agent(), "POST", "/orgs/loja/block", { orgId: "loja", reason: "Mensalidade" });
+  await call(agent(), "POST", "/orgs/loja/revenda", { orgId: "loja", revendaId: "revenda-b" });
+  expect(await outcome(call(as("rival.admin"), "POST", "/orgs/loja/unblock", { orgId: "loja" }))).toBe("done");
+});
+
 describe("a reseller's brand", () => {
   const send = (brand: WhiteLabelJson) =>
     call<{ whiteLabel: WhiteLabelJson }>(agent(), "POST", "/orgs/white-label", brand);
