@@ -12,6 +12,7 @@ import {
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoTrackingJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
@@ -397,9 +398,16 @@ followArrivals((context, product) => {
   const { id = "", nome, variation } = product;
   if (usableStock(context, product) <= 0) return;
   const alerts = context.records(StockAlertSchema);
-  for (const alert of alerts.list({ match: { productId: id } })) {
-    alerts.remove(alert.id!);
+  const waiting = alerts.list({ match: { productId: id } });
+  if (!waiting.length) return;
+  // Not the catalogue: it is some seconds old, and the item was sold out.
+  const shown = variation?.parentId ? context.records(ProdutoSchema).find(variation.parentId) : product;
+  if (shown?.situacao !== "ATIVO" || !shown.ecommerce?.availableOnline) return;
+  for (const alert of waiting) {
     const slug = slugOfStore(context.store, context.orgId, alert.storeId);
+    // A store that is closed for now would only turn people away: they hear of the next arrival.
+    if (slug && !findStoreBySlug(context.store, slug)?.record.enabled) continue;
+    alerts.remove(alert.id!);
     const text = `${nome} voltou ao estoque. São poucas unidades: se ainda quiser, garanta a sua.`;
     if (slug)
       sendMail(context, {

@@ -997,3 +997,23 @@ it("takes cards for the account of the method's connection as it stands now, and
     methods.update(card.id!, card);
   }
 });
+
+it("who waits for an item hears of it once, when the store sells it again", async () => {
+  product("geleia", "Geleia", 19, 0);
+  const change = (ecommerce: ProdutoJson["ecommerce"]) => {
+    const records = ana.records(ProdutoSchema);
+    records.update("geleia", { ...records.get("geleia"), ecommerce });
+  };
+  const arrive = (id: string) =>
+    moveStock(ana, { origem: "AJUSTE", origemId: `geleia ${id}` }, [
+      { lineId: "1", produtoId: "geleia", quantidade: 1 },
+    ]);
+  for (const _ of [1, 2]) await call("/stock-alerts", { email: "espera@exemplo.com", productId: "geleia" });
+  change({ availableOnline: false });
+  arrive("1");
+  expect(mailsTo(shop.store, "espera@exemplo.com")).toEqual([]);
+  change({ availableOnline: true });
+  arrive("2");
+  arrive("3");
+  expect(mailsTo(shop.store, "espera@exemplo.com")).toMatchObject([{ subject: "Geleia está de volta" }]);
+});
