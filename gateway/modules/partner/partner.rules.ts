@@ -1,6 +1,7 @@
 /** The monthly files of an accountant's companies. */
 import { ParceiroService } from "#schema/parceiro/parceiro_pb.js";
 import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { readContent, signedAddress } from "../files/shared/contents.ts";
@@ -8,19 +9,14 @@ import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { readPeriod } from "./periods.ts";
 import { noteXmlDelivery } from "./shared/deliveries.ts";
 import { clientOf, followedOrgs } from "./shared/followed.ts";
+import { newestSped } from "./shared/sped.ts";
 
 const { method } = ParceiroService;
 
 rule(method.listSped, ({ competencia = "" }, context) => ({
   clientes: followedOrgs(context)
     .map(({ id: orgId = "", name: nome, cpfCnpj }) => {
-      // A corrected file takes the place of the first one.
-      const [file] = context.records(SpedFiscalSchema, orgId).list({
-        match: { competencia },
-        conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" }],
-        orderBy: [{ fieldName: "geradoEm", direction: "DESC" }],
-        limit: 1,
-      });
+      const file = newestSped(new Context(context.store, { partner: context.partner, orgId }), competencia);
       return {
         orgId,
         nome,

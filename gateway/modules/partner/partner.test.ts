@@ -12,6 +12,7 @@ import {
   type UsoResponseJson,
   type VisaoGeralResponseJson,
 } from "#schema/parceiro/parceiro_pb.js";
+import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { addMonths } from "../../../src/core/money/dueDates.ts";
 import { calendarDay } from "../../../src/core/filters/datePresets.ts";
@@ -256,6 +257,13 @@ describe("the figures", () => {
       },
     ]);
     expect(answer.totais).toMatchObject({ nfse: { quantidade: 3, valor: 2070 }, canceladas: 1, denegadas: 0 });
+    // The accountant has the first file, and not the one that corrects it.
+    const books = staff("outra").records(SpedFiscalSchema);
+    const [day1, day2, day3] = [5, 6, 7].map((day) => `${month}-0${day}T12:00:00Z`);
+    books.create({ competencia: month, geradoEm: day1, enviadoContadorEm: day2 });
+    expect((await clients(person))[0]!.sped).toBe("ENVIADO");
+    books.create({ competencia: month, finalidade: "1", geradoEm: day3 });
+    expect((await clients(person))[0]!.sped).toBe("GERADO");
     expect(await call(person, "POST", "/parceiro/visao-geral", { de: last, ate: last })).toMatchObject({
       clientes: [{ nfse: { quantidade: 3 }, semFaturamento: true }],
     });

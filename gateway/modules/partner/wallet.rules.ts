@@ -15,7 +15,6 @@ import {
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { calendarDay } from "../../../src/core/filters/datePresets.ts";
 import { daysBetween } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
@@ -31,6 +30,7 @@ import { companyName } from "./invitations.ts";
 import { readPeriod, type Period } from "./periods.ts";
 import { xmlDeliveredAt } from "./shared/deliveries.ts";
 import { followedOrgs } from "./shared/followed.ts";
+import { newestSped } from "./shared/sped.ts";
 
 const { method } = ParceiroService;
 
@@ -80,9 +80,8 @@ const revenue = (context: Context, period: Period): number =>
   sum([issued(context, "nfe", period).valor, issued(context, "nfce", period).valor, services(context, period).valor]);
 
 function spedOf(context: Context, competencia: string, isSimples: boolean): string {
-  const files = context.records(SpedFiscalSchema).list({ match: { competencia } });
-  if (files.some(({ enviadoContadorEm }) => enviadoContadorEm)) return "ENVIADO";
-  if (files.some(({ geradoEm }) => geradoEm)) return "GERADO";
+  const file = newestSped(context, competencia);
+  if (file) return file.enviadoContadorEm ? "ENVIADO" : "GERADO";
   return isSimples ? "DISPENSADO" : "PENDENTE";
 }
 

@@ -1,0 +1,10 @@
+import { SpedFiscalSchema, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import type { Context } from "../../../core/context.ts";
+
+/** The file that counts for a month: a corrected one takes the place of the first. */
+export const newestSped = (context: Context, competencia: string): SpedFiscalJson | undefined =>
+  context.records(SpedFiscalSchema).first({
+    match: { competencia },
+    conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" }],
+    orderBy: [{ fieldName: "geradoEm", direction: "DESC" }],
+  });
