@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { OticaJson } from "#schema/pedido/optics_pb.js";
@@ -11,6 +12,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 
 let shop: TestCompanies;
+let stagesAtRest: () => Promise<void>;
 let ana: Context;
 /** Sells, and has nothing to do with prescriptions. */
 let seller: Context;
@@ -20,6 +22,7 @@ beforeAll(async () => {
     { id: "otica", name: "Ótica" },
     { id: "nova", name: "Ótica Nova", ramoAtividade: "Ótica" },
   ]);
+  ({ stagesAtRest } = await import("../orders/stages.rules.ts"));
   ana = shop.as("otica.admin");
   const permissions = Object.fromEntries(
     ["consulta", "cria", "altera"].map((action) => [`vendas.pedido.${action}`, {}]),
@@ -145,6 +148,28 @@ it("a prescription that is corrected too late is told, and the lenses have to be
   expect(await state()).toEqual([0, true]);
   await save(id, { od: { esferico: 1.5 } }, "od.esferico");
   expect(await state()).toEqual([1, false]);
+});
+
+it("glasses that are merged with another sale stay where they are, and the customer hears of it once", async () => {
+  const pessoa = { id: "rita", nome: "Rita Prado", email: "rita@x.example" };
+  const buy = async (otica?: OticaJson) => {
+    const produtos = [{ nome: "Item", quantidade: 1, valorUnitario: 100 }];
+    return (await call(ana, "POST", "", { pedido: { tipo: "ped", pessoa, otica, produtos } })).id!;
+  };
+  const ids = [await buy(), await buy(glasses)];
+  await move(ids[1], "MONTAGEM");
+  const stored = ana.records(AcompanhamentoSchema).get("pipeline-laboratorio");
+  const actions = [{ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL" as const] }];
+  const regras = [{ id: "pronto", trigger: "ON_ENTER", actions }];
+  const etapas = stored.etapas!.map((stage) => (stage.code === "PRONTO_RETIRADA" ? { ...stage, regras } : stage));
+  ana.records(AcompanhamentoSchema).update(stored.id!, { ...stored, etapas });
+  await move(ids[1], "PRONTO_RETIRADA");
+  await stagesAtRest();
+  const { id = "" } = await call(ana, "POST", "/mescla", { tipo: "ped", ids });
+  await stagesAtRest();
+  const told = (of: string) => ana.records(MessageSchema).count({ match: { documentId: of } });
+  expect([(await read(id)).acompanhamento!.code, told(ids[1]), told(id)]).toEqual(["PRONTO_RETIRADA", 1, 0]);
+  ana.records(AcompanhamentoSchema).update(stored.id!, stored);
 });
 
 it("the stages of the laboratory are there when they are needed, unless the company has switched them off", async () => {

@@ -225,7 +225,8 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
         ...(tipo === "TIPO_CONTRACT" && { contract: joinedTerms(header.contract, sources) }),
         id,
         tipo,
-        acompanhamento: firstStage(context, tipo),
+        // Glasses that are being made go on from where they are.
+        acompanhamento: sources.find(({ otica }) => otica?.receita?.tipo)?.acompanhamento ?? firstStage(context, tipo),
         produtos: numbered(
           sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false }))),
         ),

@@ -153,11 +153,18 @@ const hasItems = ({ produtos, servicos }: PedidoJson) => Boolean(produtos?.lengt
 const isFirstItem = (order: PedidoJson, before: PedidoJson) =>
   hasItems(order) && !hasItems(before) && !before.alteracoes?.some(({ tipo }) => tipo === ENTERED);
 
+/** A document that was merged into this one had brought it there, and the customer was told then. */
+const wasThere = (context: Context, { id, acompanhamento, pedidosVinculados = [] }: PedidoJson) =>
+  pedidosVinculados.some(({ pedidoId = "" }) => {
+    const part = orders(context).find(pedidoId);
+    return part?.mesclagemId === id && part?.acompanhamento?.enteredAt === acompanhamento?.enteredAt;
+  });
+
 joinSales("stageAutomations", {
   stored: (context, order, before) => {
     const { id, enteredAt } = order.acompanhamento ?? {};
     const isSame = before && id === before.acompanhamento?.id;
-    const hasEntered = before ? !isSame || isFirstItem(order, before) : hasItems(order);
+    const hasEntered = before ? !isSame || isFirstItem(order, before) : hasItems(order) && !wasThere(context, order);
     if (!id || !hasEntered) return;
     const { store, orgId } = context;
     context.afterwards(() => {
