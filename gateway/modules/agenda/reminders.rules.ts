@@ -12,13 +12,10 @@ import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
-import { changesToTell, endNotice } from "./shared/notices.ts";
-import { isSent, noteSent } from "./shared/reminders.ts";
+import { changesToTell, endNotice, isSameCustomer } from "./shared/notices.ts";
+import { AHEAD, forgetSent, isSent, noteSent } from "./shared/reminders.ts";
 
 const MINUTE = 60_000;
-/** As long before an event as a reminder may be. */
-const AHEAD = 43_200 * MINUTE;
-
 const KINDS = { reminder: "lembrete", cancelled: "cancelado", moved: "remarcado" } as const;
 
 /**
@@ -99,11 +96,12 @@ export async function remindCustomers(context: Context, now = Date.now()): Promi
 export async function tellChanges(context: Context, now = Date.now()): Promise<void> {
   for (const known of changesToTell(context)) {
     const event = events(context).find(known.id!);
-    const isOff = !event || isCancelled(event);
+    const isOff = !event || isCancelled(event) || !isSameCustomer(known, event);
     const isMoved = !isOff && timeOf(event.startTime) !== timeOf(known.startTime);
     const isFirst = () => {
       // The new time is the reminder too.
       if (isMoved) for (const reminder of dueReminders(context, event, now)) noteSent(context, event, reminder);
+      if (event && isCancelled(event)) forgetSent(context, event);
       return endNotice(context, known);
     };
     // Moved back, or over: there is nothing to say any more.

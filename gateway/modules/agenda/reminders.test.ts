@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, it } from "vitest";
+import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -113,4 +114,35 @@ it("says of no reminder that it went out while the customer has no address", asy
   changeEvent(company, event!.id!, (stored) => ({ ...stored, customerEmail: "caio@abre.example" }));
   await remindCustomers(company, start - 3_000_000);
   expect(mailsTo(store, "caio@abre.example")).toHaveLength(1);
+});
+
+it("tells whoever has lost his time to somebody else, and reminds the new customer; on again, it is reminded of anew", async () => {
+  const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
+  const stamp = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
+  company.records(ScheduleSchema).create({ name: "Barba", active: true }, "barba");
+  const customer = (name: string) => ({ customerId: name, customerName: name, customerEmail: `${name}@abre.example` });
+  const { event } = book(company, {
+    ...{ title: "Barba", scheduleId: "barba", startTime: stamp(200), reminders: [{ minutesBefore: 43_200 }] },
+    ...customer("nina"),
+  });
+  const minute = async () => {
+    await tellChanges(company);
+    await remindCustomers(company);
+  };
+  const told = (name: string) =>
+    mailsTo(store, `${name}@abre.example`).map(({ subject }) => /cancelado|mudou/.exec(subject)?.[0] ?? "lembrete");
+  const change = (more: EventJson) => changeEvent(company, event!.id!, (stored) => ({ ...stored, ...more }));
+  await minute();
+  change({ startTime: stamp(210), endTime: stamp(211) });
+  change(customer("duda"));
+  await minute();
+  expect([told("nina"), told("duda")]).toEqual([["cancelado", "lembrete"], ["lembrete"]]);
+
+  change({ status: "EVENT_STATUS_CANCELLED" });
+  await minute();
+  expect(() => change({ startTime: stamp(220), endTime: stamp(221) })).toThrow("já foi cancelado");
+  change({ status: "EVENT_STATUS_CONFIRMED" });
+  await minute();
+  await minute();
+  expect(told("duda")).toEqual(["lembrete", "cancelado", "lembrete"]);
 });

@@ -20,6 +20,7 @@ import { rule } from "../../core/rules.ts";
 import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events, eventsBetween, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
 import { openHours } from "../agenda/shared/hours.ts";
+import { endNotice } from "../agenda/shared/notices.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { isSold } from "./agreements.ts";
 import { bookable, zoneOf } from "./bookings.ts";
@@ -68,14 +69,24 @@ const mayChange = (context: Context, { id, status, startTime, recurrenceRule, se
   !seriesId &&
   !orders(context).exists({ match: { agendaEventId: id! } });
 
+const MOVED = "O cliente mudou o horário pelo portal";
+
 /** Takes back a time that the customer has. */
 function giveBack(context: Context, id: string, cancelReason: string): EventJson {
   const event = events(context).find(id);
   if (!event || event.customerId !== personId(context)) throw notFound("Este horário não está mais marcado.");
   // A second tap, or a second try after a lost answer.
-  if (isCancelled(event)) return event;
+  if (isCancelled(event)) {
+    // On another page he has chosen a time instead: with this one he would have two.
+    if (cancelReason === MOVED && event.cancelReason === MOVED)
+      throw new Refusal(409, "ALREADY_MOVED", "Você já mudou este horário. Confira os seus horários e tente de novo.");
+    return event;
+  }
   if (!mayChange(context, event)) throw invalid("Este horário não muda mais pelo portal. Fale com a empresa.", "id");
-  return changeEvent(context, id, (stored) => ({ ...stored, status: "EVENT_STATUS_CANCELLED", cancelReason })).event!;
+  const given = changeEvent(context, id, (stored) => ({ ...stored, status: "EVENT_STATUS_CANCELLED", cancelReason }));
+  // What the company has changed just before does not concern him any more.
+  endNotice(context, event);
+  return given.event!;
 }
 
 function appointmentView(context: Context, event: EventJson): PortalAppointmentJson {
@@ -131,7 +142,7 @@ rule(
     const resource = context.records(ResourceSchema).get(resourceId!);
     const { email, telefone } = customerOf(person);
     return context.transaction(() => {
-      if (replacesId) giveBack(context, replacesId, "O cliente mudou o horário pelo portal");
+      if (replacesId) giveBack(context, replacesId, MOVED);
       const open = events(context).count({
         match: { customerId: person.id, status: "EVENT_STATUS_PENDING" },
         conditions: [{ fieldName: "startTime", operator: "GTE", value: new Date().toISOString() }],

@@ -13,6 +13,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type {
+  PortalAppointmentJson,
   PortalContractJson,
   PortalDailyReportJson,
   PortalOrderJson,
@@ -339,6 +340,21 @@ describe("an authorization", () => {
     expect(await outcome(ask(customers.bia))).toContain("não tem horários agora");
     system.records(ResourceSchema).update(ids.resource, resource);
     system.records(PersonSchema).update(ids.clinic, owner);
+  });
+
+  it("a time without an authorization moves once, also from a page that still shows the old one", async () => {
+    const doctor = system.records(PersonSchema).get(ids.doctor);
+    system.records(PersonSchema).update(ids.doctor, { ...doctor, showInPortal: true });
+    const move = (clock: string, replacesId = "") =>
+      call<{ appointment: PortalAppointmentJson }>(customers.cleo, "POST", "/portal/appointments", {
+        ...{ resourceId: ids.resource, startTime: time(clock), replacesId },
+      });
+    const { id } = (await move("15:00")).appointment;
+    expect([await outcome(move("15:30", id)), await outcome(move("17:00", id))]).toEqual([
+      "done",
+      expect.stringContaining("ALREADY_MOVED"),
+    ]);
+    system.records(PersonSchema).update(ids.doctor, doctor);
   });
 
   it("keeps its time when the doctor closes the day, and both she and the company are told", async () => {

@@ -30,9 +30,10 @@ import {
   zoneOf,
   zonesOf,
 } from "./events.ts";
-import { noteChange } from "./notices.ts";
+import { isSameCustomer, noteChange } from "./notices.ts";
+import { AHEAD, forgetSent } from "./reminders.ts";
 import { closingHoliday, openHours, without, type Stretch } from "./hours.ts";
-import { dayId, endOfSeries, readRule, shiftedDays, splitSeries, withoutMonthEnd } from "./series.ts";
+import { dayId, daysBetween, endOfSeries, readRule, shiftedDays, splitSeries, withoutMonthEnd } from "./series.ts";
 
 const MINUTE = 60_000;
 const USUAL_LENGTH = 60;
@@ -271,6 +272,12 @@ function fromNow(sent: EventJson, series: EventJson, rest: EventJson, zone: stri
   };
 }
 
+/** The days of which somebody may have been reminded already. */
+const remindedDays = (context: Context, event: EventJson): EventJson[] =>
+  event.recurrenceRule
+    ? daysBetween(event, Date.now(), Date.now() + AHEAD, zonesOf(context)(event.scheduleId))
+    : [event];
+
 /** Changes an event, a whole series, or one day of it, as its id says. */
 export function changeEvent(
   context: Context,
@@ -292,13 +299,18 @@ export function changeEvent(
     const isMoved = !sameTimes(before, after);
     const isElsewhere = timeOf(before.startTime) !== timeOf(after.startTime) || before.scheduleId !== after.scheduleId;
     if (isElsewhere && !isCancelled(after)) refuseClosed(context, after, before);
+    // Dragged on a page that was opened before the customer cancelled.
+    if (isMoved && isCancelled(before) && isCancelled(after))
+      throw new Refusal(409, "EVENT_OVER", "Este compromisso já foi cancelado e não pode ser remarcado.");
     // Who only mends a title is not asked again about what he had accepted.
     const isAsked =
       isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));
     const conflicts = isAsked && !ignoreConflicts ? conflictsOf(context, after) : [];
     if (conflicts.length) return { conflicts };
     if (isCancelled(after) && !isCancelled(before)) for (const end of endings) end(context, after, { endsPaid });
-    if (isMoved || isCancelled(after)) noteChange(context, before);
+    const isOthers = !isSameCustomer(before, after);
+    if (isMoved || isOthers || isCancelled(after)) noteChange(context, before);
+    if (isOthers) for (const day of remindedDays(context, after)) forgetSent(context, day);
     ownRecord(context, key);
     const zone = zonesOf(context);
     const changedDays =

@@ -6,6 +6,14 @@ import { isCancelled, timeOf } from "./events.ts";
 
 const KNOWN = "agenda.KnownTime";
 
+/** Whether an event is still for the same customer: one who was only typed is known by any of what was typed. */
+export const isSameCustomer = (one: EventJson, other: EventJson): boolean =>
+  one.customerId && other.customerId
+    ? one.customerId === other.customerId
+    : (["customerName", "customerEmail", "customerPhone"] as const).some(
+        (member) => one[member] && one[member] === other[member],
+      );
+
 /** `before` is the event as its customer knows it. Several changes after each other are told as one. */
 export function noteChange({ store, orgId, caller }: Context, before: EventJson): void {
   const { id = "", startTime, customerEmail, customerPhone } = before;
