@@ -34,6 +34,7 @@ const nameOf = (record: JsonObject): string =>
   String(
     record.nome ||
       record.name ||
+      record.title ||
       record.razaoSocial ||
       record.pessoaNome ||
       record.descricao ||

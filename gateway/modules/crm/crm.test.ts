@@ -6,6 +6,7 @@ import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import { PipelineSchema, type PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -14,6 +15,7 @@ import { outcome } from "../../core/testCompanies.ts";
 import "./activities.rules.ts";
 import "./deals.rules.ts";
 import "./pipelines.rules.ts";
+import "./uses.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-crm-"));
 const stores: Store[] = [];
@@ -68,13 +70,17 @@ it("begins a deal in the first stage, with its chance and the next number", asyn
   expect(await list({ outcome: 0 })).toHaveLength(2);
 });
 
+/** Somebody who may do everything. */
+function chief(name: string): Context {
+  const groups = ana.records(UserGroupSchema);
+  if (!groups.find("chefia")) groups.create({ name: "Chefia", administrator: true }, "chefia");
+  const orgs = { loja: { groupId: "chefia", status: "USER_STATUS_ACTIVE" as const } };
+  return new Context(ana.store, { orgId: "loja", user: new Context(ana.store).users.create({ name, orgs }) });
+}
+
 it("is won once and becomes one order, whichever of two sellers was quicker", async () => {
   const { id } = await create("Padaria");
-  ana.records(UserGroupSchema).create({ name: "Chefia", administrator: true }, "chefia");
-  const [eva, rui] = ["Eva", "Rui"].map((name) => {
-    const orgs = { loja: { groupId: "chefia", status: "USER_STATUS_ACTIVE" as const } };
-    return new Context(ana.store, { orgId: "loja", user: new Context(ana.store).users.create({ name, orgs }) });
-  });
+  const [eva, rui] = ["Eva", "Rui"].map(chief);
   const as = async (who: Context, path: string, body: object) => {
     const { route, parameters } = findRoute("POST", `/crm/deals/${id}/${path}`)!;
     return outcome((async () => route.run(body as JsonObject, parameters, who))());
@@ -97,6 +103,25 @@ it("is won once and becomes one order, whichever of two sellers was quicker", as
   expect(await as(rui!, "convert", order)).toMatch(/^DEAL_SOLD: Pedido Nº 1 já foi criado/);
   close("CANCELADO");
   expect(await as(rui!, "convert", order)).toBe("done");
+});
+
+it("sells nothing to its former customer, and keeps the people that it needs", async () => {
+  ana = chief("Eva");
+  const people = ana.records(PersonSchema);
+  for (const name of ["Bia", "Davi"]) people.create({ name }, name);
+  const { id } = await create("Padaria", { personId: "Bia" });
+  const convert = () => outcome(call("POST", `/crm/deals/${id}/convert`, { tipo: "ped" }));
+  expect([await convert(), await convert()]).toEqual(["done", "done"]);
+  await call("PUT", `/crm/deals/${id}`, {
+    deal: { dealData: { personId: "Davi" } },
+    updateMask: { paths: ["deal_data.person_id"] },
+  });
+  expect(await convert()).toMatch(/^DEAL_MOVED_ON: Pedido Nº 1 .* em nome de Bia/);
+  const remove = (name: string) => outcome(call("DELETE", `/pessoas/${name}`));
+  expect([await remove("Davi"), await remove("Bia")]).toEqual([
+    expect.stringContaining('a oportunidade aberta "Padaria"'),
+    "done",
+  ]);
 });
 
 it("keeps what one person writes while another moves and wins the deal", async () => {

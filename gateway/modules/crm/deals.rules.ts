@@ -131,7 +131,17 @@ rule(method.convertToOrder, ({ id = "", tipo = "ped" }, context) =>
       const what = `${documentLabel(known)} já foi criado para esta oportunidade`;
       demandOwnWork(context, PedidoSchema, known.id!, () => true, what);
     }
-    const order = known ?? newDocument(context, orderOf(getDeal(context, id), tipo || "ped"));
+    const deal = getDeal(context, id);
+    const customerId = known?.pessoa?.id ?? "";
+    const wasCustomer = ({ data }: { data: object }) => (data as MessageJson).dealData?.personId === customerId;
+    // The deal has another customer since: what the former one was offered is not sold to this one unseen.
+    if (customerId && customerId !== deal.dealData?.personId && messages(context).versions(id).some(wasCustomer))
+      throw new Refusal(
+        409,
+        "DEAL_MOVED_ON",
+        `${documentLabel(known!)} já foi criado para esta oportunidade, em nome de ${known!.pessoa!.nome}. Cancele o documento, ou troque o cliente nele.`,
+      );
+    const order = known ?? newDocument(context, orderOf(deal, tipo || "ped"));
     return { orderId: order.id, orderNumber: order.numero };
   }),
 );

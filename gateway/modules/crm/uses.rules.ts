@@ -1,0 +1,18 @@
+/** Without its customer a deal can't be followed up, and without its seller nobody does. */
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { livesOn } from "../../core/uses.ts";
+import { DEAL } from "./shared/deals.ts";
+
+for (const at of ["dealData.personId", "dealData.responsibleId"])
+  livesOn({
+    of: PersonSchema,
+    by: MessageSchema,
+    at,
+    words: ["a oportunidade aberta", "oportunidades abertas"],
+    only: [
+      { fieldName: "type", value: DEAL },
+      { fieldName: "status", value: "STATUS_OPEN" },
+    ],
+    remedy: "Feche a oportunidade ou troque a pessoa nela",
+  });
