@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -159,6 +159,22 @@ it("moves orders to the road and back in their stages, and a confirmed receipt t
   expect(stages()).toEqual(["Entregue", start]);
   await post(`/pedidos/${bad.id}/confirma-recebimento`);
   expect(stages()).toEqual(["Entregue", "Entregue"]);
+});
+
+it("delivered before midnight without a connection, it was delivered in the old year", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 11, 31, 20) });
+  const order = await sell(1);
+  const { id } = await truck();
+  await load(id, order, 1);
+  await leave(id);
+  vi.setSystemTime(new Date(2027, 0, 1, 0, 20));
+  const happenedAt = new Date(2026, 11, 31, 23, 50).toISOString();
+  await post(`/shipments/${id}/delivery`, { orderId: order.id, newStatus: "DELIVERED", happenedAt });
+  vi.useRealTimers();
+  expect(orders(ana).get(order.id!)).toMatchObject({
+    acompanhamento: { name: "Entregue" },
+    dataHoraEntrega: happenedAt,
+  });
 });
 
 it("refuses what an old screen says against the entry of somebody else", async () => {

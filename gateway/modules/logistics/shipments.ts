@@ -82,10 +82,12 @@ export const withDeliveryStep = (
 
 /** In its stage of delivery; a company without one keeps the time alone. */
 export function asDelivered(context: Context, order: PedidoJson, at: string): PedidoJson {
+  // Recorded without a connection, it was delivered before its stage changes.
+  const delivered = { ...order, dataHoraEntrega: order.dataHoraEntrega ?? at };
   try {
-    return inStage(context, order, { code: "ENTREGUE" });
+    return inStage(context, delivered, { code: "ENTREGUE" });
   } catch (error) {
-    if (error instanceof Refusal) return { ...order, dataHoraEntrega: at };
+    if (error instanceof Refusal) return delivered;
     throw error;
   }
 }
