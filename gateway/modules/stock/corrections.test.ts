@@ -5,9 +5,11 @@ import {
   type CorrecaoMovimentoJson,
   type EfetivarResponseJson,
 } from "#schema/correcaomovimento/correcao_movimento_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { stockLocation } from "./shared/locations.ts";
@@ -194,4 +196,74 @@ it("stays when the sale changes, takes along what comes back, and says when ther
   reverseStock(ana, sale("v9"));
   expect(await effect(late.id)).toMatchObject({ status: "ERRO" });
   expect(both()).toEqual([50, 50]);
+});
+
+it("keeps batches and units at their right place when their line changes, and takes back there what is returned", async () => {
+  const sold = { origem: "VENDA" as const, origemId: "v10" };
+  const places = (id: string) => [stock(id), stock(id, depot)];
+  const batches = (productId: string) =>
+    Object.fromEntries(
+      ana
+        .records(BatchSchema)
+        .list({ match: { productId } })
+        .map(({ batchNumber, stockId, quantity }) => [
+          `${batchNumber} ${stockId === depot ? "depot" : "store"}`,
+          quantity,
+        ]),
+    );
+  ana.records(ProdutoSchema).create({ nome: "iogurte", un: "UN", hasBatchControl: true }, "iogurte");
+  for (const estoqueId of [store, depot])
+    moveStock(
+      ana,
+      { origem: "MANUAL", origemId: `i ${estoqueId}` },
+      ["A", "B"].map((batchNumber) => ({
+        lineId: batchNumber,
+        produtoId: "iogurte",
+        quantidade: 5,
+        estoqueId,
+        batch: { batchNumber },
+      })),
+    );
+  const sell = (quantidade: number) =>
+    moveStock(ana, sold, [{ lineId: "1", produtoId: "iogurte", quantidade: -quantidade, estoqueId: store }]);
+  sell(7);
+  await effect((await save(from("iogurte", "iogurte", ["SAIDA"], depot))).id);
+  expect(places("iogurte")).toEqual([10, 3]);
+  sell(8);
+  expect(places("iogurte")).toEqual([9, 3]);
+  expect(batches("iogurte")).toEqual({ "A store": 5, "B store": 4, "A depot": 0, "B depot": 3 });
+  sell(6);
+  const back = { origem: "DEVOLUCAO" as const, origemId: "d10" };
+  const returnOf = { ...sold, lineId: "1" };
+  for (const lineId of ["1", "2"]) moveStock(ana, back, [{ lineId, produtoId: "iogurte", quantidade: 3, returnOf }]);
+  expect(batches("iogurte")).toEqual({ "A store": 5, "B store": 5, "A depot": 5, "B depot": 5 });
+  reverseStock(ana, back);
+  // Others take what the correction has given back.
+  moveStock(ana, sale("v11"), [{ lineId: "1", produtoId: "iogurte", quantidade: -10, estoqueId: store }]);
+  sell(5);
+  expect(places("iogurte")).toEqual([0, 5]);
+  reverseStock(ana, sold);
+  expect(places("iogurte")).toEqual([0, 10]);
+
+  ana.records(ProdutoSchema).create({ nome: "furadeira", un: "UN", hasSerialControl: true }, "furadeira");
+  const entry = { origem: "MANUAL" as const, origemId: "f" };
+  const enter = (...serialNumbers: string[]) =>
+    moveStock(ana, entry, [
+      { lineId: "1", produtoId: "furadeira", quantidade: serialNumbers.length, serial: { serialNumbers } },
+    ]);
+  enter("S1", "S2");
+  await effect((await save(from("furadeira", "furadeira", ["ENTRADA"], depot))).id);
+  enter("S0", "S1", "S2");
+  expect(places("furadeira")).toEqual([1, 2]);
+  const placeOf = (serialNumber: string) => ana.records(SerialSchema).first({ match: { serialNumber } })?.stockId;
+  expect(["S0", "S1", "S2"].map(placeOf)).toEqual([store, depot, depot]);
+
+  const [unit] = ana.records(SerialSchema).list({ match: { serialNumber: "S0" } });
+  moveStock(ana, sold, [{ lineId: "2", produtoId: "furadeira", quantidade: -1, serial: { ids: [unit!.id!] } }]);
+  const wrong = await save(from("furadeira", "furadeira", ["SAIDA"], depot));
+  await save({ ...wrong, alteracoes: wrong.alteracoes!.filter(({ origem }) => origem === "VENDA") }, wrong.id);
+  expect(await effect(wrong.id)).toMatchObject({ status: "OK" });
+  expect(places("furadeira")).toEqual([1, 1]);
+  moveStock(ana, back, [{ lineId: "3", produtoId: "furadeira", quantidade: 1, returnOf: { ...sold, lineId: "2" } }]);
+  expect([places("furadeira"), placeOf("S0")]).toEqual([[1, 2], depot]);
 });

@@ -74,13 +74,14 @@ interface Share {
 
 /** The movement by batches; of units with numbers, nobody could say which part is meant. */
 function sharesOf(
-  { id = "", lotes = [], serial, produtoNome }: MovimentoEstoqueJson,
+  { id = "", lotes = [], serial, produtoNome, tipo, origem }: MovimentoEstoqueJson,
   quantity: number,
   isWhole: boolean,
 ): Share[] {
   if (serial?.ids?.length) {
     if (!isWhole) throw invalid(`${produtoNome} tem número de série: corrija o movimento inteiro.`, "alteracoes");
-    return [{ key: id, quantidade: quantity, serial }];
+    // Units that have left are with their customer, wherever they were before.
+    return [{ key: id, quantidade: quantity, serial: tipo === "SAIDA" && origem !== CORRECTION ? undefined : serial }];
   }
   let open = quantity;
   const shares = lotes.flatMap(({ id: batchId, batchNumber, quantidade = 0 }): Share[] => {

@@ -27,7 +27,7 @@ import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
-import { heldBatches, inBatches, isBlockedBatch, moveBatches, returnedBatches, spoiled } from "./batches.ts";
+import { byBatch, heldBatches, inBatches, isBlockedBatch, moveBatches, returnedBatches, spoiled } from "./batches.ts";
 import { standingLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
@@ -180,71 +180,101 @@ function moveLine(
   // What was sold in time is no longer refused for its date; a block counts for all that is not simply less than before.
   const isLess = last !== undefined && quantity < 0 && quantity > sizeOf(last);
   const known = (last?.lotes ?? []).filter(({ id = "" }) => isLess || !isBlockedBatch(context, id));
-  const moved = post(context, product, nextId, movement, known, isOwed || Boolean(former));
+  // What a correction has taken elsewhere need not be here.
+  const elsewhere = last?.produtoId === productId ? last.quantidadeCorrigida : 0;
+  const moved = post(context, product, nextId, movement, known, { isOwed: isOwed || Boolean(former), elsewhere });
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
   const source = returnOf ? movementOf(context, returnOf, returnOf.lineId) : last;
   return source?.produtoId === productId && source.correcaoIds?.length ? keepCorrected(context, source, moved) : moved;
 }
 
+type BatchShare = ReturnType<typeof byBatch>[number];
+
+/** Which of these goods are which of those, while there are any: the same batch first. */
+function* matched(here: BatchShare[], there: BatchShare[], onlySame = false) {
+  for (const isSame of onlySame ? [true] : [true, false])
+    for (const from of here)
+      for (const to of there) {
+        const amount = Math.min(from.quantidade, to.quantidade);
+        if (amount <= 0 || (isSame && from.batchNumber !== to.batchNumber)) continue;
+        from.quantidade = exactly(from.quantidade - amount);
+        to.quantidade = exactly(to.quantidade - amount);
+        yield { from, to, amount };
+      }
+}
+
+const batchInfo = ({ id, batchNumber }: BatchShare): BatchInfoJson | undefined =>
+  id || batchNumber ? { id, batchNumber } : undefined;
+
 /**
  * What was put right of a line stays so when the line changes, and what comes back of it goes where the correction had put
- * it. Of goods in batches or with numbers, which can only be at another place, somebody has to say again which ones.
+ * it, into the batches from which it was taken there.
  */
 function keepCorrected(
   context: Context,
   source: MovimentoEstoqueJson,
   moved: MovimentoEstoqueJson,
 ): MovimentoEstoqueJson {
-  if (moved.lotes?.length || moved.serial?.ids?.length) return moved;
   const movements = context.records(MovimentoEstoqueSchema);
-  const { id = "", produtoId, estoqueId, quantidade = 0, referencia, pessoaId, pessoaNome, custoUnitario } = moved;
+  const { id = "", produtoId, estoqueId, referencia, pessoaId, pessoaNome, custoUnitario } = moved;
   const sign = moved.tipo === "SAIDA" ? -1 : 1;
+  const put = (source.correcaoIds ?? []).flatMap((origemId) =>
+    movements
+      .list({ match: { origemId, origem: CORRECTION, corrigeId: source.id } })
+      .filter(({ tipo, estornoDeId }) => tipo === source.tipo && !estornoDeId)
+      .flatMap((part) => byBatch(part).map((share) => ({ ...share, part, origemId }))),
+  );
   const earlier = moved.devolucaoDeId
     ? movements
         .list({ match: { devolucaoDeId: moved.devolucaoDeId } })
-        .filter((one) => one.id !== id && !one.estornadoPorId && !one.estornoDeId)
-        .reduce((sum, { quantidadeCorrigida = 0 }) => sum + quantidadeCorrigida, 0)
-    : 0;
-  let [skipped, open] = [earlier, quantidade];
-  const correcaoIds = (source.correcaoIds ?? []).filter((origemId) => {
-    const parts = movements
-      .list({ match: { origemId, origem: CORRECTION, corrigeId: source.id } })
-      .filter(({ tipo, estornoDeId }) => tipo === source.tipo && !estornoDeId);
-    const before = open;
-    for (const part of parts) {
-      const left = exactly(part.quantidade! - Math.min(skipped, part.quantidade!));
-      skipped = exactly(skipped - (part.quantidade! - left));
-      const amount = Math.min(open, left);
-      if (amount <= 0) continue;
-      open = exactly(open - amount);
-      const common = { corrigeId: id, ...(sign > 0 && part.produtoId !== produtoId && { custoUnitario }) };
+        .filter((one) => one.id !== id && !one.estornadoPorId && !one.estornoDeId && one.quantidadeCorrigida)
+    : [];
+  for (const one of earlier) Array.from(matched(byBatch(one), put));
+
+  // Units that have left are with their customer; those in the house go along, the ones that were put right before first.
+  const corrected = new Set(put.flatMap(({ part }) => part.serial?.ids ?? []));
+  const units = sign > 0 ? (moved.serial?.ids ?? []).toSorted((a, b) => +corrected.has(b) - +corrected.has(a)) : [];
+  const correcaoIds = new Set<string>();
+  let count = 0;
+  // Who names another batch says himself which goods leave.
+  for (const { from, to, amount } of matched(byBatch(moved), put, sign < 0 && Boolean(moved.batch))) {
+    const { part, origemId } = to as (typeof put)[number];
+    const common = { corrigeId: id, ...(sign > 0 && part.produtoId !== produtoId && { custoUnitario }) };
+    const named = units.splice(0, amount);
+    const shares = [
+      { quantity: named.length, serial: { ids: named } },
+      { quantity: exactly(amount - named.length), serial: undefined },
+    ];
+    for (const { quantity, serial } of shares.filter((share) => share.quantity > 0)) {
+      const key = `${id}/${count++}`;
       moveStock(context, { origem: CORRECTION, origemId, referencia, pessoaId, pessoaNome }, [
         {
           ...common,
-          lineId: `${id}/${part.id} de`,
+          lineId: `${key} de`,
           produtoId: "",
           variationProductId: produtoId,
           estoqueId,
-          quantidade: -sign * amount,
+          quantidade: -sign * quantity,
+          batch: batchInfo(from),
+          serial,
         },
         {
           ...common,
-          lineId: `${id}/${part.id} para`,
+          lineId: `${key} para`,
           produtoId: "",
           variationProductId: part.produtoId,
           estoqueId: part.estoqueId,
-          quantidade: sign * amount,
+          quantidade: sign * quantity,
+          batch: batchInfo(sign > 0 && moved.batch ? from : to),
+          serial,
         },
       ]);
     }
-    return open < before;
-  });
-  if (!correcaoIds.length) return moved;
-  return movements.update(
-    id,
-    { ...moved, correcaoIds, quantidadeCorrigida: exactly(quantidade - open) },
-    { version: false },
-  );
+    correcaoIds.add(origemId);
+    moved = { ...moved, quantidadeCorrigida: exactly((moved.quantidadeCorrigida ?? 0) + amount) };
+  }
+  if (!correcaoIds.size) return moved;
+  return movements.update(id, { ...moved, correcaoIds: [...correcaoIds] }, { version: false });
 }
 
 /** What the other document's line had taken, where that is just what this one takes. */
@@ -450,12 +480,21 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     quantidadeCorrigida: _4,
     ...same
   } = movement;
-  // First what has put it right: the goods are then where they came in, at what they cost.
-  for (const origemId of correcaoIds) {
-    const parts = openMovements(context, { origem: CORRECTION, origemId }).filter(({ corrigeId }) => corrigeId === id);
-    for (const part of parts.toReversed()) takeBack(context, part);
+  const isEntry = movement.tipo === "ENTRADA";
+  const undoCorrections = () => {
+    for (const origemId of correcaoIds) {
+      const parts = openMovements(context, { origem: CORRECTION, origemId }).filter((part) => part.corrigeId === id);
+      // A unit leaves the one place before it is at the other.
+      for (const tipo of ["ENTRADA", "SAIDA"])
+        for (const part of parts.filter((one) => one.tipo === tipo)) takeBack(context, part);
+    }
+  };
+  // What came in is first where it came in, at what it cost. Of what left, others may have taken what the correction gave
+  // back: it has to be there again before it can leave.
+  if (isEntry) {
+    undoCorrections();
+    giveSoldBefore(context, movement);
   }
-  if (movement.tipo === "ENTRADA") giveSoldBefore(context, movement);
   const back = post(context, storedProduct(context, movement.produtoId!), idOf("estorno", id), {
     ...same,
     quantidade: -sizeOf(movement),
@@ -463,10 +502,10 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     motivo: `Estorno${movement.motivo ? `: ${movement.motivo}` : ""}`,
   });
   context.records(MovimentoEstoqueSchema).update(id, { ...movement, estornadoPorId: back.id });
-  if (movement.tipo === "ENTRADA") {
+  if (isEntry) {
     averageAnew(context, movement);
     emptyBatches(context, back);
-  }
+  } else undoCorrections();
   return back;
 }
 
@@ -536,13 +575,13 @@ function post(
   id: string,
   movement: MovimentoEstoqueJson,
   earlier: readonly MovedBatchJson[] = [],
-  isOwed = false,
+  terms: { isOwed?: boolean; elsewhere?: number } = {},
 ): MovimentoEstoqueJson {
   const { quantidade: quantity = 0 } = movement;
   const { user } = context.caller;
   const before = product?.custoMedio ?? 0;
   const known = new Set(earlier.map((share) => share.id!));
-  const changed = product && settle(context, product, movement, { isOwed, known });
+  const changed = product && settle(context, product, movement, { ...terms, known });
   if (product?.variation?.parentId) {
     const parent = storedProduct(context, product.variation.parentId);
     if (parent) settle(context, parent, movement, { childKey: product.variation.variationKey });
@@ -580,7 +619,12 @@ function settle(
   context: Context,
   product: ProdutoJson,
   movement: MovimentoEstoqueJson,
-  { childKey = "", isOwed = false, known }: { childKey?: string; isOwed?: boolean; known?: ReadonlySet<string> } = {},
+  {
+    childKey = "",
+    isOwed = false,
+    elsewhere = 0,
+    known,
+  }: { childKey?: string; isOwed?: boolean; elsewhere?: number; known?: ReadonlySet<string> } = {},
 ): ProdutoJson {
   const { store, orgId } = context;
   const { estoqueId = "", estoqueNome = "", quantidade: quantity = 0 } = movement;
@@ -593,7 +637,7 @@ function settle(
   };
   const balance = { ...held, estoqueNome, quantidade: exactly(held.quantidade! + quantity), updatedAt: now };
   if (!childKey && !isOwed && quantity < 0 && !movement.estornoDeId)
-    checkEnough(context, product, held, movement, known);
+    checkEnough(context, product, { ...held, quantidade: exactly(held.quantidade! + elsewhere) }, movement, known);
   const estoques = { ...product.estoques, [estoqueId]: balance };
   const total = exactly((product.quantidadeEstoqueTotal ?? 0) + quantity);
   const entry = product.variations?.[childKey];
