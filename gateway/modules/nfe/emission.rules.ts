@@ -1,9 +1,10 @@
 /** Issuing, cancelling, copying and printing notes of one's own. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import { NfceService, NfeService, type NfeEmissaoJson } from "#schema/nfe/service_pb.js";
+import { NfceService, NfeService, type EmitirNfeRequestJson, type NfeEmissaoJson } from "#schema/nfe/service_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import type { OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { recipientKey } from "../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -11,7 +12,7 @@ import { rule } from "../../core/rules.ts";
 import { pick } from "../../core/pick.ts";
 import { sefaz } from "./shared/authority.ts";
 import { cancelNote, isTooLate } from "./shared/cancellation.ts";
-import { followUp, issueNote } from "./shared/emission.ts";
+import { followUp, issueNote, refreshed } from "./shared/emission.ts";
 import { xmlOf } from "./shared/noteXml.ts";
 import { priced } from "./items.ts";
 import { typedMembers } from "./typedMembers.ts";
@@ -63,16 +64,36 @@ function madeOnce(context: Context, tipo: OwnNote, draft: NfeJson, key = ""): Nf
 /** A page knows by it whether the XML has to be fetched again. */
 const withXml = (context: Context, note: NfeJson): NfeJson => ({ ...note, xmlAutorizacao: xmlOf(context, note) });
 
+/** Nobody sends another note than the one on his screen. */
+function demandSeenNote(
+  context: Context,
+  stored: NfeJson,
+  { totalVisto, destinatarioVisto }: Pick<EmitirNfeRequestJson, "totalVisto" | "destinatarioVisto">,
+): void {
+  if (!mayChange(stored)) return;
+  const { pessoa } = stored;
+  const total = totalVisto === undefined ? undefined : refreshed(context, stored.id!).total;
+  const now = [
+    ...(destinatarioVisto !== undefined && destinatarioVisto !== recipientKey(pessoa)
+      ? [pessoa?.nome ? `é para ${pessoa.nome}` : "não tem destinatário"]
+      : []),
+    ...(toCents(totalVisto) === toCents(total)
+      ? []
+      : [`soma ${formataDinheiro(total)}, e não ${formataDinheiro(totalVisto)}`]),
+  ];
+  if (now.length)
+    throw new Refusal(
+      409,
+      "CHANGED_MEANWHILE",
+      `A nota mudou enquanto estava aberta: agora ${now.join(" e ")}. Confira-a e autorize de novo.`,
+    );
+}
+
 function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService): void {
-  rule(method.emitir, async ({ id, nota, idempotencyKey, totalVisto }, context) => {
+  rule(method.emitir, async ({ id, nota, idempotencyKey, ...seen }, context) => {
     // The path needs an id; a note that comes whole has none yet.
     const stored = nota ? madeOnce(context, tipo, draftOf(context, nota), idempotencyKey) : noteOf(context, id, tipo);
-    if (mayChange(stored) && totalVisto !== undefined && toCents(totalVisto) !== toCents(stored.total))
-      throw new Refusal(
-        409,
-        "CHANGED_MEANWHILE",
-        `A nota mudou enquanto estava aberta: agora soma ${formataDinheiro(stored.total)}, e não ${formataDinheiro(totalVisto)}. Confira-a e autorize de novo.`,
-      );
+    demandSeenNote(context, stored, seen);
     return { nfe: withXml(context, await issueNote(context, stored.id!)) };
   });
   rule(method.cancelar, async ({ id, motivoCancelamento }, context) => {

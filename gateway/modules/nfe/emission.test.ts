@@ -106,6 +106,27 @@ const emit = (id: string, path = "nfe") => ask("POST", `/${path}/${id}/emitir`);
 const read = async (id: string, path = "nfe") => (await ask("GET", `/${path}/${id}`)).nfe;
 
 describe("issuing", () => {
+  it("sends no other note than the one on the screen, also when a tax profile or the recipient has changed", async () => {
+    const context = admin();
+    const [configs, profiles] = [context.records(ConfigSchema), context.records(TributacaoSchema)];
+    const config = configs.get("shop");
+    configs.update("shop", { ...config, dfe: { ...config.dfe, regimeTributario: "NORMAL" } });
+    const profile = profiles.create({ nome: "Industrializado", cfopSaida: "5102" });
+    const { id: produtoId } = context
+      .records(ProdutoSchema)
+      .create({ nome: "Queijo", ncm: "04069020", tributacaoId: profile.id });
+    const id = await typed("nfe", { produtoId, impostos: {} });
+    const seen = { totalVisto: 100, destinatarioVisto: "11444777000161" };
+    const issue = (change: object) => outcome(ask("POST", `/nfe/${id}/emitir`, { ...seen, ...change }));
+    expect(await issue({ destinatarioVisto: "12345678000195" })).toContain("agora é para Mercearia Boa Esperança.");
+    profiles.update(profile.id!, { ...profile, ipiAliquota: 10 });
+    expect(await issue({})).toMatch(/agora soma R\$\s110,00, e não R\$\s100,00/);
+    // It shows what it would go out with, and is no longer refused for that.
+    expect((await read(id)).total).toBe(110);
+    expect(await issue({ totalVisto: 110 })).not.toContain("CHANGED_MEANWHILE");
+    configs.update("shop", config);
+  });
+
   it("authorises a typed note, whose numbers follow without gaps", async () => {
     const [first, second] = [(await emit(await typed())).nfe, (await emit(await typed())).nfe];
     expect(first).toMatchObject({ situacao: "AUTORIZADA", total: 100, serie: 1, tipoAmbiente: "2" });

@@ -8,6 +8,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { makeAccessKey } from "../../../../src/core/brazil/accessKey.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { emissionForms, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
 import { noteKind, type OwnNote } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../../core/context.ts";
 import type { Objection } from "../../../core/counterparts.ts";
@@ -136,6 +137,18 @@ function demandNotVoided(context: Context, { tipo, serie = 0, numero = 0 }: NfeJ
   if (asked.some(({ numeroInicial = 0, numeroFinal = 0 }) => numeroInicial <= numero && numero <= numeroFinal))
     throw invalid(`O número ${numero} está sendo inutilizado. Espere a resposta da SEFAZ.`);
 }
+
+/** Taxes follow the registers, which may have changed since the note was typed: it gets the total that it would go out with. */
+export const refreshed = (context: Context, id: string): NfeJson =>
+  context.transaction(() => {
+    const stored = notes(context).get(id);
+    if (!mayChange(stored)) return stored;
+    const produtos = stored.produtos?.map((item) => corrected(context, item));
+    const now = computed(context, { ...stored, produtos, dataHoraEmissao: printed(stored)?.dataHoraEmissao });
+    return toCents(now.total) === toCents(stored.total)
+      ? stored
+      : keepNote(context, { ...now, dataHoraEmissao: stored.dataHoraEmissao });
+  });
 
 /** Stores what is about to be sent, or says why nothing is. */
 function start(context: Context, id: string): NfeJson | Refusal {

@@ -33,6 +33,7 @@ import {
   NfeReferenciaService,
   NfeVolumeService,
 } from "../noteChildren";
+import { recipientKey } from "./recipient";
 import { noteFields } from "./fields";
 import { foreignSituations, noteColumns, situationsOf } from "../noteLists";
 import { headerOf, initializeImpostosSubcampos, newNote } from "../noteModel";
@@ -265,7 +266,9 @@ export class NfeService extends BaseService<NfeJson> {
   // --- Issuing and what follows
 
   async envia(_tipoDocumento: string = this.tipoDocumento) {
-    return { data: { nfe: await this.notes.issue(this.record.id ?? "", Number(this.record.total ?? 0)) } };
+    const { id = "", total, pessoa } = this.record;
+    const seen = { totalVisto: Number(total ?? 0), destinatarioVisto: recipientKey(pessoa) };
+    return { data: { nfe: await this.notes.issue(id, seen) } };
   }
 
   cancelar(motivoCancelamento: string): Promise<NfeJson> {

@@ -1,7 +1,7 @@
 /** What is done with one fiscal note, named by its id. The answer is the note as it then stands, which is put nowhere. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService as nfce, NfeEntradaService as entrada, NfeService as nfe } from "#schema/nfe/service_calls.js";
-import type { DanfeResponseJson } from "#schema/nfe/service_pb.js";
+import type { DanfeResponseJson, EmitirNfeRequestJson } from "#schema/nfe/service_pb.js";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
 import { noteKinds, type TipoDocumento } from "./noteKinds";
@@ -42,10 +42,10 @@ export function noteCalls(server: Pick<ServiceTransport, "call">, kind: TipoDocu
     methods,
     own,
     reaching,
-    /** `totalVisto`: what the page shows; another note than that is not sent. */
-    issue: (id: string, totalVisto?: number) =>
+    /** `seen`: what the page shows; another note than that is not sent. */
+    issue: (id: string, seen: Pick<EmitirNfeRequestJson, "totalVisto" | "destinatarioVisto"> = {}) =>
       surely(id, () =>
-        server.call(own().emitir, { id, idempotencyKey: id, totalVisto }, { timeout: LONG, skipDedup: true }),
+        server.call(own().emitir, { id, idempotencyKey: id, ...seen }, { timeout: LONG, skipDedup: true }),
       ),
     cancel: (id: string, motivoCancelamento: string) =>
       reaching("CANCELADA", id, () => server.call(own().cancelar, { id, motivoCancelamento }, { timeout: LONG })),

@@ -1,7 +1,11 @@
 /** A person of the register as notes name him. */
 import type { NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
+import { onlyCpfCnpj } from "../../../core/format/text.ts";
 import { partyOf } from "../../people/shared/party.ts";
+
+/** By what a page and the stored note are compared: whom the note is for. */
+export const recipientKey = ({ cpfCnpj, nome = "" }: NfePessoaJson = {}): string => onlyCpfCnpj(cpfCnpj) || nome.trim();
 
 /** At the address in the given state, else at his first one. */
 export function recipientFrom(person: PersonJson, uf = ""): NfePessoaJson {
