@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { AnpJson } from "#schema/anp/anp_pb.js";
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
@@ -185,6 +186,21 @@ describe("taxation profiles", () => {
     context.records(ServicoSchema).hide(service.id!);
     context.records(EmitenteSchema).hide(issuer.id!);
     await call("DELETE", `/tributacoes/${profile.id}`);
+  });
+
+  it("give way to no other one unseen, where a product came back after its own was deleted", async () => {
+    const [own, usual] = [await create({ nome: "Própria" }), await create({ nome: "Da categoria" })];
+    const context = new Context(shops.store, { orgId: "loja" });
+    const { id: categoriaId } = context.records(CategoriaSchema).create({ nome: "Bebidas", tributacaoId: usual.id });
+    const products = context.records(ProdutoSchema);
+    const { id: produtoId = "" } = products.create({ nome: "Vinho", tributacaoId: own.id, categoriaId });
+    products.hide(produtoId);
+    await call("DELETE", `/tributacoes/${own.id}`);
+    products.restore(produtoId);
+    const taxes = taxesFor(context, { issuer: { uf: "MG", regime: "NORMAL" }, buyer: {}, date: "2026-05-01" });
+    expect(taxes({ produtoId, quantidade: 1, valorUnitario: 10 }).faltas[0]).toContain(
+      'A tributação do produto "Vinho" foi excluída',
+    );
   });
 
   it("are missed where a product has none", () => {

@@ -78,6 +78,17 @@ export function saleRates(context: Context): (product: ProdutoJson) => { icms: n
   };
 }
 
+/** Somebody may have chosen a profile while a colleague deleted it: its goods must not go out with another one's taxes unseen. */
+function goneProfile(context: Context, { tributacaoId, categoriaId }: ProdutoJson, name: string): string[] {
+  const profiles = context.records(TributacaoSchema);
+  const isGone = (id = "") => Boolean(id) && !profiles.find(id) && profiles.hidden({ ids: [id] }).length > 0;
+  if (isGone(tributacaoId)) return [`A tributação do produto "${name}" foi excluída. Escolha outra no cadastro dele.`];
+  const category = !tributacaoId && categoriaId ? context.records(CategoriaSchema).find(categoriaId) : undefined;
+  return isGone(category?.tributacaoId)
+    ? [`A tributação da categoria "${category!.nome}" foi excluída. Escolha outra no cadastro dela.`]
+    : [];
+}
+
 /**
  * Computes the taxes of items, one after the other: `const taxes = taxesFor(context, terms); taxes(item).impostos`.
  * They follow the product as it is now; an item whose taxes somebody typed keeps its own `tributacaoId`. `faltas` says why the note cannot be issued.
@@ -116,9 +127,10 @@ export function taxesFor(
       ncm: ncm ? ncms.find(ncm) : undefined,
     });
     const name = item.produtoNomeNfe || item.produtoNome || product.nome || "sem nome";
-    const faltas =
-      profile || item.impostos?.manual
-        ? taxes.faltas
+    const faltas = item.impostos?.manual
+      ? taxes.faltas
+      : profile
+        ? [...goneProfile(context, product, name), ...taxes.faltas]
         : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`];
     return {
       ...taxes,
