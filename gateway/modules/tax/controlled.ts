@@ -73,23 +73,31 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
   return undefined;
 }
 
-/** What is no sale may have been typed before the goods moved, some days earlier at most. */
+/** What is no sale may have been typed before the goods moved, some days earlier at most. Each typed one stands for one movement. */
 function isTyped(
   context: Context,
   { tipo, data = "", produtoId, lote, quantidade, numeroNota }: SngpcMovimentoJson,
+  movimentoEstoqueId: string,
 ): boolean {
   if (tipo === "VENDA") return false;
+  const records = context.records(SngpcMovimentoSchema);
+  if (records.exists({ match: { movimentoEstoqueId } })) return true;
   const match = {
     tipo,
     produtoId,
     lote,
     quantidade,
     origem: undefined,
+    movimentoEstoqueId: undefined,
     ...(tipo === "COMPRA" && numeroNota && { numeroNota }),
   };
-  return context
-    .records(SngpcMovimentoSchema)
-    .exists({ match, conditions: [{ fieldName: "data", operator: "GTE", value: addDays(data, -7) }] });
+  const typed = records.first({
+    match,
+    conditions: [{ fieldName: "data", operator: "GTE", value: addDays(data, -7) }],
+    orderBy: [{ fieldName: "data" }],
+  });
+  if (typed) records.update(typed.id!, { ...typed, movimentoEstoqueId }, { version: false });
+  return Boolean(typed);
 }
 
 /** Keeps one record for each stock movement of the period, under the movement's own id. What was sent stays as it was sent. */
@@ -113,8 +121,11 @@ function follow(context: Context, start: Day, end: Day): void {
         const id = index ? `${movement.id}-${index}` : movement.id!;
         const known = records.find(id);
         if (known && !facts && !known.envioId) records.remove(id);
+        // Done anew, the typed one stands for the new movement.
+        const typed = facts ? undefined : records.first({ match: { movimentoEstoqueId: id } });
+        if (typed) records.update(typed.id!, { ...typed, movimentoEstoqueId: "" }, { version: false });
         if (known || !facts?.data || facts.data < start || facts.data > end) continue;
-        if (isTyped(context, { ...facts, produtoId: product.id, lote, quantidade })) continue;
+        if (isTyped(context, { ...facts, produtoId: product.id, lote, quantidade }, id)) continue;
         records.create(
           {
             ...facts,

@@ -223,6 +223,23 @@ it("reports what was written off or sent back by itself, but not beside what som
   );
 });
 
+it("takes a typed loss for one of two equal ones, however often it is asked", async () => {
+  const { id: produtoId = "" } = context
+    .records(ProdutoSchema)
+    .create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
+  const move = (origem: StockSource, origemId: string, quantidade: number) =>
+    moveStock(context, { origem, origemId }, [{ lineId: "1", produtoId, quantidade, batch: { batchNumber: "A1" } }]);
+  move("AJUSTE", "a", 5);
+  context.records(SngpcMovimentoSchema).create({ tipo: "PERDA", data: today(), produtoId, lote: "A1", quantidade: 1 });
+  for (const loss of ["v1", "v2"]) move("VENCIMENTO", loss, -1);
+  const count = async () => (await call("/sngpc/gera", week)).quantidadeMovimentos;
+  for (let i = 0; i < 2; i++) expect(await count()).toBe(2);
+  for (const loss of ["v1", "v2"]) reverseStock(context, { origem: "VENCIMENTO", origemId: loss });
+  expect(await count()).toBe(1);
+  move("VENCIMENTO", "v3", -1);
+  expect(await count()).toBe(1);
+});
+
 it("reports what came in as an entry of stock once its note has a number, and what no company has sent not at all", async () => {
   const { id: produtoId = "" } = context
     .records(ProdutoSchema)
