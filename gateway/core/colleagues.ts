@@ -2,7 +2,7 @@
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import { dayOf, dayText, today } from "../../src/core/money/days.ts";
-import { isAlike, joinChanges } from "../../src/core/services/bothChanged.ts";
+import { isAlike, isRows, joinChanges } from "../../src/core/services/bothChanged.ts";
 import { captionOf } from "./captions.ts";
 import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
@@ -41,6 +41,25 @@ export function wholeBesideColleagues(
   return read && changedAt(read) === changedAt(sent) ? joinChanges(read, sent, stored) : sent;
 }
 
+/**
+ * Of the lists in the mask, the rows that were added, changed or removed since the page read them, in another tab of the same
+ * user as well: a list is sent whole, and would take them away. Where both changed the same, the later one stands here.
+ */
+export function withOthersRows(context: Context, desc: DescMessage, sent: JsonObject, mask: FieldMaskJson): JsonObject {
+  const lists = desc.fields
+    .filter(({ name, jsonName }) => mask.paths?.some((path) => path === name || path === jsonName))
+    .map(({ jsonName }) => jsonName)
+    .filter((name) => isRows(sent[name] ?? []));
+  const now = lists.length ? (context.records(desc).find(String(sent.id)) as JsonObject | undefined) : undefined;
+  const read = now && asRead(context, desc, now, sent);
+  // Writes without a version leave none, and what they have added would look as if both had added it.
+  if (!read || changedAt(read) !== changedAt(sent)) return sent;
+  const joined = lists
+    .filter((name) => isRows(now[name]) && isRows(read[name] ?? []))
+    .map((name) => [name, joinChanges(read[name], sent[name] ?? [], now[name])]);
+  return { ...sent, ...Object.fromEntries(joined) };
+}
+
 function captionAt(record: DescMessage, path: readonly string[]): string {
   let [fields, caption] = [record.fields, ""];
   for (const name of path) {
@@ -73,18 +92,23 @@ export function besideColleagues<Desc extends DescMessage>(
   const versions = context.records(desc).versions(String(now.id));
   const known = versions.findIndex(({ data }) => changedAt(data) <= readAt);
   const colleague = versions.slice(0, Math.max(known, 0)).find(({ userId }) => userId !== context.caller.user?.id);
-  if (!colleague) return sent;
+  // Another tab of the same user: what he typed last stands, beside the rest of its block.
+  const isOwnTab = !colleague && known > 0 && changedAt(versions[known]!.data) === readAt;
+  if (!colleague && !isOwnTab) return sent;
   // With its defaults, as the page has read it: an option that nobody touched is no choice.
   const before = readMessage(desc, versions[known].data);
   const both = new Set<string>();
   const named = desc.fields.filter(
-    ({ name, jsonName }) => !apart.includes(jsonName) && mask.paths!.some((path) => path === name || path === jsonName),
+    ({ name, jsonName }) =>
+      !apart.includes(jsonName) &&
+      (colleague || typeof mine[jsonName] === "object") &&
+      mask.paths!.some((path) => path === name || path === jsonName),
   );
   const joined = named.map(({ jsonName }) => [
     jsonName,
     joinChanges(before[jsonName], mine[jsonName], now[jsonName], (path) => both.add(captionAt(desc, path)), [jsonName]),
   ]);
-  if (both.size) {
+  if (colleague && both.size) {
     const text = `${colleague.userName} gravou outro valor em ${[...both].join(", ")} enquanto você escrevia. O que você digitou continua na tela, ainda sem gravar: salve de novo para ficar com ele, ou saia sem salvar para ficar com o outro.`;
     throw new Refusal(409, "CHANGED_MEANWHILE", text);
   }

@@ -9,7 +9,7 @@ import { isObject, mapSealed, readMessage, withoutSecrets, type Json, type JsonO
 import { once } from "./once.ts";
 import type { Reading } from "./readers.ts";
 import { readsAll } from "./query.ts";
-import { accessOf, genericOperation, pageByPage } from "./registers.ts";
+import { accessOf, besideOthers, genericOperation, pageByPage } from "./registers.ts";
 import { pathAliases, pathRules, rules } from "./rules.ts";
 import type { Store } from "./store.ts";
 import { seal, unsealKept } from "./vault.ts";
@@ -146,7 +146,10 @@ function methodRoute(method: DescMethod): Route {
       const work = {
         content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
         // Bytes come for calls without a `requestId` alone.
-        run: () => (page ? pageOf(page) : answerTo(kept)),
+        run() {
+          if (page) return pageOf(page);
+          return answerTo(action === "update" ? besideOthers(method, register!, kept, context) : kept);
+        },
         mayWait: run?.constructor.name === "AsyncFunction",
         finish(answer: JsonObject) {
           const open = answerOpenTo(

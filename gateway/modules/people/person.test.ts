@@ -134,6 +134,23 @@ it("keeps what two people change at once, and replaces nobody's work unseen", as
   ).toMatchObject([{ phone: "3199990000" }]);
 });
 
+it("keeps what one user writes in two tabs, and once what he sends again after a lost answer", async () => {
+  const read = await create({ name: "Ana", contacts: [{ id: "1", name: "Bia" }], driver: { licenseNumber: "111" } });
+  const save = async (changes: PersonJson) => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    const updateMask = { paths: Object.keys(changes) };
+    const request = { id: read.id, person: { ...read, ...changes }, updateMask };
+    return (await call<{ person: PersonJson }>("PUT", "/pessoas", request)).person;
+  };
+  const withContact = (name: string) => ({ contacts: [...read.contacts!, { id: "2", name }] });
+  const birthDate = "1990-05-01T03:00:00.000Z";
+  await save({ ...withContact("Caio"), driver: { ...read.driver, birthDate } });
+  await save(withContact("Caio"));
+  const { contacts, driver } = await save({ ...withContact("Duda"), driver: { ...read.driver, licenseNumber: "222" } });
+  expect(contacts!.map(({ name }) => name).sort()).toEqual(["Bia", "Caio", "Duda"]);
+  expect(driver).toMatchObject({ licenseNumber: "222", birthDate });
+});
+
 it("works out the credit by itself", async () => {
   const person = await create({
     name: "Ana",

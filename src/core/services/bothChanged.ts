@@ -6,7 +6,8 @@ type Rows = (Members & { id: string })[];
 const isObject = (value: unknown): value is Members => typeof value === "object" && value !== null;
 /** What holds nothing is the same to a user, whether it is missing, blank or empty. */
 const isBlank = (value: unknown): boolean => (isObject(value) ? Object.values(value).every(isBlank) : !value);
-const isRows = (value: unknown): value is Rows => Array.isArray(value) && value.every((row) => isObject(row) && row.id);
+export const isRows = (value: unknown): value is Rows =>
+  Array.isArray(value) && value.every((row) => isObject(row) && row.id);
 
 /** The same to a user. */
 export function isAlike(one: unknown, other: unknown): boolean {
@@ -48,6 +49,12 @@ function isMoved(before: Rows, rows: Rows): boolean {
   return now.some((place, index) => index > 0 && place < now[index - 1]!);
 }
 
+/** Pages number the rows that they add, each by itself; with another id it is one and the same row. */
+const isOwnNumber = (id: string) => /^\d{1,6}$/.test(id);
+/** A row that was sent again after a lost answer: the stored one has all of it, and what the server has added. */
+const isSentAgain = (row: Members, stored: Members) =>
+  Object.keys(row).every((name) => isBlank(row[name]) || isAlike(row[name], stored[name]));
+
 function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[]) => void, path: string[]): Rows {
   const rowOf = (rows: Rows, id: string) => rows.find((row) => row.id === id);
   const kept = mine.flatMap((row) => {
@@ -55,7 +62,7 @@ function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[
     if (old && other) return [joinChanges<Rows[number]>(old, row, other, onBoth, path)];
     if (old && isAlike(row, old)) return [];
     if (old) onBoth(path);
-    return [row];
+    return [!old && other && isSentAgain(row, other) ? other : row];
   });
   if (isMoved(before, theirs) && !isMoved(before, mine)) {
     const placeOf = ({ id }: Rows[number]) => {
@@ -68,7 +75,7 @@ function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[
     const old = rowOf(before, row.id);
     if (old && !rowOf(mine, row.id) && !isAlike(row, old)) onBoth(path);
     const own = rowOf(mine, row.id);
-    if (old || (own && isAlike(own, row))) return [];
+    if (old || (own && (isSentAgain(own, row) || !isOwnNumber(row.id)))) return [];
     return [row];
   });
   // Each of them numbered a new row by himself.
