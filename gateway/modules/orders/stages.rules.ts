@@ -83,20 +83,27 @@ async function tellCustomer(
   }
 }
 
+/** One that may not go there, such as glasses that are not paid, says so in its history and holds up no other. */
+function passOn(context: Context, order: PedidoJson, { stageId }: StageActionJson, mark: object): void {
+  const change = (work: (stored: PedidoJson) => PedidoJson) => changeOrder(context, order.id!, work, { right: null });
+  try {
+    change((stored) =>
+      stored.acompanhamento?.id === order.acompanhamento?.id && !isOver(stored)
+        ? inStage(context, stored, { id: stageId })
+        : stored,
+    );
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    const text = `A automação não mudou a etapa: ${failure.message}`;
+    change((stored) => withEvent(context, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", text, mark));
+  }
+}
+
 /** `mark` says in the document's history which rule acted, and for which day. */
 async function act(context: Context, order: PedidoJson, { actions = [] }: StageRuleJson, mark: object): Promise<void> {
   for (const action of actions) {
-    if (action.type === "MOVE") {
-      changeOrder(
-        context,
-        order.id!,
-        (stored) =>
-          stored.acompanhamento?.id === order.acompanhamento?.id && !isOver(stored)
-            ? inStage(context, stored, { id: action.stageId })
-            : stored,
-        { right: null },
-      );
-    } else if (action.onlySeller) {
+    if (action.type === "MOVE") passOn(context, order, action, mark);
+    else if (action.onlySeller) {
       const seller = sellerOf(context, order);
       const label = documentLabel(order);
       if (seller)

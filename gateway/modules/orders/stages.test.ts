@@ -171,6 +171,29 @@ it("after some days a rule acts at its time, once for each document, and never f
   }
 });
 
+it("a document that may not be passed on says why, and the next ones are looked after", async () => {
+  const { etapas = [] } = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
+  const rule = (action: object) => [{ trigger: "DAYS_IN_STAGE", days: 1, sendAtTime: "10:00", actions: [action] }];
+  const rules: Record<string, object[]> = {
+    "ped-separacao": rule({ type: "MOVE", stageId: "gone" }),
+    "ped-pronto": rule({ type: "NOTIFY", message: "vendas.pedido.pronto", channels: ["CHANNEL_EMAIL"] }),
+  };
+  const [stuck, ready] = [await order(), await order()];
+  await move(stuck, { acompanhamentoId: "ped-separacao" });
+  await move(ready, { acompanhamentoId: "ped-pronto" });
+  const stored = ana.records(AcompanhamentoSchema).get("pipeline-pedidos");
+  const withRules = etapas.map((stage) => ({ ...stage, regras: rules[stage.id!] ?? [] }));
+  ana.records(AcompanhamentoSchema).update(stored.id!, {
+    ...stored,
+    etapas: withRules.map((stage) => ({ ...stage, regras: stage.regras.map((entry) => ({ id: stage.id, ...entry })) })),
+  });
+  const at = (day: number) => new Date(new Date().setHours(11, 0, 0, 0)).getTime() + day * DAY;
+  for (const day of [0, 1, 1]) await automation.runTimedRules(ana, at(day));
+  const told = (await read(stuck)).events!.filter(({ description }) => description?.includes("não mudou a etapa"));
+  expect([told.length, messagesOf(ready)]).toEqual([1, 1]);
+  ana.records(AcompanhamentoSchema).update(stored.id!, { ...stored, etapas });
+});
+
 it("going back to the system's pipelines keeps ids and the company's own pipelines", async () => {
   await shop.call(ana, "DELETE", "/acompanhamentos/pipeline-orcamentos", {});
   const id = await order();
