@@ -206,7 +206,9 @@ function withPayments(
   const news = sent.filter(({ id }) => !paymentOf(order, id));
   if (!news.length) return order;
   demandPayable(order);
-  demandRelease(context, order, order);
+  // A charge was made with consent: once it is paid that stands, also where whoever gave it has no right to it any more.
+  const isCharged = isPaid && news.every(({ pagamentoOnlineId }) => pagamentoOnlineId);
+  if (!isCharged) demandRelease(context, order, order);
   const open = owedCents(order, { withEntered: true });
   const known = news.map((payment) => ({
     payment,

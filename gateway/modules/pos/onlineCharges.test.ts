@@ -1,12 +1,15 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -104,6 +107,30 @@ it("makes one boleto for what is owed, and books it once as money that came in",
     ["TRANSACTION_STATUS_CANCELED", 95],
     ["TRANSACTION_STATUS_PENDING", 190],
   ]);
+});
+
+it("keeps the money of a discount whose giver has lost his right to it before the customer pays", async () => {
+  const settings = ana.records(ConfigSchema);
+  settings.create({ nome: "Loja", vendas: { descontoMaximo: 5 } }, "loja");
+  const keys = [
+    "vendas.pedido.cria",
+    "vendas.pedido.altera",
+    "vendas.pedido.consulta",
+    "vendas.pedido.desconto_pedido",
+  ];
+  const groups = ana.records(UserGroupSchema);
+  const group = groups.create({ name: "Gerência", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  const orgs = { loja: { ...memberOf("loja", "sales"), groupId: group.id } };
+  shop.system.users.create({ name: "Gil", email: "gil@x.example", username: "gil", defaultOrgId: "loja", orgs }, "gil");
+  const originId = await sale();
+  const byGil = (method: string, path: string, body: object) => shop.call(shop.as("gil"), method, path, body);
+  const updateMask = { paths: ["desconto_valor"] };
+  await byGil("PUT", `/pedidos/${originId}`, { id: originId, pedido: { descontoValor: 40 }, updateMask });
+  await byGil("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId });
+  groups.update(group.id!, { ...group, permissions: {} });
+  await call("POST", "/public/banco-pix", { id: (await chargesOf(originId))[0]!.id, action: "pay" });
+  expect(await read(originId)).toMatchObject({ situacao: "FECHADO", valorTotal: 57 });
+  settings.remove("loja");
 });
 
 it("charges a card once, though the answer was lost and the customer tries again", async () => {
