@@ -147,11 +147,18 @@ async function runAndKeep(
   }
 }
 
+const idOf = ({ user, customer, partner }: Caller, requestId = ""): string =>
+  `${user?.id ?? customer?.id ?? partner?.id ?? ""} ${requestId}`;
+
+/** When the caller's work under this `requestId` was done, in milliseconds. */
+export const doneAt = ({ store, caller }: Context, requestId: string): number | undefined =>
+  (store.get(KIND, caller.orgId ?? "", idOf(caller, requestId))?.data as Kept | undefined)?.at;
+
 /** Does the work of a call that carries a `requestId`, or repeats what it answered the first time. */
 export async function once(context: Context, work: Work): Promise<JsonObject> {
   const { store, caller } = context;
   const org = caller.orgId ?? "";
-  const id = `${caller.user?.id ?? caller.customer?.id ?? caller.partner?.id ?? ""} ${caller.requestId}`;
+  const id = idOf(caller, caller.requestId);
   const key = `${org} ${id}`;
   // What the work itself asks through a route is a part of it, and must not wait for its end.
   if (begun.getStore()?.key === key) return work.finish(await work.run());

@@ -4,6 +4,7 @@ import { GrantService, OAuth2GrantSchema, type OAuth2GrantJson } from "#schema/o
 import { McpService, type McpConfigJson } from "#schema/mcp/mcp_pb.js";
 import { Context, enterOrg } from "../../core/context.ts";
 import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
+import { doneAt } from "../../core/once.ts";
 import { demoPage, definePage, publicAddress } from "../../core/pages.ts";
 import { isObject, type Json, type JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
@@ -129,9 +130,13 @@ async function callTool(
   }
   const { verb, path: target, body } = await tool.propose(context, args);
   admitTool(store, token, tool);
-  const key = digest(JSON.stringify([grant.id, requestId, name, args, Math.floor(Date.now() / AGAIN)]));
-  return tool.done(await callAsUser(context, verb, target, body, requestId === null ? `mcp-${newId()}` : `mcp-${key}`))
-    .text;
+  const turn = Math.floor(Date.now() / AGAIN);
+  const [before = "", now = ""] = [turn - 1, turn].map(
+    (one) => `mcp-${digest(JSON.stringify([grant.id, requestId, name, args, one]))}`,
+  );
+  const isAgain = Date.now() - (doneAt(context, before) ?? 0) < AGAIN;
+  const number = requestId === null ? `mcp-${newId()}` : isAgain ? before : now;
+  return tool.done(await callAsUser(context, verb, target, body, number)).text;
 }
 
 /** Applications send what they like: all that a tool is asked with is a text. */

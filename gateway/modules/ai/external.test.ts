@@ -76,4 +76,15 @@ it("makes one quote of a request whose answer an application did not hear", asyn
   const text = async (id: number) => (await ask(id)).result!.content![0].text;
   const [first, again, other] = [await text(7), await text(7), await text(8)];
   expect([first.includes("R$ 51,75"), again === first, other === first]).toEqual([true, true, false]);
+  // At whatever minute it asks.
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-29T13:39:59Z") });
+  try {
+    const early = await text(9);
+    vi.setSystemTime("2026-12-29T13:40:30Z");
+    expect(await text(9)).toBe(early);
+    vi.setSystemTime("2026-12-29T13:55:00Z");
+    expect(await text(9)).not.toBe(early);
+  } finally {
+    vi.useRealTimers();
+  }
 });
