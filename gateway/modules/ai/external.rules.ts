@@ -2,6 +2,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { GrantService, OAuth2GrantSchema, type OAuth2GrantJson } from "#schema/oauth2/grants_pb.js";
 import { McpService, type McpConfigJson } from "#schema/mcp/mcp_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { Context, enterOrg } from "../../core/context.ts";
 import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
 import { doneAt } from "../../core/once.ts";
@@ -10,6 +11,7 @@ import { isObject, type Json, type JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { endsWithLeaving, leavesBehind } from "../identity/shared/leaving.ts";
 import { callAsUser } from "./shared/asUser.ts";
 import { outsideTools as tools, type Tool, type ToolCategory } from "./shared/tools.ts";
 
@@ -50,10 +52,25 @@ rule(GrantService.method.list, (_request, context) => ({
     .list()
     .filter(({ revoked }) => !revoked),
 }));
+const revoke = (context: Context, id: string) =>
+  void grants(context).update(id, { ...grants(context).get(id), revoked: true });
+
 rule(GrantService.method.revoke, ({ id = "" }, context) => {
-  grants(context).update(id, { ...grants(context).get(id), revoked: true });
+  revoke(context, id);
   return {};
 });
+
+const openGrantsOf = (context: Context, userId: string) =>
+  grants(context)
+    .list({ match: { userId } })
+    .filter(({ revoked }) => !revoked);
+leavesBehind((context, userId) => {
+  const count = openGrantsOf(context, userId).length;
+  return count
+    ? countText(count, "aplicativo externo, que perde o acesso", "aplicativos externos, que perdem o acesso")
+    : "";
+});
+endsWithLeaving((context, userId) => openGrantsOf(context, userId).forEach(({ id }) => revoke(context, id!)));
 rule(GrantService.method.setScopes, ({ id = "", scopes = [] }, context) => ({
   oAuth2Grant: grants(context).update(id, { ...grants(context).get(id), scopes: cleanScopes(scopes) }),
 }));

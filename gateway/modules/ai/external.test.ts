@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { memberOf } from "../../core/access/companies.ts";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -87,4 +88,23 @@ it("makes one quote of a request whose answer an application did not hear", asyn
   } finally {
     vi.useRealTimers();
   }
+});
+
+it("the key of somebody who has left opens nothing, also once he is back", async () => {
+  const { users } = shop.system;
+  const orgs = { loja: memberOf("loja", "admin") };
+  const bruno = { name: "Bruno", username: "bruno", email: "b@x.example", orgs, defaultOrgId: "loja" };
+  users.create(bruno, "bruno");
+  const { accessToken: token } = await shop.call<{ accessToken: string }>(shop.as("bruno"), "POST", "/oauth2/grants", {
+    clientName: "Planilha",
+    scopes: ["product:read"],
+  });
+  const list = async () =>
+    (await shop.call<Reply>(new AnyContext(shop.store), "POST", "/public/mcp", { id: 1, method: "tools/list", token }))
+      .error?.message;
+  expect(await list()).toBeUndefined();
+  await shop.call(ana, "DELETE", "/users/bruno");
+  users.restore("bruno");
+  users.update("bruno", { ...users.get("bruno"), ...bruno });
+  expect(await list()).toContain("revogado");
 });

@@ -11,3 +11,11 @@ export const leavesBehind = (look: Look): void => void looks.push(look);
 
 export const leftBy = (context: Context, userId: string): string[] =>
   looks.map((look) => look(context, userId)).filter(Boolean);
+
+type End = (context: Context, userId: string) => void;
+const ends: End[] = [];
+
+/** What ends for good with somebody's place in the company: it does not come back with him. `context` is the company's. */
+export const endsWithLeaving = (end: End): void => void ends.push(end);
+
+export const endWith = (context: Context, userId: string): void => ends.forEach((end) => end(context, userId));
