@@ -9,7 +9,7 @@ import { classificationOf, FULLY_TAXED, missingCbs, PIS_COFINS_END } from "../..
 import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
-import { profileOf } from "../tax/shared/profiles.ts";
+import { goneProfile, profileOf } from "../tax/shared/profiles.ts";
 import { ratesOn } from "../tax/shared/rates.ts";
 import { untaxedByReform } from "./property.ts";
 
@@ -30,10 +30,21 @@ function onGroups(bases: readonly Cents[], rates: readonly number[]): Cents[] {
   return result;
 }
 
-const serviceProfile = (context: Context, { servicoId = "" }: ServicoItemJson): TributacaoJson | undefined =>
-  profileOf(context, {
-    tributacaoId: (servicoId && context.records(ServicoSchema).find(servicoId)?.tributacao?.tributacaoId) || "",
-  });
+const serviceOf = (context: Context, { servicoId }: ServicoItemJson) =>
+  servicoId ? context.records(ServicoSchema).find(servicoId) : undefined;
+
+const serviceProfile = (context: Context, item: ServicoItemJson): TributacaoJson | undefined =>
+  profileOf(context, { tributacaoId: serviceOf(context, item)?.tributacao?.tributacaoId });
+
+/** Services whose tax profile was deleted. */
+export const goneProfiles = (context: Context, { servicos = [] }: NfseJson): string[] => [
+  ...new Set(
+    servicos.flatMap((item) => {
+      const { nome, tributacao = {} } = serviceOf(context, item) ?? {};
+      return goneProfile(context, tributacao, `serviço "${nome}"`);
+    }),
+  ),
+];
 
 const dayOfNote = ({ dataCompetencia }: NfseJson) => dayOf(dataCompetencia || new Date());
 

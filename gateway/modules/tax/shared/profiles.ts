@@ -78,11 +78,18 @@ export function saleRates(context: Context): (product: ProdutoJson) => { icms: n
   };
 }
 
-/** Somebody may have chosen a profile while a colleague deleted it: its goods must not go out with another one's taxes unseen. */
-function goneProfile(context: Context, { tributacaoId, categoriaId }: ProdutoJson, name: string): string[] {
+/**
+ * Somebody may have chosen a profile while a colleague deleted it: nothing must go out with another one's taxes unseen.
+ * `what`: 'produto "Vinho"'.
+ */
+export function goneProfile(
+  context: Context,
+  { tributacaoId, categoriaId }: Pick<ProdutoJson, "tributacaoId" | "categoriaId">,
+  what: string,
+): string[] {
   const profiles = context.records(TributacaoSchema);
   const isGone = (id = "") => Boolean(id) && !profiles.find(id) && profiles.hidden({ ids: [id] }).length > 0;
-  if (isGone(tributacaoId)) return [`A tributação do produto "${name}" foi excluída. Escolha outra no cadastro dele.`];
+  if (isGone(tributacaoId)) return [`A tributação do ${what} foi excluída. Escolha outra no cadastro dele.`];
   const category = !tributacaoId && categoriaId ? context.records(CategoriaSchema).find(categoriaId) : undefined;
   return isGone(category?.tributacaoId)
     ? [`A tributação da categoria "${category!.nome}" foi excluída. Escolha outra no cadastro dela.`]
@@ -130,7 +137,7 @@ export function taxesFor(
     const faltas = item.impostos?.manual
       ? taxes.faltas
       : profile
-        ? [...goneProfile(context, product, name), ...taxes.faltas]
+        ? [...goneProfile(context, product, `produto "${name}"`), ...taxes.faltas]
         : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`];
     return {
       ...taxes,
