@@ -372,6 +372,16 @@ it.each([
   await call("DELETE", "/resources/sala");
 });
 
+it("a page that was opened before neither moves nor revives what was cancelled since", async () => {
+  const times = { startTime: "2027-03-05T14:00:00Z", endTime: "2027-03-05T15:00:00Z" };
+  const { id } = (await create(times)).event!;
+  await call("POST", `/agenda/events/${id}/cancel`, { reason: "Viagem" });
+  const later = { newStartTime: "2027-03-05T16:00:00Z", newEndTime: "2027-03-05T17:00:00Z" };
+  await expect(call("POST", `/agenda/events/${id}/move`, later)).rejects.toThrow("já foi cancelado");
+  const confirmed = { event: { status: "EVENT_STATUS_CONFIRMED" }, updateMask: { paths: ["status"] } };
+  await expect(call("PUT", `/agenda/events/${id}`, confirmed)).rejects.toThrow("já foi cancelado");
+});
+
 it("lets an appointment be completed or cancelled after its professional and its schedule have gone", async () => {
   const past = async (day: string) =>
     (await create({ startTime: `2025-03-${day}T14:00:00Z`, resources: [{ resourceId: "marta" }] })).event!.id!;

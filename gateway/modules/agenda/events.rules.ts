@@ -51,9 +51,18 @@ function readOrNothing(context: Context, id: string): EventJson[] {
 rule(method.createEvent, ({ event = {}, ignoreConflicts }, context) => book(context, event, { ignoreConflicts }));
 
 rule(method.updateEvent, ({ id, event = {}, updateMask, ignoreConflicts }, context) =>
-  changeEvent(context, id || event.id || "", (stored) => changed(EventSchema, stored, event, updateMask), {
-    ignoreConflicts,
-  }),
+  changeEvent(
+    context,
+    id || event.id || "",
+    (stored) => {
+      const next = changed(EventSchema, stored, event, updateMask);
+      // A page that was opened before says nothing against the customer who has cancelled since.
+      if (isCancelled(stored) && !isCancelled(next))
+        throw new Refusal(409, "EVENT_OVER", "Este compromisso já foi cancelado. Se ele ainda valer, marque outro.");
+      return next;
+    },
+    { ignoreConflicts },
+  ),
 );
 
 rule(method.moveEvent, ({ id = "", newStartTime, newEndTime, ignoreConflicts }, context) =>
