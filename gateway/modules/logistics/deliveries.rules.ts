@@ -28,6 +28,7 @@ import {
   shipments,
   storeShipment,
   trackingEvent,
+  tripsOf,
   withDeliveryStep,
 } from "./shipments.ts";
 
@@ -157,12 +158,16 @@ function markOrder(
   const isDelivered = status === "DELIVERED";
   const reached = isDelivered && isBrought(context, order);
   const wasReached = !isDelivered && own.deliveryStatus === "DELIVERED";
+  const isAtEnd = order.acompanhamento?.code === "ENTREGUE";
+  // Of several trucks, the last one has brought it to its end.
+  const stageBefore =
+    own.stageBefore || (isAtEnd ? tripsOf(context, order.id!).find((one) => one.stageBefore)?.stageBefore : "");
   const move = (stored: PedidoJson): PedidoJson => {
     const next = withDeliveryStep(stored, shipment, status, at);
     if (reached) return asDelivered(context, next, at);
     if (!wasReached) return next;
     const { dataHoraEntrega: _time, ...undone } = next;
-    const onRoad = earlierStage(context, next, own.stageBefore) ?? undone;
+    const onRoad = earlierStage(context, next, stageBefore) ?? undone;
     // What the office corrects after the trip is back in the house.
     return shipment.dispatchStatus === "COMPLETED"
       ? backFromRoad(context, onRoad, shipment, own.stageBeforeDeparture)

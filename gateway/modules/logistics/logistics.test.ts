@@ -161,6 +161,40 @@ it("moves orders to the road and back in their stages, and a confirmed receipt t
   expect(stages()).toEqual(["Entregue", "Entregue"]);
 });
 
+it("of two trucks, the one that comes back takes the order off the road, and off its end", async () => {
+  const order = await sell(10);
+  const [one, two] = [await truck(), await truck()];
+  await load(one.id, order, 6);
+  await load(two.id, order, 4);
+  const stage = () => orders(ana).get(order.id!).acompanhamento?.name;
+  const start = stage();
+  for (const { id } of [one, two]) await leave(id);
+  const say = ({ id }: ShipmentJson, newStatus: string) =>
+    post(`/shipments/${id}/delivery`, { orderId: order.id, newStatus, failureReason: "Portão fechado" });
+  await say(one, "DELIVERED");
+  await post(`/shipments/${one.id}/complete`);
+  await post(`/shipments/${two.id}/complete`);
+  expect(stage()).toBe(start);
+  await say(two, "DELIVERED");
+  expect(stage()).toBe("Entregue");
+  await say(one, "DELIVERY_FAILED");
+  expect(stage()).toBe(start);
+});
+
+it("the driver goes to the customer and the address that the order has now", async () => {
+  const order = await sell(1);
+  const { id } = await truck();
+  await load(id, order, 1);
+  const goesTo = async (pessoa: PedidoJson["pessoa"]) => {
+    await shop.call(ana, "PUT", `/pedidos/${order.id}`, { pedido: { ...orders(ana).get(order.id!), pessoa } });
+    const { shipment } = await shop.call<{ shipment: ShipmentJson }>(ana, "GET", `/shipments/${id}`);
+    return [shipment.orders![0]!.customerName, shipment.orders![0]!.city];
+  };
+  expect(await goesTo({ id: "rita", nome: "Rita Souza", endCidade: "Olinda" })).toEqual(["Rita Souza", "Olinda"]);
+  await leave(id);
+  expect(await goesTo({ id: "joao", nome: "João", endCidade: "Recife" })).toEqual(["João", "Recife"]);
+});
+
 it("delivered before midnight without a connection, it was delivered in the old year", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 11, 31, 20) });
   const order = await sell(1);

@@ -582,7 +582,8 @@ joinSales("shipments", {
       !told.dataHoraEntrega && (told !== order || keptOf(order) !== keptOf(before)) && isBrought(context, told);
     return isDone ? asDelivered(context, told, new Date().toISOString()) : told;
   },
-  changed: (context, order, before) => {
+  // Also where the customer has moved house, or is another one: the driver goes where the truck says.
+  stored: (context, order, before) => {
     if (!before || !changedFacts(order, before)) return;
     for (const shipment of trucksOf(context, [order.id!]))
       shipments(context).update(shipment.id!, withFacts(context, shipment, [order]), { version: false });
@@ -595,6 +596,11 @@ function withFacts(_context: Context, shipment: ShipmentJson, changed: readonly 
   const isOver = shipment.dispatchStatus === "COMPLETED" || shipment.status === "CANCELLED";
   const loaded = shipment.orders?.map((one) => {
     const order = byId.get(one.orderId);
+    const goesOn = isOver || order ? undefined : byId.get(one.mergedInto);
+    if (goesOn) {
+      const { customerName, phone, address, city, state } = factsOf(goesOn);
+      return { ...one, customerName, phone, address, city, state };
+    }
     return order
       ? { ...one, ...(isOver ? { orderStatus: order.situacao, total: order.valorTotal } : factsOf(order)) }
       : one;

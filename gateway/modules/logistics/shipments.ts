@@ -95,8 +95,14 @@ export function asDelivered(context: Context, order: PedidoJson, at: string): Pe
 const ON_ROAD = "EM_ROTA";
 export const intoRoad = (context: Context, order: PedidoJson): PedidoJson => movedOn(context, order, ON_ROAD);
 
+/** Its goods on all trucks, the last truck first: the one that moved its stage knows where it stood before. */
+export const tripsOf = (context: Context, orderId: string): ShipmentOrderJson[] =>
+  trucksOf(context, [orderId])
+    .toSorted((a, b) => Number(b.number) - Number(a.number))
+    .flatMap(({ orders = [] }) => orders.filter((one) => saleOnTruck(one) === orderId));
+
 /** Undelivered, it stands again where it stood, unless somebody has moved it since or another truck is on its way with the rest. */
-export function backFromRoad(context: Context, order: PedidoJson, { id }: ShipmentJson, stage = ""): PedidoJson {
+export function backFromRoad(context: Context, order: PedidoJson, { id }: ShipmentJson, ownStage = ""): PedidoJson {
   const isOnOther = () =>
     trucksOf(context, [order.id!]).some(
       (other) =>
@@ -104,7 +110,11 @@ export function backFromRoad(context: Context, order: PedidoJson, { id }: Shipme
         other.dispatchStatus === "IN_TRANSIT" &&
         other.orders?.some((one) => saleOnTruck(one) === order.id && one.deliveryStatus === "OUT_FOR_DELIVERY"),
     );
-  if (!stage || order.acompanhamento?.code !== ON_ROAD || isOnOther()) return order;
+  if (order.acompanhamento?.code !== ON_ROAD || isOnOther()) return order;
+  const stage =
+    ownStage ||
+    tripsOf(context, order.id!).find(({ stageBeforeDeparture }) => stageBeforeDeparture)?.stageBeforeDeparture;
+  if (!stage) return order;
   try {
     return inStage(context, order, { id: stage });
   } catch (error) {
