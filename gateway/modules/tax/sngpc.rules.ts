@@ -72,8 +72,31 @@ function correctionOf(
   return `${quantityText(quantidade)} de ${produtoNome}, lote ${lote || "sem número"}, de ${formatDatetime(data, "DD/MM/YYYY")}${number ? ` (venda ${number})` : ""}: informado à ANVISA e cancelado depois.`;
 }
 
+/** What was typed after the file of its days had been sent would be in none: the next one begins with it. */
+function demandNoneBefore(context: Context, start: string): void {
+  const [first] = envios(context)
+    .list({ match: { tipo: "MOVIMENTOS", status: [...sent] }, orderBy: [{ fieldName: "dataInicio" }], limit: 1 })
+    .map(({ dataInicio = "" }) => dataInicio);
+  if (!first || first >= start) return;
+  const left = context.records(SngpcMovimentoSchema).first({
+    match: { envioId: "" },
+    conditions: [
+      { fieldName: "data", operator: "GTE", value: first },
+      { fieldName: "data", operator: "LT", value: start },
+    ],
+    orderBy: [{ fieldName: "data" }],
+  });
+  if (!left) return;
+  const day = formatDatetime(left.data, "DD/MM/YYYY");
+  throw invalid(
+    `Nenhum arquivo informou à ANVISA um movimento de ${left.produtoNome || "medicamento"} de ${day}. Comece o período nesse dia: o que já foi enviado não vai de novo.`,
+    "dataInicio",
+  );
+}
+
 rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
   demandDays(dataInicio, dataFim);
+  demandNoneBefore(context, dataInicio);
   // It may have arrived: whatever it holds would be reported a second time.
   const open = envios(context)
     .list({ match: { status: "GERADO", tipo: "MOVIMENTOS" } })

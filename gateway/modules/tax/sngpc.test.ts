@@ -284,6 +284,22 @@ it("refuses an old file and medicines without registration", async () => {
   expect(await outcome(call(`/sngpc/${again.id}/transmite`))).toContain("Gere o arquivo de novo");
 });
 
+it("leaves out nothing that was typed after the file of its days had been sent", async () => {
+  const type = (days: number) =>
+    context
+      .records(SngpcMovimentoSchema)
+      .create({ tipo: "PERDA", data: addDays(today(), days), produtoId: "p", registroMs: "1", quantidade: 1 });
+  const before = { dataInicio: addDays(today(), -9), dataFim: addDays(today(), -3) };
+  const next = { dataInicio: addDays(today(), -2), dataFim: today() };
+  type(-5);
+  await call(`/sngpc/${(await call("/sngpc/gera", before)).id}/transmite`);
+  type(-4);
+  type(-1);
+  expect(await outcome(call("/sngpc/gera", next))).toContain("Comece o período nesse dia");
+  const file = await call("/sngpc/gera", { ...next, dataInicio: addDays(today(), -4) });
+  expect(file.quantidadeMovimentos).toBe(2);
+});
+
 it("takes movements by hand", async () => {
   const add = (movimento: SngpcMovimentoJson) =>
     shops.call(shops.as("farma.admin"), "POST", "/sngpc-movimentos", { movimento });
