@@ -16,7 +16,7 @@ import {
   onlyNumber,
 } from "../../../src/core/format/text.ts";
 import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
-import type { Context } from "../../core/context.ts";
+import { closedBecause, type Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { sendMail } from "../../core/outbox.ts";
@@ -120,7 +120,9 @@ rule(method.apresenta, ({ empresa = {} }, context) => {
   if (openRequests(context).filter((request) => !mayRemind(request)).length >= 30)
     throw invalid("Você já enviou 30 pedidos nas últimas 24 horas. Continue amanhã.");
   return context.transaction(() => {
-    const company = context.orgs.first({ match: { cpfCnpj: [cpfCnpj, formatDocument(cpfCnpj)] } });
+    // Of one that began anew, nobody reads what the former company gets.
+    const companies = context.orgs.list({ match: { cpfCnpj: [cpfCnpj, formatDocument(cpfCnpj)] } });
+    const company = companies.find((org) => !closedBecause(org)) ?? companies[0];
     const content: PedidoAcompanhamentoJson = {
       parceiroId: context.partner.id,
       orgId: company?.id,

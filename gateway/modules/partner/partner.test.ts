@@ -30,13 +30,15 @@ const senha = "Contador-1";
 const month = addMonths(calendarDay(), -1).slice(0, 7);
 
 beforeAll(async () => {
-  world = await makeWholeCompanies(
-    ["loja", "outra", "terceira"].map((id, index) => ({
+  world = await makeWholeCompanies([
+    // The third one was here before, and has begun anew.
+    { id: "antiga", name: "terceira", cpfCnpj: "45997418000153", status: "STATUS_BLOCKED" },
+    ...["loja", "outra", "terceira"].map((id, index) => ({
       id,
       name: id,
       cpfCnpj: ["11222333000181", "11444777000161", "45997418000153"][index],
     })),
-  );
+  ]);
   visitor = new Context(world.store, { ip: "10.0.0.1" });
   for (const org of ["loja", "outra", "terceira"])
     new Context(world.store, { orgId: org }).records(ConfigSchema).create({ ...newConfig(), nome: org }, org);
