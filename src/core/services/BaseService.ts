@@ -3,6 +3,7 @@ import type { FieldTable } from "@/core/fields/fields";
 import type { DateValue } from "@/core/format/dates";
 import { formatDatetime, toDate, toTimestamp } from "@/core/format/dates";
 import type { Call } from "#schema/call.js";
+import { isRows, joinChanges } from "./bothChanged";
 import { type ErrorRecord, errorRecord } from "./errors";
 import { OnceKey } from "./once";
 import {
@@ -190,6 +191,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   private isCreating = false;
   /** The new record as the server was asked to store it; nobody knows which of these tries it has. */
   protected tries: RecordType[] = [];
+  /** Fields of an update whose answer was lost: they may be stored, also where the user has put the old value back. */
+  unanswered: string[] = [];
   private readonly children: AnyService[] = [];
   private readonly listeners: Record<string, EventHandler[]> = {};
   private lastFilter: ListParams = {};
@@ -226,6 +229,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.numberRows();
     this.creation.renew();
     this.tries = [];
+    this.unanswered = [];
     this.syncBaseline();
     if (!isUndone) this.receivedRecord = this.oldRecord;
     this.selectChildrenData();
@@ -242,12 +246,16 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** Takes a newer state of the record from the server. What was typed and not saved stays, but for the list at `savedList`. */
   mergeRecord(received: RecordType, savedList?: string): void {
     const before: AnyRecord = this.record;
-    const typed = changedMembers(before, this.oldRecord);
+    const old: AnyRecord = this.oldRecord;
+    const typed = changedMembers(before, old);
     this.setRecord(received);
     const rows = savedList && readPath(this.record, savedList);
     const place = this.getIndexByRecord(this.record);
     if (place >= 0) this.list[place] = cloneDeep(this.record);
-    for (const name of typed) (this.record as AnyRecord)[name] = before[name];
+    const now: AnyRecord = this.record;
+    // A list is typed and saved as a whole: the rows that others have changed belong to it.
+    for (const name of typed)
+      now[name] = isRows(before[name]) ? joinChanges(old[name], before[name], now[name]) : before[name];
     if (savedList) writePath(this.record, savedList, rows);
     this.selectChildrenData();
   }

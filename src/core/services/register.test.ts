@@ -47,6 +47,35 @@ it("an update names what the user changed, as the schema writes it", async () =>
   expect(sent[3].body).not.toHaveProperty("updateMask");
 });
 
+it("an update after a lost answer also takes back what the user has put back", async () => {
+  tags.setRecord({ id: "1", name: "a", color: "#111111" });
+  tags.record.name = "b";
+  answer = () => {
+    throw errorRecord("…", { code: "NO_RESPONSE" });
+  };
+  await expect(tags.save()).rejects.toThrow();
+  tags.record.name = "a";
+  answer = ({ body }) => body;
+  await tags.save({ isUnchanged: true });
+  expect(sent[1].body).toMatchObject({ tag: { name: "a" }, updateMask: { paths: ["name"] } });
+  await tags.save({ isUnchanged: true });
+  expect(sent[2].body.updateMask).toEqual({ paths: ["id"] });
+});
+
+it("a record that is read again keeps the rows that were typed, and takes those of others", () => {
+  const row = { id: "1", text: "a" };
+  tags.setRecord({ id: "1", rows: [row] });
+  tags.record.rows = [row, { id: "2", text: "mine" }];
+  tags.mergeRecord({
+    id: "1",
+    rows: [
+      { id: "1", text: "theirs" },
+      { id: "2", text: "new" },
+    ],
+  });
+  expect(tags.record.rows.map(({ text }: typeof row) => text).sort()).toEqual(["mine", "new", "theirs"]);
+});
+
 it("a new record whose answer was lost is not stored twice, and what changed since is saved", async () => {
   tags.newRecord();
   Object.assign(tags.record, { name: "a", color: "#111111" });

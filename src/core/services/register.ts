@@ -73,7 +73,8 @@ function changedFields(service: AnyService, prepared: AnyRecord, isUnchanged?: b
   const stored = service.prepareRecord(before);
   const changed = new Set(changedMembers(prepared, stored));
   const named = fields.split(" ").filter((field) => changed.has(memberOf(field)));
-  const paths = named.flatMap((field) => service.changedParts?.(memberOf(field), prepared, stored) ?? [field]);
+  const changes = named.flatMap((field) => service.changedParts?.(memberOf(field), prepared, stored) ?? [field]);
+  const paths = [...new Set([...changes, ...service.unanswered])];
   return paths.length === 0 && (isUnchanged || named.length > 0) ? ["id"] : paths;
 }
 
@@ -113,6 +114,7 @@ async function write(
   };
   const body = { ...members, ...(service.entityKey ? { [service.entityKey]: prepared } : prepared) };
   const answer = await service.call(registerCall(service, operation)!, body).catch(async (failure: ErrorRecord) => {
+    if (failure.code === "NO_RESPONSE") service.unanswered = paths;
     if (failure.code === "CHANGED_MEANWHILE") await takeNews(service).catch(() => undefined);
     throw withCaptions(failure, service.fields);
   });
