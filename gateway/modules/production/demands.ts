@@ -2,6 +2,7 @@
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type {
+  AllocationJson,
   DemandJson,
   NewDemandJson,
   OpenDemandJson,
@@ -17,6 +18,7 @@ import { newId } from "../../core/records.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { usableStock } from "../stock/shared/batches.ts";
+import { onTrucks } from "../stock/shared/whereabouts.ts";
 import { movedOn } from "../orders/shared/stages.ts";
 import { linkedOrderIds, saleKey } from "./links.ts";
 import { productionOrders, storeProductionOrder } from "./orders.ts";
@@ -97,6 +99,39 @@ export function withDemands(
   }
   if (!added.size) throw invalid("Informe a quantidade de ao menos um item.", "demands");
   return { ...order, demands };
+}
+
+/** What an order that goes on after all can still make for its sales: others may be making the rest by now. */
+export const stillWanted = (context: Context, order: ProductionOrderJson): DemandJson[] =>
+  (order.demands ?? []).flatMap((demand) => {
+    const { saleOrderId = "", saleOrderItemId, quantity = 0, fulfilledQuantity = 0 } = demand;
+    const sale = context.records(PedidoSchema).find(saleOrderId);
+    const { openQuantity: open = 0 } =
+      (sale && isWaiting(sale) ? openDemandsOf(context, sale) : []).find(
+        (line) => line.saleOrderItemId === saleOrderItemId && line.productId === order.productId,
+      ) ?? {};
+    const wanted = Math.min(quantity, exactQuantity(fulfilledQuantity + open));
+    return wanted > 0 ? [{ ...demand, quantity: wanted }] : [];
+  });
+
+/** What was made for a sale and has left with a truck was made. */
+export function demandNotSent(
+  context: Context,
+  { demands = [] }: ProductionOrderJson,
+  allocations: readonly AllocationJson[],
+): void {
+  for (const { demandId, quantity = 0 } of allocations) {
+    const { saleOrderId = "", saleOrderItemId } = demands.find(({ id }) => id === demandId) ?? {};
+    const sale = context.records(PedidoSchema).find(saleOrderId);
+    if (!sale || !quantity) continue;
+    const made = ordersForSale(context, sale.id)
+      .flatMap((order) => order.demands ?? [])
+      .reduce((all, one) => all + (one.saleOrderItemId === saleOrderItemId ? (one.fulfilledQuantity ?? 0) : 0), 0);
+    if (onTrucks(context, sale)(saleOrderItemId).least > exactQuantity(made - quantity))
+      throw invalid(
+        `${documentLabel(sale)} já levou no carregamento o que foi apontado. Acerte a diferença com um ajuste de estoque.`,
+      );
+  }
 }
 
 /** A sale that was cancelled, or wants less now, lets go what was to be made for it. */

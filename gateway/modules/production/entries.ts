@@ -1,4 +1,5 @@
 /** What was made: inputs leave stock, the product enters it, and the sales that wait get theirs, all in one step. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import {
   ProductionOrderSchema,
   type AllocationJson,
@@ -17,9 +18,10 @@ import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { moveStock, recostStock, type StockDocument } from "../stock/shared/moveStock.ts";
-import { moveSales } from "./demands.ts";
-import { changeProductionOrder, orderLabel } from "./orders.ts";
+import { movementOf, moveStock, recostStock, reverseStock, type StockDocument } from "../stock/shared/moveStock.ts";
+import { returnEntered } from "../stock/shared/returnEntered.ts";
+import { demandNotSent, moveSales, stillWanted } from "./demands.ts";
+import { changeProductionOrder, orderLabel, productionOrders } from "./orders.ts";
 import { costOf, locationNamed } from "./shared/recipe.ts";
 
 const documentOf = (order: ProductionOrderJson): StockDocument => ({
@@ -247,6 +249,86 @@ export function addEntry(context: Context, id: string | undefined, made: Made) {
     const order = changeProductionOrder(context, id, (stored) => withEntry(context, stored, made), { version: false });
     moveSales(context, order);
     return { order, entry: order.entries!.at(-1)! };
+  });
+}
+
+/** The row without what the entry had taken for it. */
+function unconsumed(
+  context: Context,
+  order: ProductionOrderJson,
+  input: ProductionInputJson,
+  entryId: string,
+): ProductionInputJson {
+  const movement = movementOf(context, documentOf(order), `${entryId}/${input.id}`);
+  if (!movement) return input;
+  const { quantidade = 0, custoUnitario, lotes = [], serial } = movement;
+  const consumedQuantity = Math.max(0, round((input.consumedQuantity ?? 0) - quantidade, 6));
+  const cost = (custoUnitario || input.unitCost || 0) * quantidade;
+  const consumedCost = consumedQuantity ? Math.max(0, round((input.consumedCost ?? 0) - cost, 6)) : 0;
+  return {
+    ...input,
+    consumedQuantity,
+    consumedCost,
+    unitCost: consumedQuantity ? perPiece(consumedCost, consumedQuantity) : input.unitCost,
+    consumedSerials: input.consumedSerials?.filter((number) => !serial?.serialNumbers?.includes(number)),
+    consumedBatches: input.consumedBatches?.flatMap((batch) => {
+      const { quantidade: back = 0 } = lotes.find(({ id }) => id === batch.batchId) ?? {};
+      const quantity = round(batch.quantity! - back, 6);
+      return quantity > 0 ? [{ ...batch, quantity }] : [];
+    }),
+  };
+}
+
+/** The order without its last entry: the goods leave the stock again, and the inputs are back. */
+function withoutEntry(
+  context: Context,
+  order: ProductionOrderJson,
+  { id = "", goodQuantity = 0, lostQuantity = 0, allocations = [] }: ProductionEntryJson,
+): ProductionOrderJson {
+  demandNotSent(context, order, allocations);
+  const inputs = order.inputs?.map((input) => unconsumed(context, order, input, id));
+  const document = documentOf(order);
+  // Where sales wait for what is made, there may be less than nothing of it.
+  if (context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo)
+    returnEntered(context, document, "O apontamento não pode ser desfeito", [id]);
+  else reverseStock(context, document, [id]);
+  reverseStock(
+    context,
+    document,
+    (order.inputs ?? []).map((input) => `${id}/${input.id}`),
+  );
+  const entries = order.entries!.filter((entry) => entry.id !== id);
+  return withFigures({
+    ...order,
+    producedQuantity: exactQuantity((order.producedQuantity ?? 0) - goodQuantity),
+    lostQuantity: exactQuantity((order.lostQuantity ?? 0) - lostQuantity),
+    inputs,
+    entries,
+    batchId: entries.length ? order.batchId : undefined,
+    demands: withAllocations(
+      order.demands,
+      allocations.map((row) => ({ ...row, quantity: -(row.quantity ?? 0) })),
+    ),
+  });
+}
+
+/** What was typed wrong is taken back and reported anew; an order that was finished with it goes on. */
+export function undoEntry(context: Context, id: string | undefined, entryId = ""): ProductionOrderJson {
+  return context.transaction(() => {
+    const undo = (stored: ProductionOrderJson) => {
+      const entry = stored.entries?.find((one) => one.id === entryId);
+      // A first answer may have been lost on its way.
+      if (!entry) return stored;
+      if (entry !== stored.entries!.at(-1))
+        throw invalid("Só o último apontamento pode ser desfeito. Abra a ordem de novo.", "entryId");
+      return withoutEntry(context, stored, entry);
+    };
+    const before = productionOrders(context).get(id ?? "");
+    const left = changeProductionOrder(context, id, undo, { anyState: true });
+    if (left.status !== FINISHED || left.entries?.length === before.entries?.length) return left;
+    const goOn = ({ finishDate: _, ...order }: ProductionOrderJson) =>
+      withFigures({ ...order, status: IN_PROGRESS, demands: stillWanted(context, order) });
+    return changeProductionOrder(context, id, goOn, { anyState: true, version: false });
   });
 }
 

@@ -22,7 +22,7 @@ import { followLocationNames } from "../stock/shared/locations.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
-import { addEntry, finishOrder, withFigures } from "./entries.ts";
+import { addEntry, finishOrder, undoEntry, withFigures } from "./entries.ts";
 import { lateConditions } from "./late.ts";
 import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./links.ts";
 import {
@@ -186,6 +186,8 @@ rule(method.addEntry, ({ id, goodQuantity = 0, lostQuantity = 0, ...entry }, con
   const made = addEntry(context, id, { ...entry, goodQuantity, lostQuantity });
   return { ...answered(context, made.order), entry: made.entry };
 });
+
+rule(method.undoEntry, ({ id, entryId }, context) => answered(context, undoEntry(context, id, entryId)));
 
 rule(
   method.quick,

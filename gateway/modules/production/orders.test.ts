@@ -462,6 +462,54 @@ it("refuses to finish with what it can't book, and tells a colleague whose work 
   expect(await finish({ producedQuantity: 10 }, companies.as("bia"))).toMatch(/já foi finalizada por (?!Bia)/);
 });
 
+it("takes the last report back with all that it had moved, and a finished order goes on", async () => {
+  const sale = sell("Eva", 8, 15);
+  await make({ productId: jam.id, plannedQuantity: 20 });
+  await step("demands", { demands: [demandOf(sale, 8)] });
+  await step("entries", { goodQuantity: 2 });
+  const stocks = () => [parts.fruit, parts.glass, jam].map(stockOf);
+  const [first, before] = [order, stocks()];
+  await step("entries", { goodQuantity: 70, lostQuantity: 3 });
+  await step("finish");
+  const [{ id: early }, { id: entryId }] = order.entries!;
+  expect(await outcome(step("undo-entry", { entryId: early }))).toContain("Só o último");
+  for (let i = 0; i < 2; i++) {
+    await step("undo-entry", { entryId });
+    expect(order).toMatchObject({
+      status: "IN_PROGRESS",
+      producedQuantity: 2,
+      lostQuantity: 0,
+      inputCost: first.inputCost,
+      totalCost: first.totalCost,
+      demands: [{ quantity: 8, fulfilledQuantity: 2 }],
+      inputs: first.inputs!.map(({ consumedQuantity, consumedCost, consumedBatches }) => ({
+        consumedQuantity,
+        consumedCost,
+        consumedBatches,
+      })),
+    });
+    expect(order.finishDate).toBeUndefined();
+    expect(stocks()).toEqual(before);
+  }
+  await step("entries", { goodQuantity: 7 });
+  expect(order.demands).toMatchObject([{ fulfilledQuantity: 8 }]);
+  await step("finish");
+  expect(order).toMatchObject({ status: "FINISHED", producedQuantity: 9 });
+
+  // What another order makes by now is not made here as well.
+  const other = sell("Ivo", 8, 16);
+  await make({ productId: jam.id, plannedQuantity: 8 });
+  await step("demands", { demands: [demandOf(other, 8)] });
+  await step("entries", { goodQuantity: 2 });
+  await step("finish");
+  const short = order;
+  await make({ productId: jam.id, plannedQuantity: 6 });
+  await step("demands", { demands: [demandOf(other, 6)] });
+  order = short;
+  await step("undo-entry", { entryId: short.entries![0].id });
+  expect(order.demands).toMatchObject([{ quantity: 2, fulfilledQuantity: 0 }]);
+});
+
 it("moves the sale along its pipeline, forwards only", async () => {
   const etapas = ["NOVO", "EM_PRODUCAO", "PRODUZIDO", "ENTREGUE"].map((code) => ({
     id: code,

@@ -514,6 +514,10 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
     );
   }
 
+  async undoEntry(id: string, entryId: string): Promise<ProductionOrder> {
+    return this.enrichRecord((await this.call(calls.undoEntry, { id, entryId })).productionOrder ?? {});
+  }
+
   async removeDemand(id: string, demandId: string): Promise<ProductionOrder> {
     return this.enrichRecord((await this.call(calls.removeDemand, { id, demandId })).productionOrder ?? {});
   }
