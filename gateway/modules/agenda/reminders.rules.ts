@@ -92,6 +92,13 @@ export async function remindCustomers(context: Context, now = Date.now()): Promi
   }
 }
 
+/** Of a series, reminders go out for each day by itself. */
+function firstDay(context: Context, event: EventJson): EventJson {
+  const start = timeOf(event.startTime);
+  const isOwn = ({ seriesId }: EventJson) => seriesId === event.id;
+  return (event.recurrenceRule && eventsBetween(context, start, start + 1).find(isOwn)) || event;
+}
+
 /** Nobody stands before a closed door: whose time is another one now, or none, hears of it. */
 export async function tellChanges(context: Context, now = Date.now()): Promise<void> {
   for (const known of changesToTell(context)) {
@@ -100,7 +107,8 @@ export async function tellChanges(context: Context, now = Date.now()): Promise<v
     const isMoved = !isOff && timeOf(event.startTime) !== timeOf(known.startTime);
     const isFirst = () => {
       // The new time is the reminder too.
-      if (isMoved) for (const reminder of dueReminders(context, event, now)) noteSent(context, event, reminder);
+      const day = isMoved && firstDay(context, event);
+      if (day) for (const reminder of dueReminders(context, day, now)) noteSent(context, day, reminder);
       if (event && isCancelled(event)) forgetSent(context, event);
       return endNotice(context, known);
     };

@@ -11,7 +11,8 @@ import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
 import "../messages/messageTemplate.rules.ts";
 import { remindCustomers, tellChanges } from "./reminders.rules.ts";
-import { book, changeEvent, deleteEvent } from "./shared/bookings.ts";
+import { book, cancelSeries, changeEvent, deleteEvent } from "./shared/bookings.ts";
+import { eventsBetween, getEvent } from "./shared/events.ts";
 import { withSentReminders } from "./shared/reminders.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-reminders-"));
@@ -145,4 +146,31 @@ it("tells whoever has lost his time to somebody else, and reminds the new custom
   await minute();
   await minute();
   expect(told("duda")).toEqual(["lembrete", "cancelado", "lembrete"]);
+});
+
+it("a series that ends is told to whoever has one of its days, too, and its move is a reminder of the first one", async () => {
+  const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
+  company.records(ScheduleSchema).create({ name: "Aulas", active: true }, "aulas");
+  const stamp = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
+  const customer = (name: string) => ({ customerId: name, customerName: name, customerEmail: `${name}@abre.example` });
+  const { event } = book(company, {
+    ...{ title: "Aula", scheduleId: "aulas", startTime: stamp(30), recurrenceRule: "FREQ=WEEKLY;COUNT=3" },
+    ...{ reminders: [{ minutesBefore: 2880 }], ...customer("olga") },
+  });
+  const told = (name: string) => mailsTo(store, `${name}@abre.example`).length;
+  const minute = async () => {
+    await tellChanges(company);
+    await remindCustomers(company);
+  };
+  changeEvent(company, event!.id!, (stored) => ({ ...stored, startTime: stamp(32), endTime: stamp(33) }));
+  await minute();
+  expect(told("olga")).toBe(1);
+  const [, second] = eventsBetween(company, Date.now(), Date.now() + 30 * 86_400_000).filter(
+    ({ seriesId }) => seriesId === event!.id,
+  );
+  changeEvent(company, second!.id!, (stored) => ({ ...stored, ...customer("ivo") }));
+  await minute();
+  cancelSeries(company, getEvent(company, event!.id!), "Professora doente");
+  await minute();
+  expect([told("olga"), told("ivo")]).toEqual([3, 1]);
 });

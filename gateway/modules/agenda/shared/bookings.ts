@@ -326,11 +326,16 @@ export function changeEvent(
 export function cancelSeries(context: Context, series: EventJson, cancelReason = ""): EventJson {
   return context.transaction(() => {
     const now = Date.now();
-    const next = eventsBetween(context, now, now + 60 * DAY).find(({ seriesId }) => seriesId === series.id);
+    const next = eventsBetween(context, now, now + 60 * DAY).find(
+      (day) => day.seriesId === series.id && isSameCustomer(day, series),
+    );
     if (next) noteChange(context, { ...next, serviceName: `${next.serviceName || next.title} (toda a série)` });
     for (const day of events(context).list({ match: { seriesId: series.id } })) {
       const isToCome = timeOf(day.startTime) > now && !isCancelled(day) && day.status !== "EVENT_STATUS_COMPLETED";
-      if (isToCome) events(context).update(day.id!, { ...day, status: "EVENT_STATUS_CANCELLED", cancelReason });
+      if (!isToCome) continue;
+      // A single day may have been given to somebody else.
+      if (!isSameCustomer(day, series)) noteChange(context, day);
+      events(context).update(day.id!, { ...day, status: "EVENT_STATUS_CANCELLED", cancelReason });
     }
     const cancelledFrom = new Date(Math.max(now, timeOf(series.startTime))).toISOString();
     const stored = series.cancelledFrom
@@ -354,8 +359,9 @@ export function deleteEvent(context: Context, id: string, hard = false): void {
     for (const day of days.filter(isOver))
       events(context).update(day.id!, { ...day, seriesId: "", originalStart: undefined });
     // The days to come that were changed by themselves belong to the series.
-    const own = days.filter((day) => !isOver(day)).map((day) => day.id!);
-    for (const each of [key, ...own]) {
+    const own = days.filter((day) => !isOver(day));
+    for (const day of own) if (!isSameCustomer(day, event)) noteChange(context, day);
+    for (const each of [key, ...own.map(({ id: dayKey }) => dayKey!)]) {
       // Removed for good, the day would come back by the rule of its series if the series forgot it.
       if (hard && !seriesId) events(context).remove(each);
       else events(context).hide(each);
