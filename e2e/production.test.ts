@@ -74,5 +74,11 @@ describe("production", () => {
     await office.keyboard.press("Control+s");
     await office.getByText("13 produzidos, 0 perdidos").waitFor();
     assert.equal(await office.getByLabel("Observações").inputValue(), "Entregar na sexta");
+
+    await office.getByRole("button", { name: "Opções" }).click();
+    await office.getByText("Desfazer último apontamento").click();
+    await office.getByText("5 bons, 0 perdidos").waitFor();
+    await office.getByRole("button", { name: "Sim", exact: true }).click();
+    await office.getByText("8 produzidos, 0 perdidos").waitFor();
   });
 });
