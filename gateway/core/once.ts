@@ -9,7 +9,7 @@ import type { Caller, Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import type { Entry, Store } from "./store.ts";
-import { seal, unsealKept } from "./vault.ts";
+import { seal, unseal } from "./vault.ts";
 import { whileRunning } from "./starting.ts";
 
 const KIND = "gateway.once";
@@ -70,7 +70,7 @@ function tidy(store: Store, org: string): void {
 /** None where the data came here without the key that opens it. */
 function answerOf(store: Store, { sealed }: Kept): JsonObject | undefined {
   try {
-    return sealed ? (JSON.parse(unsealKept(store, "answer", sealed)) as JsonObject) : undefined;
+    return sealed ? (JSON.parse(unseal(store, "answer", sealed)) as JsonObject) : undefined;
   } catch {
     return undefined;
   }

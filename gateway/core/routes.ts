@@ -12,7 +12,7 @@ import { readsAll } from "./query.ts";
 import { accessOf, besideOthers, genericOperation, pageByPage } from "./registers.ts";
 import { pathAliases, pathRules, rules } from "./rules.ts";
 import type { Store } from "./store.ts";
-import { seal, unsealKept } from "./vault.ts";
+import { seal, unseal } from "./vault.ts";
 import { actionOf, answersOthers, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
 
 export interface Route extends Access {
@@ -96,7 +96,7 @@ const MEMBER = "member";
 /** Empty where the data came here without the key that opens it. */
 function textOf(store: Store, sealed: string): string {
   try {
-    return unsealKept(store, MEMBER, sealed);
+    return unseal(store, MEMBER, sealed);
   } catch {
     return "";
   }

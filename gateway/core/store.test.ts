@@ -186,36 +186,14 @@ describe("the file", () => {
     expect(value("a")).toBe(1);
   });
 
-  it("of the first format is taken over with its history", () => {
-    const folder = join(root, "first");
-    start(folder);
+  it("of another format is refused and stays as it is", () => {
+    put("a", 1);
     store.close();
-    rmSync(file(folder));
-    const db = new DatabaseSync(file(folder));
-    db.exec(`
-      CREATE TABLE records (kind TEXT NOT NULL, org TEXT NOT NULL, id TEXT NOT NULL, data TEXT NOT NULL, deleted_at TEXT, deleted_by TEXT,
-        PRIMARY KEY (kind, org, id)) STRICT;
-      CREATE TABLE versions (kind TEXT NOT NULL, org TEXT NOT NULL, id TEXT NOT NULL, version INTEGER NOT NULL, action TEXT NOT NULL,
-        at TEXT NOT NULL, user_id TEXT NOT NULL, user_name TEXT NOT NULL, data TEXT NOT NULL,
-        PRIMARY KEY (kind, org, id, version)) STRICT, WITHOUT ROWID;
-      PRAGMA user_version = 1;
-    `);
-    const data = (name: string) => JSON.stringify({ id: "c", name, number: 0, subject: "" });
-    const type = CampaignSchema.typeName;
-    db.prepare("INSERT INTO records VALUES (?, 'loja', 'c', ?, '2026-01-02T00:00:00.000Z', 'Ana')").run(
-      type,
-      data("Depois"),
-    );
-    const version = db.prepare(
-      "INSERT INTO versions VALUES (?, 'loja', 'c', ?, 'UPDATE', '2026-01-01', 'u1', 'Ana', ?)",
-    );
-    version.run(type, 1, data("Antes"));
-    version.run(type, 2, data("Depois"));
+    const db = new DatabaseSync(file(store.folder));
+    db.exec("PRAGMA user_version = 1");
     db.close();
-    start(folder);
-    expect(store.list(type, "loja", { deleted: true })).toMatchObject([
-      { id: "c", deletedBy: "Ana", data: { name: "Depois", subject: "" } },
-    ]);
-    expect(store.versions(type, "loja", "c").map(({ data: { name } }) => name)).toEqual(["Depois", "Antes"]);
+    const bytes = readFileSync(file(store.folder));
+    expect(() => new Store(store.folder)).toThrow("comes from another version");
+    expect(readFileSync(file(store.folder)).equals(bytes)).toBe(true);
   });
 });

@@ -13,7 +13,6 @@ import { countValues, findPath, fold, searchText, type Match, type Path, type Qu
 import { filesTable, isThrowaway, KeptFiles } from "./keptFiles.ts";
 import { olderState, readState } from "./versions.ts";
 import { withoutDefaults, type Json, type JsonObject } from "./protoJson.ts";
-import { FORMAT, takeOver } from "./oldFormats.ts";
 import { compile, type Compiled, type SqlValue, type StoredQuery } from "./query.ts";
 import { messages, renew } from "./schema.ts";
 
@@ -71,6 +70,9 @@ const LARGE = 30_000;
 const SHORT_WAIT = 2000;
 /** With less than that the next changes find no room. */
 const LEAST_SPACE = 5_000_000;
+
+/** Of the data file. One of another format is refused. */
+const FORMAT = 2;
 
 /** `state` leads from what came after a version back to it; NULL where nothing changed. */
 const tables = `
@@ -193,10 +195,8 @@ export class Store {
     if (!isWhole || read("quick_check(1)") !== "ok") {
       throw new StartFailure(`The data file ${file} is damaged. It was left as it is.`);
     }
-    const format = Number(read("user_version"));
-    if (format === FORMAT) return;
-    const isKnown = this.transaction(() => takeOver(format, { db: this.db, tables, put: this.put.bind(this) }));
-    if (!isKnown) throw new StartFailure(`The data file ${file} comes from another version. It was left as it is.`);
+    if (read("user_version") !== FORMAT)
+      throw new StartFailure(`The data file ${file} comes from another version. It was left as it is.`);
   }
 
   run(sql: string): StatementSync {

@@ -50,18 +50,6 @@ export function unseal(store: Store, purpose: string, sealed: string): string {
   return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString("utf8");
 }
 
-/** Before texts had purposes. What comes from outside may say so only where nothing else could be meant. */
-export const NO_PURPOSE = "";
-
-/** For what stands in the installation's own records, and may be older than purposes. */
-export function unsealKept(store: Store, purpose: string, sealed: string): string {
-  try {
-    return unseal(store, purpose, sealed);
-  } catch {
-    return unseal(store, NO_PURPOSE, sealed);
-  }
-}
-
 /** A text that nobody else can work out, and that is always the same for the same words. */
 export const secretFor = (store: Store, words: string[]): string =>
   createHmac("sha256", keyOf(store)).update(JSON.stringify(words)).digest().subarray(0, 24).toString("base64url");

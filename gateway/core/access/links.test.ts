@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { LinkSchema } from "#schema/access/link_pb.js";
 import { findRoute } from "../routes.ts";
 import { makeTestCompanies, type TestCompanies } from "../testCompanies.ts";
-import { adoptLinks, dropLinks, makeLink, openLink } from "./links.ts";
+import { dropLinks, makeLink, openLink } from "./links.ts";
 
 let both: TestCompanies;
 beforeAll(
@@ -81,18 +81,4 @@ it("tidies up what has ended, and what belongs to a company that leaves", () => 
   dropLinks(both.store, "loja");
   expect(both.store.live(LinkSchema.typeName, "").every(({ orgId }) => orgId === "outra")).toBe(true);
   expect(() => open("tidy", long)).toThrow();
-});
-
-it("takes over links of earlier versions, and keeps them no longer in the clear", () => {
-  const { store } = both;
-  store.put("gateway.OldLink", "", { id: "old-token", data: { orgId: "loja", order: "3", until: 0 } });
-  store.put("gateway.OldLink", "", { id: "ended-token", data: { orgId: "loja", order: "4", until: 5 } });
-  adoptLinks(store, "gateway.OldLink", "document", ({ orgId, order, until }) => ({
-    orgId: String(orgId),
-    data: { id: order },
-    until: Number(until),
-  }));
-  expect(open("document", "old-token").data.id).toBe("3");
-  expect(() => open("document", "ended-token")).toThrow();
-  expect(store.list("gateway.OldLink", "")).toEqual([]);
 });

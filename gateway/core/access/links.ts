@@ -124,36 +124,3 @@ export const endSameLink = (store: Store, orgId: string, purpose: string, same: 
 export function dropLinks(store: Store, orgId: string): void {
   for (const { id } of store.entries(LinkSchema, "", { match: { orgId } })) store.remove(LinkSchema.typeName, "", id);
 }
-
-interface OldLink {
-  orgId: string;
-  data: JsonObject;
-  /** Milliseconds; 0: without an end. */
-  until: number;
-}
-
-/** Takes over the links that an area kept by itself before, under their tokens or under digests: they go on working. */
-export function adoptLinks(
-  store: Store,
-  kind: string,
-  purpose: string,
-  read: (kept: JsonObject) => OldLink,
-  { areDigests = false } = {},
-): void {
-  const old = store.list(kind, "");
-  if (!old.length) return;
-  store.transaction(() => {
-    for (const { id, data: kept } of old) {
-      const { orgId, data, until } = read(kept);
-      if (!until || until > Date.now()) {
-        keep(store, areDigests ? id : digest(id), {
-          purpose,
-          orgId,
-          data: JSON.stringify(data),
-          until: until ? new Date(until).toISOString() : undefined,
-        });
-      }
-      store.remove(kind, "", id);
-    }
-  });
-}

@@ -20,19 +20,12 @@ const routes = (context: Context) => context.records(AiGatewaySchema, "");
 /** A route leads to a connection of the maker, which serves all companies. */
 const common = (context: Context) => aiConnections(new Context(context.store, { ...context.caller, orgId: MAKER }));
 
-const LIMITS = "gateway.AiLimits";
 /** Who reads a document writes down all of its lines. */
 const mostTokens = (type: string): number => (type === "text" ? 4096 : 16_384);
 
 /** The functions of the system are there from the first start on; which AI answers them the maker says later. */
 atStart((store) => {
   const all = new Context(store).records(AiGatewaySchema, "");
-  // The limit did nothing in older versions; for readers it stood too low to begin with.
-  if (!store.get(LIMITS, "", "readers")) {
-    for (const route of all.list({ match: { functionType: "image_with_text", maxTokens: 4096 } }))
-      all.update(route.id!, { ...route, maxTokens: mostTokens("image_with_text") });
-    store.put(LIMITS, "", { id: "readers", data: {} });
-  }
   if (all.exists()) return;
   for (const { id, title, type = "text" } of aiFunctions.values()) {
     all.create({

@@ -17,7 +17,7 @@ import { inTurns } from "../../core/pieces.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { isObject, readMessage, type JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
-import { seal, unsealKept } from "../../core/vault.ts";
+import { seal, unseal } from "../../core/vault.ts";
 import { knownAcquirers, matchDay, sellersByMachine, takeSale, type Acquirer, type Taken } from "./cardSales.ts";
 
 const { method } = VendaCartaoService;
@@ -97,7 +97,7 @@ function webhooksOf(context: Context) {
   const known = knownAcquirers(context);
   const webhooks = (known.length ? known : [{ nome: "Adquirente", cnpj: "" }]).map((acquirer) => {
     const hook = hooks.find(({ nome, cnpj }) => (acquirer.cnpj ? cnpj === acquirer.cnpj : nome === acquirer.nome));
-    const secret = hook ? unsealKept(store, "card hook", hook.secret) : newHook(context, acquirer);
+    const secret = hook ? unseal(store, "card hook", hook.secret) : newHook(context, acquirer);
     return {
       adquirenteNome: acquirer.nome,
       url: publicAddress(`/api/public/vendas-cartao/${orgId}/${secret}`),

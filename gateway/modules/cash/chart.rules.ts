@@ -3,30 +3,16 @@ import { CentroCustoSchema, CentroCustoService } from "#schema/centrocusto/centr
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import { PlanoContaService, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { atStart } from "../../core/starting.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { savingName } from "./names.ts";
-import {
-  chart,
-  childrenOf,
-  codeAt,
-  demandNotInSettings,
-  fillCodes,
-  groupsOthers,
-  placeAccount,
-} from "./shared/chart.ts";
+import { chart, childrenOf, codeAt, demandNotInSettings, groupsOthers, placeAccount } from "./shared/chart.ts";
 
 const { method } = PlanoContaService;
-
-atStart((store) => {
-  for (const { id: orgId } of store.list(OrgSchema.typeName, "")) fillCodes(new Context(store, { orgId }));
-});
 
 const isUsed = (context: Context, match: { planoContaId: string } | { centroCustoId: string }) =>
   context.records(MovimentoCaixaSchema).exists({ match }) || context.records(ContasSchema).exists({ match });

@@ -23,7 +23,6 @@ import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { atStart } from "../../core/starting.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { beforeRenewing } from "../contracts/shared/renewal.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
@@ -551,15 +550,6 @@ function begun(context: Context, custody: CustodiaJson): CustodiaJson {
     entregueEm: custody.entregueEm ?? startOf(today()),
   });
 }
-
-/** Those that were made by hand once had neither number nor state, so that nobody could take them back. */
-atStart((store) => {
-  for (const { id: orgId = "" } of new Context(store).orgs.iterate()) {
-    const context = new Context(store, { orgId });
-    for (const custody of custodies(context).list({ match: { status: undefined } }))
-      context.transaction(() => begun(context, custody));
-  }
-});
 
 /** Whoever deletes it would lose sight of a machine that the customer still has. */
 rule(method.delete, ({ id = "", hard }, context, generic) => {

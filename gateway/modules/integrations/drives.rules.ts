@@ -2,13 +2,11 @@
 import { DriveService, type DriveItemJson } from "#schema/integrations/drives_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { categoryNumber, isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
-import { grantOnce } from "../../core/access/newRights.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { atStart } from "../../core/starting.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { credentialsOf, keyOf } from "./shared/credentials.ts";
 import { playedProviders } from "./shared/playedProviders.ts";
@@ -63,13 +61,6 @@ async function open(context: Context, id = ""): Promise<void> {
     throw error;
   }
 }
-
-atStart((store) =>
-  grantOnce(store, "gateway.DriveRight", "sistema.drive.consulta", [
-    "sistema.integracao.altera",
-    "sistema.integracao.cria",
-  ]),
-);
 
 const sizeOf = ({ content = "" }: Entry) => String(Buffer.byteLength(content));
 

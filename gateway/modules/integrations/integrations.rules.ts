@@ -1,11 +1,9 @@
 /** The company's connections. Their status, history and certificate data are written here alone. */
-import { isDeepStrictEqual } from "node:util";
 import { X509Certificate } from "node:crypto";
 import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { hasOwnName, withOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
-import { catalogEntry, providerCatalog, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
+import { providerCatalog, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import {
-  categoryNumber,
   isActiveStatus,
   isTestEnvironment,
   isOperational,
@@ -17,7 +15,6 @@ import { keepReadOnly } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { atStart } from "../../core/starting.ts";
 import { openSigner } from "../settings/shared/certificate.ts";
 import { fieldOf } from "./shared/chatCompletions.ts";
 import {
@@ -42,19 +39,6 @@ import {
 import { spendReceipt } from "./signIns.ts";
 
 const connections = IntegrationsService.method;
-
-/** Earlier versions left out what the list is filtered by, or kept two ids for one account. */
-atStart((store) => {
-  for (const { id: orgId } of new Context(store).orgs.list()) {
-    const records = new Context(store, { orgId }).records(IntegrationSchema);
-    for (const one of records.list()) {
-      const both = underBothNames(one);
-      const isMissing = catalogEntry(one.service) && !categoryNumber(one.providerInfo?.category);
-      if (isMissing || !isDeepStrictEqual(both.connectionFieldValues, one.connectionFieldValues ?? {}))
-        records.update(one.id!, isMissing ? complete(both) : both, { version: false });
-    }
-  }
-});
 
 // --- Finding
 

@@ -1,7 +1,7 @@
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { catalogEntry } from "../../../src/modules/integrations/shared/catalog.ts";
 import type { Sample } from "../../core/samples/samples.ts";
-import { event } from "./shared/connections.ts";
+import { event, underBothNames } from "./shared/connections.ts";
 import { keepCredentials } from "./shared/credentials.ts";
 import { grantAccess, playedKey } from "./shared/playedProviders.ts";
 
@@ -156,7 +156,7 @@ const sample: Sample = (context, size) => {
     const isConsent = entry?.authenticationType === "AUTHENTICATION_TYPE_OAUTH2";
     const isKeyed = isGood && service !== "velquor";
     context.records(IntegrationSchema).create(
-      {
+      underBothNames({
         integrationType: "INTEGRATION_TYPE_COMPANY",
         authenticationType: entry?.authenticationType ?? entry?.authOptions?.[0].authenticationType,
         oauth2Type: entry?.oauth2Type,
@@ -174,7 +174,7 @@ const sample: Sample = (context, size) => {
                 description: "A chave não foi aceita. Confira se ela foi copiada inteira.",
               },
         ],
-      },
+      }),
       id,
     );
     if (!isKeyed) continue;

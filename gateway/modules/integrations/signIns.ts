@@ -14,7 +14,7 @@ import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
-import { seal, unsealKept } from "../../core/vault.ts";
+import { seal, unseal } from "../../core/vault.ts";
 import type { Credentials } from "./shared/credentials.ts";
 import { grantAccess } from "./shared/playedProviders.ts";
 import { accountsOf, choicesOf } from "./providerAccounts.ts";
@@ -148,7 +148,7 @@ export function spendReceipt(
         receipt.until > Date.now();
       if (!isOwn) throw invalid("A autorização na conta do provedor terminou. Conecte de novo.");
       known = receipt;
-      return [name, unsealKept(store, "sign-in", receipt.token)];
+      return [name, unseal(store, "sign-in", receipt.token)];
     }),
   );
   const expiresAt = new Date(Date.now() + 60 * 24 * 60 * MINUTE).toISOString();

@@ -1,7 +1,6 @@
 /** Links with which people outside open their notes: a page without sign-in, for those notes only, and not for ever. */
-import { adoptLinks, makeLink, openLink } from "../../core/access/links.ts";
+import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
-import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 
 const PURPOSE = "notes";
@@ -16,11 +15,3 @@ export const xmlAddress = (pageAddress = ""): string =>
   pageAddress && `${pageAddress.replace("/notas/", "/api/public/notas/")}/xml`;
 
 export const openNotes = (store: Store, token: string) => openLink<{ ids: string[] }>(store, PURPOSE, token);
-
-atStart((store) =>
-  adoptLinks(store, "gateway.NfeLink", PURPOSE, ({ orgId, ids, until }) => ({
-    orgId: String(orgId),
-    data: { ids },
-    until: Number(until),
-  })),
-);

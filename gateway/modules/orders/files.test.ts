@@ -10,8 +10,6 @@ import { dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
-import { dateBack } from "../titles/shared/titles.ts";
-import { dateImported } from "./importedTitles.rules.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
@@ -142,10 +140,6 @@ it("dates what is owed for an imported sale on the day of that sale", async () =
   expect(await take(file, { importFormasPagamento: true, importConta: true })).toMatchObject({ success: 1 });
   const owed = () => fresh.records(ContasSchema).list();
   expect(owed()).toMatchObject([{ valor: 30, createdAt: expect.stringContaining("2024-03-05") }]);
-  // As titles of earlier imports were.
-  dateBack(fresh, owed()[0]!.id!, "2026-07-01T12:00:00Z");
-  await dateImported(fresh);
-  expect(owed()).toMatchObject([{ createdAt: expect.stringContaining("2024-03-05") }]);
 });
 
 it("takes contracts with their terms: what runs goes on, and what was over stays so", async () => {

@@ -10,7 +10,6 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { grantPriceRight } from "./priceRight.rules.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
@@ -298,17 +297,4 @@ it("lending and a service that nobody knows are no way around the price", async 
       }),
     );
   for (const more of [{}, { servicoId: "nobody" }]) expect(await service(more)).toMatch("não está no cadastro");
-});
-
-it("whoever could change prices before keeps that, once", () => {
-  const groups = ana.records(UserGroupSchema);
-  const old = groups.create({ name: "Balcão", permissions: { "vendas.os.altera": {}, "vendas.pedido.consulta": {} } });
-  const reader = groups.create({ name: "Leitura", permissions: { "vendas.pedido.consulta": {} } });
-  grantPriceRight(shop.store);
-  const has = (id: string) => "vendas.pedido.preco" in groups.get(id).permissions!;
-  expect([has(old.id!), has(reader.id!)]).toEqual([true, false]);
-  // Taken away since, it does not come back with the next start.
-  groups.update(old.id!, { ...groups.get(old.id!), permissions: { "vendas.os.altera": {} } });
-  grantPriceRight(shop.store);
-  expect(has(old.id!)).toBe(false);
 });

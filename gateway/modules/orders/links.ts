@@ -1,10 +1,8 @@
 /** Addresses under which customers open their documents without a session, for as many days as the document says. */
-import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 
-import { adoptLinks, endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
+import { endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
-import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { isOtherCustomer } from "./shared/customer.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -31,23 +29,9 @@ export function openDocument(store: Store, token?: string): OpenLink<{ id: strin
   return order ? { ...link, data: { id: order.id! } } : link;
 }
 
-// Links of before, and those of documents without a customer, end with the first one who was named.
+// The link of a document without a customer ends with the first one who is named.
 joinSales("documentLinks", {
   stored: ({ store, orgId }, { id = "", pessoa }, before) => {
     if (before && isOtherCustomer(before.pessoa, pessoa)) endSameLink(store, orgId, PURPOSE, id);
   },
-});
-
-atStart((store) => {
-  adoptLinks(store, "gateway.DocumentToken", PURPOSE, ({ org, orderId, until }) => ({
-    orgId: String(org),
-    data: { id: orderId },
-    until: Number(until),
-  }));
-  // The same tokens, by order.
-  const old = "gateway.DocumentLink";
-  for (const { id: org } of store.list(OrgSchema.typeName, "")) {
-    const ids = store.list(old, org).map(({ id }) => id);
-    if (ids.length) store.transaction(() => ids.forEach((id) => store.remove(old, org, id)));
-  }
 });

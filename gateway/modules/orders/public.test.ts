@@ -10,10 +10,7 @@ import type {
   PublicOsTrackingJson,
 } from "#schema/pedido/public_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { createHash } from "node:crypto";
-import { openLink } from "../../core/access/links.ts";
 import { Context } from "../../core/context.ts";
-import { prepareData } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
 import { documentToken } from "./links.ts";
@@ -76,35 +73,6 @@ it("shows a quote without what is nobody's business, and notes one visit however
   expect(JSON.stringify(document)).not.toMatch(/52998224725|31988887777|rita@x|custo|comissao|userId/);
   expect((await read(id)).events!.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED")).toHaveLength(1);
   expect(await outcome(see("guess"))).toMatch("Este link não vale mais");
-});
-
-it("opens links that earlier versions sent, also those of notes and quotations", async () => {
-  const { store } = shop;
-  const { id } = await make("orc");
-  const until = Date.now() + DAY;
-  const proposal = { quotationId: "q", proposalId: "p" };
-  store.put("gateway.DocumentToken", "", {
-    id: "old-document",
-    data: { org: "loja", orderId: id, token: "old-document", until: 0 },
-  });
-  store.put("gateway.DocumentLink", "loja", {
-    id,
-    data: { org: "loja", orderId: id, token: "old-document", until: 0 },
-  });
-  store.put("gateway.NfeLink", "", { id: "old-notes", data: { orgId: "loja", ids: ["n"], until } });
-  store.put("gateway.QuotationLink", "", {
-    id: createHash("sha256").update("old-quotation").digest("hex"),
-    data: { orgId: "loja", ...proposal },
-  });
-  await prepareData(store);
-  expect((await see("old-document")).id).toBe(id);
-  expect(openLink(store, "notes", "old-notes").data).toEqual({ ids: ["n"] });
-  expect(openLink(store, "quotation", "old-quotation").data).toEqual(proposal);
-  expect(
-    ["gateway.DocumentToken", "gateway.NfeLink", "gateway.QuotationLink"]
-      .flatMap((kind) => store.list(kind, ""))
-      .concat(store.list("gateway.DocumentLink", "loja")),
-  ).toEqual([]);
 });
 
 it("takes an approval once, moves the stage and tells the seller; a changed quote is answered again", async () => {

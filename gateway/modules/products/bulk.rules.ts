@@ -208,16 +208,14 @@ const findPriced = beside(
 );
 
 interface PriceChange {
-  members?: PriceMember[];
-  /** In place of `members`, in a change that was begun before an update and stopped by it. */
-  member?: PriceMember;
+  members: PriceMember[];
   percentual: number;
 }
 
 const changePrices = inPieces(
   "prices",
   "Alteração de preços",
-  (context, { member, members = [member!], percentual }: PriceChange) =>
+  (context, { members, percentual }: PriceChange) =>
     (id) => {
       const stored = context.records(ProdutoSchema).find(id);
       const raised = Object.fromEntries(

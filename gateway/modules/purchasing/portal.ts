@@ -1,11 +1,9 @@
 /** Links with which suppliers answer a quotation without an account: each opens one proposal, as long as prices are taken. */
 import type { ProposalJson, QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { adoptLinks, makeLink, openLink } from "../../core/access/links.ts";
+import { makeLink, openLink } from "../../core/access/links.ts";
 import { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
-import { atStart } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { quotations } from "./shared/quotations.ts";
 
@@ -16,16 +14,6 @@ const VALID_DAYS = 730;
 /** `to`: the supplier's address. Who was invited by mistake sees and sends no prices once it was corrected. */
 export const portalPath = (context: Context, quotationId: string, proposalId: string, to: string): string =>
   `/cotacao/${makeLink(context, PURPOSE, { quotationId, proposalId }, { days: VALID_DAYS, same: `${quotationId}/${proposalId}`, to })}`;
-
-atStart((store) => {
-  const until = Date.now() + VALID_DAYS * 86_400_000;
-  const read = ({ orgId, quotationId, proposalId }: JsonObject) => ({
-    orgId: String(orgId),
-    data: { quotationId, proposalId },
-    until,
-  });
-  adoptLinks(store, "gateway.QuotationLink", PURPOSE, read, { areDigests: true });
-});
 
 /** Why no prices are taken any more; empty while they are. */
 export function closedText({ status, expirationDate }: QuotationJson): string {

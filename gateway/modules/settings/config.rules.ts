@@ -25,7 +25,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { makeCode, spendCode } from "../../core/access/proofs.ts";
 import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
-import { seal, unsealKept } from "../../core/vault.ts";
+import { seal, unseal } from "../../core/vault.ts";
 
 /** Members that the configuration and the company's record have in common. */
 const shared = [
@@ -217,6 +217,6 @@ rule(ConfigService.method.downloadCertificate, ({ code = "" }, context) => {
   spendCode(context.store, "certificate", codeSubject(context), code);
   return {
     fileName: configOf(context).dfe?.certificado?.arquivoNome,
-    content: unsealKept(context.store, "certificate", sealed),
+    content: unseal(context.store, "certificate", sealed),
   };
 });

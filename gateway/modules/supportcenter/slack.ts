@@ -5,7 +5,7 @@ import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
-import { unsealKept } from "../../core/vault.ts";
+import { unseal } from "../../core/vault.ts";
 import { workingConnection } from "../integrations/shared/connections.ts";
 import { credentialsOf, keyOf } from "../integrations/shared/credentials.ts";
 import { isPlayedAccess } from "../integrations/shared/playedProviders.ts";
@@ -58,7 +58,7 @@ function placeOf(context: Context): Omit<Post, "text"> | undefined {
   const { slackToken = "", suporte } = context.records(ConfigSchema).find(context.orgId) ?? {};
   const connection = workingConnection(context, "slack");
   const token = slackToken
-    ? unsealKept(context.store, "settings", slackToken)
+    ? unseal(context.store, "settings", slackToken)
     : connection
       ? keyOf(credentialsOf(context, connection.id!))
       : "";

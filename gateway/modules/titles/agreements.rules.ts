@@ -18,10 +18,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { showOthers } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
-import { atStart } from "../../core/starting.ts";
-import type { Store } from "../../core/store.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { bearerOf } from "../nfe/shared/bearing.ts";
 import { livingNote, noteFromOrders } from "../nfe/shared/fromOrders.ts";
@@ -46,36 +43,6 @@ function salesOf(context: Context, pessoaId: string | undefined, list: readonly 
   }
   return found;
 }
-
-const NAMED = "gateway.AgreementDebts";
-
-/** Debts and sales of an earlier version, which don't name their agreement yet, still get their invoice and their note. */
-export function nameAgreements(store: Store): void {
-  if (store.get(NAMED, "", "all")) return;
-  store.transaction(() => {
-    for (const { id: orgId = "" } of new Context(store).orgs.iterate()) {
-      const context = new Context(store, { orgId });
-      for (const { id = "", pessoaId, formaPagamentoId, nfeNaFatura } of context.records(ConvenioSchema).list()) {
-        if (!pessoaId || !formaPagamentoId) continue;
-        const match = { tipo: "rec", situacao: "PENDENTE", pessoaId, convenioId: "" };
-        const conditions = [
-          { fieldName: "formaPagamentoPadrao.formaPagamentoId", value: formaPagamentoId },
-          { fieldName: "origem", value: INVOICE, not: true },
-        ];
-        const open = titles(context).list({ match, conditions });
-        for (const title of open)
-          store.put(ContasSchema.typeName, orgId, { id: title.id!, data: { ...title, convenioId: id } as JsonObject });
-        for (const order of nfeNaFatura ? new Set(salesOf(context, pessoaId, open).values()) : [])
-          store.put(PedidoSchema.typeName, orgId, {
-            id: order.id!,
-            data: { ...order, notaDoConvenioId: id } as JsonObject,
-          });
-      }
-    }
-    store.put(NAMED, "", { id: "all", data: {} });
-  });
-}
-atStart(nameAgreements);
 
 interface Invoiced {
   answer: FaturaResponseJson;

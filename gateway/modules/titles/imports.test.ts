@@ -8,8 +8,6 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
-import { fillCodes } from "../cash/shared/chart.ts";
-import { plainDocuments } from "../people/plainDocuments.rules.ts";
 import { titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -59,14 +57,6 @@ it("leaves it to the user which of several namesakes is meant, and takes whom he
   expect(ids.map((pessoaId) => titles(ana).count({ match: { pessoaId } }))).toEqual([1, 1]);
 });
 
-it("corrects numbers that were stored with dots, unless somebody else has the same", () => {
-  const dotted = people().create({ name: "Pontos", cpfCnpj: "529.982.247-25" }).id!;
-  const twin = people().create({ name: "Mata Clara de novo", cpfCnpj: "11.222.333/0001-81" }).id!;
-  shop.system.store.remove("gateway.PlainDocuments", "", "done");
-  plainDocuments(shop.system.store);
-  expect([dotted, twin].map((id) => people().get(id).cpfCnpj)).toEqual(["52998224725", "11.222.333/0001-81"]);
-});
-
 it("gives new accounts of the chart the next code, and posts to none that groups others", async () => {
   const chart = ana.records(PlanoContaSchema);
   const group = chart.create({ codigo: "7", nome: "Agrupa", tipo: "D" }).id!;
@@ -84,9 +74,6 @@ it("gives new accounts of the chart the next code, and posts to none that groups
   });
   const made = chart.first({ match: { nome: "Brindes" } })!;
   expect(made.codigo).toMatch(/^\d+$/);
-  const { id } = chart.update(made.id!, { ...made, codigo: "" });
-  fillCodes(ana);
-  expect(chart.get(id!).codigo).toMatch(/^\d+$/);
 
   const create = (planoConta: object) =>
     shop.call<{ planoConta: { codigo: string } }>(ana, "POST", "/plano-contas", { planoConta }).then(

@@ -24,13 +24,11 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
-import { nameAgreements } from "./agreements.rules.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { cancelLetter, issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles } from "./shared/titles.ts";
@@ -355,20 +353,9 @@ it("invoices and notes what was sold by an agreement, whatever became of the deb
     formaPagamentoId: "house",
     nfeNaFatura: true,
   });
-  const match = { pessoaId: "rita", situacao: "PENDENTE", "formaPagamentoPadrao.formaPagamentoId": "house" };
-  const older = titles(ana).sum("valorAberto", { match });
   const parts = [];
   for (const payment of ["fleet-1", "fleet-2", "fleet-3", "fleet-4"]) parts.push(await sell(ana, "house", payment));
-  const [early, one, other, last] = parts;
-  // As an earlier version has stored the last one.
-  const sale = ana.records(PedidoSchema).first({ match: { "pagamentos[*].id": "fleet-4" } })!;
-  for (const [{ typeName }, record] of [
-    [ContasSchema, { ...last, convenioId: "" }],
-    [PedidoSchema, { ...sale, notaDoConvenioId: "" }],
-  ] as const)
-    shop.store.put(typeName, "loja", { id: record.id!, data: record as JsonObject });
-  shop.store.remove("gateway.AgreementDebts", "", "all");
-  nameAgreements(shop.store);
+  const [early, one, other] = parts;
   await pay(ana, early!.id, { formaPagamentoId: "cash", valor: 50 });
   await shop.call(ana, "POST", "/contas/mescla", { ids: [one!.id, other!.id] });
   agreements.update(id, { ...agreements.get(id), formaPagamentoId: "pix", nfeNaFatura: false });
@@ -376,7 +363,7 @@ it("invoices and notes what was sold by an agreement, whatever became of the deb
   expect(await remove()).toContain("esperam pela fatura");
   const invoice = () =>
     shop.call<FaturaResponseJson>(ana, "POST", `/convenios-frota/${id}/fatura`, {}).then(({ valor }) => valor);
-  expect([await invoice(), await invoice()]).toEqual([older + 50, 0]);
+  expect([await invoice(), await invoice()]).toEqual([50, 0]);
   const notes = ana.records(NfeSchema).list({ match: { "pessoa.nome": "Rita Prado" } });
   const sold = ana
     .records(PedidoSchema)

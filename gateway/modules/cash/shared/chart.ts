@@ -70,15 +70,3 @@ export function placeAccount(context: Context, account: PlanoContaJson): PlanoCo
 /** For imports, which name accounts that are not there yet. */
 export const makeAccount = (context: Context, account: PlanoContaJson): PlanoContaJson =>
   chart(context).create(placeAccount(context, account));
-
-/** Accounts that earlier imports have stored without a code get one behind the others of their group. */
-export function fillCodes(context: Context): void {
-  const missing = chart(context).list({ match: { codigo: "" } });
-  if (!missing.length) return;
-  context.transaction(() => {
-    for (const account of missing) {
-      const parent = account.parentId ? chart(context).find(account.parentId) : undefined;
-      chart(context).update(account.id!, { ...account, codigo: nextCode(context, parent) });
-    }
-  });
-}

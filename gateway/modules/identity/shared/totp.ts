@@ -3,7 +3,7 @@ import { createHmac, randomBytes } from "node:crypto";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Refusal } from "../../../core/errors.ts";
 import type { Store } from "../../../core/store.ts";
-import { seal, unsealKept } from "../../../core/vault.ts";
+import { seal, unseal } from "../../../core/vault.ts";
 
 const TOTP = "gateway.Totp";
 const STEP_SECONDS = 30;
@@ -44,7 +44,7 @@ interface Enrolment {
 
 function find(store: Store, userId: string): Enrolment | undefined {
   const kept = store.get(TOTP, "", userId)?.data as Enrolment | undefined;
-  return kept && { ...kept, secret: unsealKept(store, "second factor", kept.secret) };
+  return kept && { ...kept, secret: unseal(store, "second factor", kept.secret) };
 }
 
 const save = (store: Store, userId: string, enrolment: Enrolment) =>

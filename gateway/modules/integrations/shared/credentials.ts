@@ -5,7 +5,7 @@
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { isSecretField } from "../../../../src/modules/integrations/shared/catalog.ts";
 import type { Context } from "../../../core/context.ts";
-import { seal, unsealKept } from "../../../core/vault.ts";
+import { seal, unseal } from "../../../core/vault.ts";
 
 const KIND = "gateway.IntegrationSecrets";
 
@@ -14,7 +14,7 @@ export type Credentials = Record<string, string>;
 
 export function credentialsOf({ store, orgId }: Context, id: string): Credentials {
   const sealed = store.get(KIND, orgId, id)?.data.sealed;
-  return typeof sealed === "string" ? (JSON.parse(unsealKept(store, "credentials", sealed)) as Credentials) : {};
+  return typeof sealed === "string" ? (JSON.parse(unseal(store, "credentials", sealed)) as Credentials) : {};
 }
 
 export function keepCredentials({ store, orgId }: Context, id: string, credentials: Credentials): void {

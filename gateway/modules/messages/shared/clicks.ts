@@ -2,12 +2,12 @@
  * Links of campaigns lead through the gateway, which counts who follows them. Where they go is sealed in the address:
  * nobody can make one that leads somewhere else in the company's name.
  */
-import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
+import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { makeLink, openLink } from "../../../core/access/links.ts";
-import { Context } from "../../../core/context.ts";
+import type { Context } from "../../../core/context.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import type { Store } from "../../../core/store.ts";
-import { NO_PURPOSE, seal, unseal } from "../../../core/vault.ts";
+import { seal, unseal } from "../../../core/vault.ts";
 import { withLinks } from "./links.ts";
 
 export const CLICK_PATH = "/ir";
@@ -36,24 +36,6 @@ export function withCountedLinks(
   });
 }
 
-/** Mails from before texts had purposes still lead where they led: to what stands in them. */
-function olderTarget(store: Store, token: string): string {
-  const text = unseal(store, NO_PURPOSE, token);
-  const [, orgId, messageId, url] = JSON.parse(text) as string[];
-  const { content = "" } = new Context(store, { orgId }).records(MessageSchema).get(messageId);
-  let isThere = false;
-  withLinks(content, true, (address) => ((isThere ||= address === url), address));
-  return isThere ? text : "";
-}
-
-function sealedTarget(store: Store, token: string): string {
-  try {
-    return unseal(store, PURPOSE, token);
-  } catch {
-    return olderTarget(store, token);
-  }
-}
-
 const isOfWeb = (url: string) => URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
 
 /** Where a link leads, and whose it was. Nothing: we have not made it. */
@@ -64,7 +46,12 @@ export function targetOf(store: Store, link: string): Target | undefined {
       const { context, data } = openLink<Omit<Target, "orgId">>(store, PURPOSE, token);
       return isOfWeb(data.url) ? { ...data, orgId: context.orgId } : undefined;
     }
-    const [purpose, orgId, messageId, url] = JSON.parse(sealedTarget(store, token)) as [string, string, string, string];
+    const [purpose, orgId, messageId, url] = JSON.parse(unseal(store, PURPOSE, token)) as [
+      string,
+      string,
+      string,
+      string,
+    ];
     return purpose === PURPOSE && isOfWeb(url) ? { orgId, messageId, url } : undefined;
   } catch {
     return undefined;

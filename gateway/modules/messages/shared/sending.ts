@@ -30,7 +30,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { sendMail, type Mail, type MailFile } from "../../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../../core/pages.ts";
 import { followRecords, newId } from "../../../core/records.ts";
-import { atStart, everyMinute } from "../../../core/starting.ts";
+import { everyMinute } from "../../../core/starting.ts";
 import type { StoredQuery } from "../../../core/query.ts";
 import { Context } from "../../../core/context.ts";
 import type { Store } from "../../../core/store.ts";
@@ -693,28 +693,6 @@ export function clearQueue(context: Context, account = "", documentId = ""): num
     return waiting.length + further;
   });
 }
-
-// Earlier versions kept both without an index, and told that messages had arrived which still waited for their turn.
-atStart((store) => {
-  for (const { id: orgId = "" } of new Context(store).orgs.list()) {
-    const context = new Context(store, { orgId });
-    const take = (kind: string, work: (id: string, data: JsonObject) => void) =>
-      store.transaction(() =>
-        store.list(kind, orgId).forEach(({ id, data }) => (work(id, data), store.remove(kind, orgId, id))),
-      );
-    take("gateway.MessageCourse", (id, { events }) => follow(context, id, events as TrackingEventJson[]));
-    take("gateway.MessageQueue", (id, data) => wait(context, id, data as unknown as Waiting));
-    store.transaction(() => {
-      for (const { id } of waitingOf(context)) {
-        store.remove(COURSE, orgId, id);
-        const entry = store.get(MessageSchema.typeName, orgId, id);
-        if (!entry || (entry.data as MessageJson).status === "STATUS_PENDING") continue;
-        const data = { ...entry.data, status: "STATUS_PENDING", trackingEvents: [] };
-        store.put(MessageSchema.typeName, orgId, { ...entry, data });
-      }
-    });
-  }
-});
 
 everyMinute((store) => {
   for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } }))

@@ -2,7 +2,7 @@
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
-import { unsealKept } from "../../../core/vault.ts";
+import { unseal } from "../../../core/vault.ts";
 
 export interface Issuer {
   cnpj: string;
@@ -50,7 +50,7 @@ export function issuerOf(context: Context): Issuer {
     uf: org.endUf ?? "",
     telefone: (org.telefone ?? "").replace(/\D/g, ""),
     config,
-    csc: csc ? unsealKept(context.store, "settings", csc) : "",
+    csc: csc ? unseal(context.store, "settings", csc) : "",
     cscId: dfe?.nfceConfig?.cscId ?? "",
   };
 }

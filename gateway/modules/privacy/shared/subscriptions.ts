@@ -4,7 +4,6 @@ import { makeLink, openLink } from "../../../core/access/links.ts";
 import { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Store } from "../../../core/store.ts";
-import { NO_PURPOSE, unseal } from "../../../core/vault.ts";
 import { addressKey } from "../../messages/shared/lastWord.ts";
 
 const REFUSALS = "gateway.MailingRefusal";
@@ -54,19 +53,7 @@ export interface Reader {
   byStaff?: boolean;
 }
 
-/** Earlier mailings carried company and address sealed in the link itself. */
-function sealedReader(store: Store, token: string): Reader | undefined {
-  try {
-    const [purpose, orgId, email] = JSON.parse(unseal(store, NO_PURPOSE, token)) as string[];
-    return purpose === PURPOSE ? { company: new Context(store, { orgId }), email } : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 export function readerOf(store: Store, token: string): Reader {
-  const sealed = sealedReader(store, token);
-  if (sealed) return sealed;
   const { context, data } = openLink<{ email: string; campaignId?: string }>(store, PURPOSE, token);
   return { company: context, ...data };
 }

@@ -7,7 +7,7 @@
 import { formatDocument, isSameOwner } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
-import { seal, unsealKept } from "../../../core/vault.ts";
+import { seal, unseal } from "../../../core/vault.ts";
 import { demandValid, factsOf, openSigner, readSigner, type CertificateFacts, type Signer } from "./certificate.ts";
 
 const KIND = "gateway.Certificate";
@@ -54,8 +54,8 @@ export function proofSigner({ store, orgId }: Context): Signer | undefined {
   const known = opened.get(sealed);
   if (known) return known;
   const signer = openSigner(
-    Buffer.from(unsealKept(store, "certificate", sealed), "base64"),
-    unsealKept(store, "certificate", String(data.password)),
+    Buffer.from(unseal(store, "certificate", sealed), "base64"),
+    unseal(store, "certificate", String(data.password)),
   );
   opened.set(sealed, signer);
   return signer;

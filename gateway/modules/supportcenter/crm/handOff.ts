@@ -15,7 +15,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { publicWeb } from "../../../core/publicWeb.ts";
 import { newId } from "../../../core/records.ts";
 import { everyMinute, whileRunning } from "../../../core/starting.ts";
-import { seal, unsealKept } from "../../../core/vault.ts";
+import { seal, unseal } from "../../../core/vault.ts";
 import { connectionsOf } from "../../integrations/shared/connections.ts";
 import { addLine, casesOf } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
@@ -38,7 +38,7 @@ export const storedConfig = ({ store, orgId }: Context): CrmConfigJson => {
 };
 const secretOf = ({ store, orgId }: Context): string => {
   const sealed = store.get(CONFIG, orgId, "config")?.data.sealed;
-  return sealed ? unsealKept(store, "crm", String(sealed)) : "";
+  return sealed ? unseal(store, "crm", String(sealed)) : "";
 };
 
 export function keepConfig(
