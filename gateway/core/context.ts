@@ -189,7 +189,7 @@ export class Context {
 }
 
 function granted({ administrator = false, permissions = {} }: UserGroupJson = {}): Record<string, boolean> {
-  // An administrator's group may still name keys of an earlier time.
+  // An administrator's group may still name the keys that it had before.
   if (administrator) return { "*": true };
   return {
     "*": false,

@@ -170,7 +170,7 @@ export function pushKeys(store: Store): PushKeys {
 
 interface StoredDevice extends PushSubscriber {
   userId: string;
-  /** The sign-in that registered it: with its end the device hears no more. Missing in older registrations. */
+  /** The sign-in that registered it: with its end the device hears no more. */
   sessionId?: string;
 }
 

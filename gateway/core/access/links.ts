@@ -32,13 +32,13 @@ interface Terms {
 /** Which link is the one of a name that goes to a person. */
 const SENT = "gateway.SentLink";
 
-/** Until a name had addresses, its link was the same for all of them. */
 function endOthers(store: Store, orgId: string, name: string[], id: string): void {
   const key = digest(name.join(" "));
-  const before = store.get(SENT, orgId, key)?.data.link ?? digest(secretFor(store, name));
+  const before = store.get(SENT, orgId, key)?.data.link;
   if (before === id) return;
   store.transaction(() => {
-    if (store.get(LinkSchema.typeName, "", String(before))) store.remove(LinkSchema.typeName, "", String(before));
+    if (before && store.get(LinkSchema.typeName, "", String(before)))
+      store.remove(LinkSchema.typeName, "", String(before));
     store.put(SENT, orgId, { id: key, data: { link: id } });
   });
 }

@@ -18,7 +18,7 @@ import { ofOneDocument } from "./shared/documents.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
-import { demandNoPendingRelease, joined, releaseFor } from "./releases.ts";
+import { demandNoPendingRelease, joined } from "./releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
 import { purchaseOf } from "./shared/purchase.ts";
 import { stepsOf } from "./shared/joining.ts";
@@ -137,7 +137,7 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
 /** What was let pass in one of them is let pass in the whole; the one that reaches furthest says by whom. */
 function releaseOf(sources: readonly PedidoJson[]): PedidoJson["liberacao"] {
   const known = sources
-    .flatMap((source) => releaseFor(source, source) ?? [])
+    .flatMap((source) => source.liberacao ?? [])
     .toSorted((a, b) => Number(b.descontoPercentual ?? 0) - Number(a.descontoPercentual ?? 0));
   return known[0] && known.slice(1).reduce((all, more) => ({ ...all, ...joined(all, more) }), known[0]);
 }

@@ -111,7 +111,7 @@ function versionOf(order: PedidoJson): string {
 }
 
 const wasAnswered = (order: PedidoJson) => Boolean(order.respostaClienteInfo?.respondidoEm);
-/** Answers of an earlier time do not say to what they were given. */
+/** The answers of sample documents do not say to what they were given. */
 const isAnswered = (order: PedidoJson) =>
   wasAnswered(order) && (!order.respostaClienteInfo!.versao || order.respostaClienteInfo!.versao === versionOf(order));
 const takesAnswers = (order: PedidoJson) => order.tipo === "orc" && order.situacao === "PENDENTE" && !isAnswered(order);

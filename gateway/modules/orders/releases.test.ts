@@ -4,7 +4,7 @@ import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { CheckoutPixResponseJson } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -179,7 +179,7 @@ it("a release covers the item that was refused, and no other", async () => {
 
 it("who asks for a consent does not say how far it reaches", async () => {
   const id = await create(bruno, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1 }] });
-  const wide = { percentual: 11, limite: 10, desconto: 95, abaixo: 95, porItem: false };
+  const wide = { percentual: 11, limite: 10, desconto: 95, abaixo: 95 };
   expect(await outcome(ask(bruno, id, wide))).toMatch("Não há nada a liberar");
   expect(await put(bruno, id, { descontoValor: 550 })).toMatch("APPROVAL_REQUIRED");
   const asked = await ask(bruno, id, wide);
@@ -202,18 +202,6 @@ it("where the payment asks, the stored document says what for", async () => {
   expect(await pay(bruno, id, 8000)).toMatch("APPROVAL_REQUIRED");
 });
 
-it("a release of earlier times covers what the sale held until then", async () => {
-  const id = await create(ana, { produtos: [{ id: "1", produtoId: "ring", quantidade: 1, descontoValor: 2 }] });
-  const { limites: _1, ...old } = orders(ana).get(id);
-  shop.store.put(PedidoSchema.typeName, "loja", {
-    id,
-    data: { ...old, liberacao: { approvalId: "old", descontoPercentual: 20 } } as never,
-  });
-  expect(await add(bruno, id, { id: "2", produtoId: "cabinet", descontoValor: 1000 })).toMatch("APPROVAL_REQUIRED");
-  expect(await add(bruno, id, { id: "2", produtoId: "cabinet" })).toBe("done");
-  expect(await pay(bruno, id, 5008)).toBe("done");
-});
-
 it("a consent to cancel one payment cancels no other of the same amount", async () => {
   settings({ estornoPagamentoExigeLiberacao: true });
   const id = await create(ana, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1 }] });
@@ -231,7 +219,7 @@ it("a consent to cancel one payment cancels no other of the same amount", async 
   expect([await cancel("b"), await cancel("a")]).toEqual([expect.stringMatching("APPROVAL_REQUIRED"), "done"]);
 });
 
-it("a service is held to the limits of goods, but for what was agreed on before", async () => {
+it("a service is held to the limits of goods", async () => {
   settings({ descontoMaximo: 10, limiteVariacaoPrecoMin: 10, variacaoPrecoExigeLiberacao: true });
   ana.records(ServicoSchema).create({ nome: "Montagem", valorUnitario: 130 }, "mount");
   const id = await create(bruno);
@@ -241,10 +229,6 @@ it("a service is held to the limits of goods, but for what was agreed on before"
   expect(await service({ id: "1", valorUnitario: 100 }, ana)).toBe("done");
   expect(orders(ana).get(id)).toMatchObject({ liberacaoNecessaria: true });
   expect(await pay(bruno, id, 100)).toMatch("APPROVAL_REQUIRED");
-  const { limites, ...old } = orders(ana).get(id);
-  const before = { ...old, limites: { ...limites, servicos: false } };
-  shop.store.put(PedidoSchema.typeName, "loja", { id, data: before as never });
-  expect(await pay(bruno, id, 100)).toBe("done");
 });
 
 it.each([

@@ -14,7 +14,6 @@ import {
   limitsOfOrder,
   offersOf,
   lowerOf,
-  releasedLines,
   soldLines,
   termsOf,
   unreleased,
@@ -51,29 +50,12 @@ export const REFUND = "vendas.pedido.estorno";
  */
 function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | undefined): PriceLimits {
   const sales = salesSettings(context);
-  const isSame = before ? !givesOtherwise(order, before) : Boolean(order.limites);
   const kept = before ?? order;
-  if (isSame && kept.limites) return limitsOfOrder(kept, sales);
+  if (kept.limites && !(before && givesOtherwise(order, before))) return limitsOfOrder(kept, sales);
   const sellers = limitsOf(sales, personOf(context, order.vendedor?.id)?.vendedor);
-  // What an old document sells was agreed on before services had limits.
-  if (isSame) return { ...sellers, servicos: false };
   if (!context.caller.user) return sellers;
   const own = sellersOf(context, context.user).map(({ vendedor }) => limitsOf(sales, vendedor));
   return own.length ? [sellers, ...own].reduce(lowerOf) : lowerOf(sellers, limitsOf(sales, undefined));
-}
-
-/** A release of earlier times covered percentages; from the next change on it covers what the document held until then. */
-export function releaseFor({ liberacao }: PedidoJson, before: PedidoJson | undefined): PedidoJson["liberacao"] {
-  if (!liberacao || liberacao.porItem || !before) return liberacao;
-  const covered = releasedLines(before);
-  const terms = termsOf(before);
-  const isCovered = Number(terms.geralPercentual) <= Number(liberacao.descontoPercentual ?? 0);
-  return {
-    ...liberacao,
-    ...terms,
-    linhas: terms.linhas?.filter(({ id }) => covered.has(id)),
-    ...(!isCovered && { geralValor: 0, geralPercentual: 0 }),
-  };
 }
 
 /** What the online store itself offers needs nobody's consent; what the staff then changes in a cart does. */
@@ -85,8 +67,8 @@ const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefi
   const limits = limitsFor(context, order, before);
   const next: PedidoJson = {
     ...order,
-    limites: { ...limits, servicos: limits.servicos !== false },
-    liberacao: storesOwn(context, order) ?? releaseFor(order, before),
+    limites: { ...limits },
+    liberacao: storesOwn(context, order) ?? order.liberacao,
   };
   return { next, limits, excess: unreleased(next, limits) };
 };
@@ -303,7 +285,6 @@ export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson
   const ids = new Set(more.linhas?.map(({ id }) => id));
   const { geralValor, geralPercentual } = toCents(more.geralValor) >= toCents(known.geralValor) ? more : known;
   return {
-    porItem: true,
     linhas: [...(known.linhas ?? []).filter(({ id }) => !ids.has(id)), ...(more.linhas ?? [])],
     geralValor,
     geralPercentual,
@@ -326,14 +307,12 @@ followRecords((store, desc, { org, id }) => {
   let next: PedidoJson = { ...order, liberacaoPendente: isPending, liberacaoRecusada: isRefused };
   if (isGranted) {
     const scope = (approval.scope ?? {}) as Partial<Excess> & LiberacaoJson;
-    const known = releaseFor(order, order) ?? {};
+    const known = order.liberacao ?? {};
     next = {
       ...next,
       liberacao: {
         approvalId: id,
         descontoPercentual: Math.max(Number(known.descontoPercentual ?? 0), Number(scope.desconto ?? 0)),
-        precoAbaixoPercentual: Math.max(Number(known.precoAbaixoPercentual ?? 0), Number(scope.abaixo ?? 0)),
-        precoAcimaPercentual: Math.max(Number(known.precoAcimaPercentual ?? 0), Number(scope.acima ?? 0)),
         ...joined(known, scope),
         userId: approval.approverId,
         userName: approval.approverName,

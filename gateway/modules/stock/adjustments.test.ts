@@ -1,7 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import {
-  AjusteEstoqueSchema,
   type AjusteEstoqueJson,
   type AjusteEstoqueResponseJson,
   LinhaSchema,
@@ -138,27 +137,6 @@ it("an example that the company has counted stays", async () => {
   expect(removeExamples(ana)).toEqual({ removed: 1, kept: 1 });
   await ask("/finaliza", { ajusteId });
   expect(stock(made[0])).toBe(3);
-});
-
-it("a count whose lines stood in itself goes on", async () => {
-  product("milho", 10, { custoMedio: 2 });
-  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
-  const records = ana.records(AjusteEstoqueSchema);
-  records.update(ajusteId, {
-    ...records.get(ajusteId),
-    totalProdutos: 1,
-    totalContados: 1,
-    valorDiferenca: -38,
-    produtos: [{ id: "1", produtoId: "milho", quantidade: 8, saldo: 10, diferenca: -2, custoUnitario: 19 }],
-  });
-  expect((await ask(`/${ajusteId}`, {}, "GET")).produtos).toHaveLength(1);
-  expect(await ask("/produto", { ajusteId, produto: { id: "2", produtoId: "milho", quantidade: 1 } })).toMatchObject({
-    totalProdutos: 1,
-    valorDiferenca: -19,
-    produtos: [{ quantidade: 9 }],
-  });
-  await ask("/finaliza", { ajusteId });
-  expect(stock("milho")).toBe(9);
 });
 
 it("a count of an earlier moment compares with the balance of then", async () => {

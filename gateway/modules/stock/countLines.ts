@@ -22,8 +22,6 @@ const keyOf = ({ id }: AjusteEstoqueJson, line: LineJson) => `${id}/${goodsOf(li
 
 /** In the order in which they came; after a revision, only what changed since. */
 export function countLines(context: Context, adjustment: AjusteEstoqueJson, since = 0): LineJson[] {
-  // Counts of an earlier time hold their lines themselves.
-  if (adjustment.produtos?.length) return adjustment.produtos;
   const conditions = since ? [{ fieldName: "revisao", operator: "GT" as const, value: String(since) }] : [];
   return records(context)
     .list({ match: { ajusteId: adjustment.id }, conditions, orderBy: [{ fieldName: "ajusteId" }] })
@@ -31,16 +29,15 @@ export function countLines(context: Context, adjustment: AjusteEstoqueJson, sinc
 }
 
 export const countLine = (context: Context, adjustment: AjusteEstoqueJson, lineId: string): LineJson | undefined =>
-  adjustment.produtos?.find(({ id }) => id === lineId) ?? records(context).find(recordId(adjustment, lineId))?.produto;
+  records(context).find(recordId(adjustment, lineId))?.produto;
 
 export const lineOfGoods = (context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson | undefined =>
-  adjustment.produtos?.find((other) => goodsOf(other) === goodsOf(line)) ??
   records(context).first({ match: { chave: keyOf(adjustment, line) } })?.produto;
 
 /** Stores what changed, and answers the count with its new sums. */
 export function saveLines(
   context: Context,
-  { produtos: earlier = [], ...adjustment }: AjusteEstoqueJson,
+  adjustment: AjusteEstoqueJson,
   saved: readonly LineJson[],
   removed?: LineJson,
 ): AjusteEstoqueJson {
@@ -60,7 +57,6 @@ export function saveLines(
     else records(context).create(record, id);
     return stored?.produto;
   };
-  for (const line of earlier) write(line);
   for (const given of saved) {
     const line = {
       ...given,

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { bannerOf, hintOf, reasonsOf } from "./approvalState";
 import { movedTo } from "./itemOrder";
+import { termsOf } from "./shared/limits";
 
 const limits = { desconto: 10, abaixo: 10, acima: 0 };
 const line = { id: "1", valorSubtotal: 300, descontoValor: 60, valorUnitario: 80, valorUnitarioOriginal: 100 };
@@ -33,12 +34,7 @@ it("puts the state of the whole document into one banner", () => {
     canAsk: false,
   });
   expect(
-    bannerOf(
-      { ...order, liberacao: { descontoPercentual: 20, precoAbaixoPercentual: 20 } },
-      limits,
-      { granted: { approverName: "Helena" } },
-      false,
-    ),
+    bannerOf({ ...order, liberacao: termsOf(order) }, limits, { granted: { approverName: "Helena" } }, false),
   ).toMatchObject({ type: "success" });
 });
 

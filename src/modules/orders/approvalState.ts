@@ -7,8 +7,8 @@ import {
   desvioDePreco,
   excessOf,
   fraseDosMotivos,
-  limitedLines,
   releasedLines,
+  soldLines,
   type PriceLimits,
   type SoldLine,
 } from "./shared/limits";
@@ -78,7 +78,7 @@ export function bannerOf(
   facts: ReleaseFacts,
   mayApprove: boolean,
 ): Banner | undefined {
-  const states = limitedLines(order, limits)
+  const states = soldLines(order)
     .filter((line) => reasonsOf(line, order, limits).length)
     .map((line) => stateOf(line, order, facts));
   if (!states.length) return undefined;

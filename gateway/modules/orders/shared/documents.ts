@@ -13,7 +13,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { changed } from "../../../core/registers.ts";
 import { localDay } from "../../../core/zone.ts";
-import { demandUsualSurcharge, releaseFor } from "../releases.ts";
+import { demandUsualSurcharge } from "../releases.ts";
 import { customerNow } from "./customerNow.ts";
 import { stepsOf } from "./joining.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./discounts.ts";
@@ -167,7 +167,7 @@ export function newDocument(
   if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
   if (typed) demandUsualSurcharge(context, settled(context, order), undefined);
   // Nobody can agree to a document that is not there yet: what this one gives away is asked for from its next change on.
-  const created = createOrder(context, source ? { ...order, liberacao: releaseFor(source, source) } : order);
+  const created = createOrder(context, source ? { ...order, liberacao: source.liberacao } : order);
   tellPages(context, created);
   return created;
 }

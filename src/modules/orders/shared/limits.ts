@@ -18,8 +18,6 @@ export interface PriceLimits {
   /** How far below and above the table a price may lie. */
   abaixo: number;
   acima: number;
-  /** They hold for services too: always, but for documents of earlier times. */
-  servicos?: boolean;
 }
 
 /** The seller's own limit where he has one, else the company's. */
@@ -41,7 +39,6 @@ export const lowerOf = (a: PriceLimits, b: PriceLimits): PriceLimits => ({
   desconto: stricter(a.desconto, b.desconto),
   abaixo: stricter(a.abaixo, b.abaixo),
   acima: stricter(a.acima, b.acima),
-  ...([a, b].some(({ servicos }) => servicos === false) && { servicos: false }),
 });
 
 /** The limits that a document keeps, else those of the company. */
@@ -51,7 +48,6 @@ export const limitsOfOrder = ({ limites }: PedidoJson, sales: VendasJson | undef
         desconto: Number(limites.desconto ?? 0),
         abaixo: Number(limites.abaixo ?? 0),
         acima: Number(limites.acima ?? 0),
-        servicos: Boolean(limites.servicos),
       }
     : limitsOf(sales, undefined);
 
@@ -74,10 +70,6 @@ export const soldLines = ({ produtos = [], servicos = [] }: PedidoJson): SoldLin
   ...produtos,
   ...servicos.map(soldService),
 ];
-
-/** What the document sells and is held to its limits. */
-export const limitedLines = (order: PedidoJson, { servicos }: PriceLimits): SoldLine[] =>
-  servicos === false ? (order.produtos ?? []) : soldLines(order);
 
 /** What the seller gave away of a line himself; the shares of coupons and discount rules are not his. */
 function ownDiscount(line: SoldLine, order: WithShares): Cents {
@@ -152,7 +144,7 @@ function together(order: PedidoJson, lines: readonly SoldLine[]): number {
 }
 
 export function excessOf(order: PedidoJson, limits: PriceLimits): Excess {
-  const lines = limitedLines(order, limits);
+  const lines = soldLines(order);
   return lines.reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), {
     ...none,
     desconto: beyond(together(order, lines), limits.desconto),
@@ -182,11 +174,9 @@ export const offersOf = (order: PedidoJson): LinhaLiberadaJson[] =>
     .filter((offer) => offer.descontoValor || variacaoDePreco(offer));
 
 /** The terms of a release for the document as it stands. */
-export function termsOf(
-  order: PedidoJson,
-): Pick<LiberacaoJson, "porItem" | "linhas" | "geralValor" | "geralPercentual"> {
+export function termsOf(order: PedidoJson): Pick<LiberacaoJson, "linhas" | "geralValor" | "geralPercentual"> {
   const { cents, percent } = general(order);
-  return { porItem: true, linhas: offersOf(order), geralValor: fromCents(cents), geralPercentual: percent };
+  return { linhas: offersOf(order), geralValor: fromCents(cents), geralPercentual: percent };
 }
 
 /** Whether a line gives away no more than one that was let pass: neither in percent nor in money. */
@@ -212,17 +202,6 @@ export function releasedLines(order: PedidoJson): Set<string | undefined> {
   const { liberacao = {} } = order;
   const lines = soldLines(order);
   const covered = new Set<string | undefined>();
-  if (!liberacao.porItem) {
-    for (const line of lines) {
-      const deviation = line.composto ? 0 : variacaoDePreco(line);
-      const isCovered =
-        descontoManual(line, order) <= Number(liberacao.descontoPercentual ?? 0) &&
-        -deviation <= Number(liberacao.precoAbaixoPercentual ?? 0) &&
-        deviation <= Number(liberacao.precoAcimaPercentual ?? 0);
-      if (isCovered) covered.add(line.id);
-    }
-    return covered;
-  }
   const ids = new Set(lines.map(({ id }) => id));
   const byId = new Map((liberacao.linhas ?? []).map((known) => [known.id, known]));
   const waiting = (liberacao.linhas ?? []).filter(({ id }) => !ids.has(id));
@@ -240,13 +219,11 @@ export function releasedLines(order: PedidoJson): Set<string | undefined> {
 export function unreleased(order: PedidoJson, limits: PriceLimits): Excess {
   const excess = excessOf(order, limits);
   if (!exceeds(excess) || !order.liberacao) return excess;
-  const { porItem, geralValor, geralPercentual, descontoPercentual } = order.liberacao;
+  const { geralValor, geralPercentual } = order.liberacao;
   const { cents, percent } = general(order);
-  const isCovered = porItem
-    ? cents <= toCents(geralValor) && percent <= Number(geralPercentual ?? 0)
-    : percent <= Number(descontoPercentual ?? 0);
+  const isCovered = cents <= toCents(geralValor) && percent <= Number(geralPercentual ?? 0);
   const covered = releasedLines(order);
-  const lines = limitedLines(order, limits).filter(({ id }) => !covered.has(id));
+  const lines = soldLines(order).filter(({ id }) => !covered.has(id));
   return lines.reduce((rest, line) => largestOf(rest, excessOfLine(line, order, limits)), {
     ...none,
     desconto: isCovered ? 0 : beyond(together(order, lines), limits.desconto),
