@@ -20,7 +20,7 @@ import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { inStage } from "../orders/shared/stages.ts";
 import { isBrought, trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
-import { tellCustomer, wordsFor } from "./notices.ts";
+import { tellCustomer, trackingLink, wordsFor } from "./notices.ts";
 import {
   asDelivered,
   backFromRoad,
@@ -133,6 +133,12 @@ rule(method.getDeliveryProof, ({ id = "", orderId = "" }, context) => {
     context.records(DeliveryProofSchema).find(proofId(id, orderId)) ?? {};
   const address = (file?: string) => (file ? signedAddress(context, file) : undefined);
   return { recipientDocument, photoUrl: address(photoFileId), signatureUrl: address(signatureFileId), location };
+});
+
+rule(method.getTrackingLink, ({ id = "", orderId = "" }, context) => {
+  const { trackingCode } = shipments(context).get(id).orders?.find((one) => one.orderId === orderId) ?? {};
+  if (!trackingCode) throw invalid("Este pedido não está mais neste carregamento.", "orderId");
+  return { link: trackingLink(context, trackingCode) };
 });
 
 /** Nothing where the stage is gone, or nobody knows which one it was. */

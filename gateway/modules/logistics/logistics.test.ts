@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
@@ -142,6 +143,28 @@ it("delivers once, brings back what failed, and shows the customer each step wit
   expect(tracked.events?.map(({ status }) => status).toSorted()).toEqual(["DELIVERED", "OUT_FOR_DELIVERY", "PENDING"]);
   expect(JSON.stringify(tracked)).not.toMatch(/Rita|Luís|Recife/);
   expect(await outcome(shop.call(ana, "GET", "/public/rastreio/adivinhado"))).toContain("NOT_FOUND");
+});
+
+it("leads the customer to the company's own page, by the copied link as by the message", async () => {
+  const config = {
+    publicTrackingUrl: "https://loja.example/onde/",
+    notifyRecipient: true,
+    notificationChannels: ["EMAIL"],
+    notifyOnStatus: ["DISPATCHED"],
+    templateEmailDispatched: "Siga: {{entrega.link}}",
+  };
+  await shop.call(ana, "PUT", "/shipment-config", { config });
+  const [{ id }, order, other] = [await truck(), await sell(1), await sell(1)];
+  orders(ana).update(order.id!, { ...order, pessoa: { ...order.pessoa, email: "rita@casa.example" } });
+  await load(id, order, 1);
+  const { orders: [sent] = [] } = await leave(id);
+  const ask = (orderId?: string) => post<{ link: string }>(`/shipments/${id}/tracking-link`, { orderId });
+  const { link } = await ask(order.id);
+  expect(link).toBe(`https://loja.example/onde/${sent!.trackingCode}`);
+  expect(ana.records(MessageSchema).list({ match: { documentId: order.id! } })[0]?.content).toContain(link);
+  expect(await outcome(ask(other.id))).toContain("não está mais neste carregamento");
+  await shop.call(ana, "PUT", "/shipment-config", { config: {} });
+  expect((await ask(order.id)).link).toMatch(/^http.*\/rastreio\/\w/);
 });
 
 it("moves orders to the road and back in their stages, and a confirmed receipt to its end", async () => {

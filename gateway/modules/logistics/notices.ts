@@ -75,6 +75,7 @@ export async function wordsFor(context: Context, step: DeliveryStep): Promise<Wo
   );
 }
 
+/** Where a customer follows his order: on the company's own page, if it has one. */
 export function trackingLink(context: Context, code: string): string {
   const own = configOf(context).publicTrackingUrl?.trim().replace(/\/+$/, "");
   return own ? `${own}/${code}` : publicAddress(`/rastreio/${code}`);

@@ -142,6 +142,11 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
     return this.call(calls.getDeliveryProof, { id: this.record.id, orderId }, { skipDedup: true });
   }
 
+  /** Where the customer follows this order. */
+  async trackingLink(orderId: string): Promise<string> {
+    return (await this.call(calls.getTrackingLink, { id: this.record.id, orderId }, { skipDedup: true })).link ?? "";
+  }
+
   async print(ids: string[], withOrders: boolean): Promise<string> {
     return (await this.call(withOrders ? calls.printOrders : calls.print, { ids }, { skipDedup: true })).data ?? "";
   }
