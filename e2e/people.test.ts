@@ -39,7 +39,7 @@ describe("people", () => {
     for (const [name, value] of [
       ["Telefone", "(41) 3322-4400"],
       ["CEP", "80020-310"],
-      ["Inscrição estadual", "9012345670"],
+      ["Inscrição estadual", "9012345744"],
     ] as const) {
       assert.equal(await page.getByRole("textbox", { name, exact: true }).inputValue(), value);
     }

@@ -136,7 +136,10 @@ rule(method.getDeliveryProof, ({ id = "", orderId = "" }, context) => {
 });
 
 rule(method.getTrackingLink, ({ id = "", orderId = "" }, context) => {
-  const { trackingCode } = shipments(context).get(id).orders?.find((one) => one.orderId === orderId) ?? {};
+  const { trackingCode } =
+    shipments(context)
+      .get(id)
+      .orders?.find((one) => one.orderId === orderId) ?? {};
   if (!trackingCode) throw invalid("Este pedido não está mais neste carregamento.", "orderId");
   return { link: trackingLink(context, trackingCode) };
 });

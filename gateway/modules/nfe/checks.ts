@@ -1,12 +1,14 @@
 /** What a note lacks before it may be sent: said in the user's words, before a number is used. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import { taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { fiscalText } from "./shared/fiscalText.ts";
-import type { Issuer } from "./shared/issuer.ts";
+import { ownRegistrationFault, type Issuer } from "./shared/issuer.ts";
 
 const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
   Boolean(impostos?.icms?.interestadualBaseValor) &&
@@ -31,10 +33,19 @@ const digitsOf = (text = "") => text.replace(/\D/g, "");
 const has = (text = "", length = 2) => (fiscalText(text)?.length ?? 0) >= length;
 
 /** What is there and cannot be written into the document. */
-function unreadable({ pessoa = {}, localEntrega, localRetirada, produtos = [], tipo }: NfeJson): (string | false)[] {
+function unreadable({
+  pessoa = {},
+  localEntrega,
+  localRetirada,
+  produtos = [],
+  tipo,
+  ...note
+}: NfeJson): (string | false)[] {
   const { endCep = "", endEndereco = "", endBairro = "", endCidade = "" } = pessoa;
-  const isNamed = !noteKind(tipo).isConsumerNote || Boolean(endEndereco);
+  const { isConsumerNote } = noteKind(tipo);
+  const isNamed = !isConsumerNote || Boolean(endEndereco);
   const ie = onlyCpfCnpj(pessoa.ie);
+  const isLegible = /^(\d{2,14}|ISENT[OA])$/.test(ie);
   const person = "do destinatário";
   return [
     isNamed && Boolean(endCep) && digitsOf(endCep).length !== 8 && `O CEP ${person} (${endCep}) não tem 8 dígitos.`,
@@ -43,8 +54,11 @@ function unreadable({ pessoa = {}, localEntrega, localRetirada, produtos = [], t
     isNamed && Boolean(endCidade) && !has(endCidade) && `A cidade ${person} (${endCidade}) é curta demais.`,
     !pessoa.isentoIe &&
       Boolean(ie) &&
-      !/^(\d{2,14}|ISENT[OA])$/.test(ie) &&
+      !isLegible &&
       `A inscrição estadual ${person} (${pessoa.ie}) deve ter só números.`,
+    // Of others the document holds no number.
+    !isConsumerNote && taxpayerKind(pessoa) === "1" && isLegible && registrationFault(person, pessoa.endUf, pessoa.ie),
+    registrationFault("da transportadora", note.transpUf, note.transpIe),
     ...(
       [
         ["entrega", localEntrega],
@@ -94,7 +108,7 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
   const ownGaps = missingOf({ CEP: issuer.cep, endereço: issuer.endereco, cidade: issuer.cidadeCodigo, UF: issuer.uf });
   const faults: (string | false)[] = [
     !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
-    !issuer.ie && "A inscrição estadual da empresa não está no cadastro dela.",
+    ownRegistrationFault(issuer),
     Boolean(ownGaps) && `O endereço da empresa está incompleto. Falta: ${ownGaps}.`,
     !produtos.length && "A nota não tem itens.",
   ];

@@ -11,6 +11,7 @@ import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import type { Context } from "../../core/context.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
+import { sampleRegistration } from "../../core/samples/registrations.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { newId } from "../../core/records.ts";
 import { sampleSigner } from "../settings/shared/certificateSamples.ts";
@@ -92,7 +93,9 @@ const asIssuer = (person: PersonJson, own: Issuer): Issuer => {
     cnpj: party.cpfCnpj ?? "",
     nome: party.nome ?? "",
     fantasia: "",
-    ie: (party.ie ?? "").replace(/\D/g, "") || "0623079040081",
+    ie:
+      (party.ie ?? "").replace(/\D/g, "") ||
+      sampleRegistration(party.endUf ?? "MG", (length) => (party.cpfCnpj ?? "").slice(0, length)),
     im: "",
     endereco: party.endEndereco ?? "",
     numero: party.endNumero ?? "",

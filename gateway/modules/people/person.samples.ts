@@ -8,6 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import { places, type Place } from "../../core/samples/places.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
+import { sampleRegistration } from "../../core/samples/registrations.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 
 export const after = ["grupoPessoa", "tag"];
@@ -99,8 +100,6 @@ const areaCodes: Record<string, string> = {
   Joinville: "47",
   "Caxias do Sul": "54",
 };
-/** Digits of a state registration; the other states write nine. */
-const ieLengths: Record<string, number> = { MG: 13, SP: 12, RJ: 8, RS: 10, PR: 10, BA: 8, PE: 9, MT: 11, DF: 13 };
 
 const nearby = places.filter(({ uf }) => uf === "MG");
 
@@ -208,7 +207,7 @@ class People {
     const name = `${name2.replace(`${trade} `, "")} ${business} ${dice.chance(0.92) ? "Ltda" : "S.A."}`;
     const place = dice.pick(dice.chance(roles.includes("customer") ? 0.85 : 0.5) ? nearby : places);
     const isFree = dice.chance(0.2);
-    const ie = isFree ? "" : dice.digits(ieLengths[place.uf] ?? 9);
+    const ie = isFree ? "" : sampleRegistration(place.uf, (length) => dice.digits(length));
     const domain = `${fold(name2).replace(/\W/g, "")}.example`;
     const person = dice.pick(firstNames);
     const contacts: ContactJson[] = [

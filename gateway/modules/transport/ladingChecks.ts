@@ -1,10 +1,11 @@
 /** What a bill of lading lacks before it may be sent: said in the user's words, before a number is used. */
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { normalizaEnum, optionsTomadorServico } from "../../../src/modules/transport/shared/ladingCodes.ts";
-import type { Issuer } from "../nfe/shared/issuer.ts";
+import { ownRegistrationFault, type Issuer } from "../nfe/shared/issuer.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
 
 const missingOf = (parts: Record<string, unknown>): string =>
@@ -16,7 +17,7 @@ export function companyFaults(issuer: Issuer, hasCertificate: boolean): (string 
   const gaps = missingOf({ CEP: issuer.cep, endereço: issuer.endereco, cidade: issuer.cidadeCodigo, UF: issuer.uf });
   return [
     !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
-    !issuer.ie && "A inscrição estadual da empresa não está no cadastro dela.",
+    ownRegistrationFault(issuer),
     Boolean(gaps) && `O endereço da empresa está incompleto. Falta: ${gaps}.`,
   ];
 }
@@ -27,6 +28,7 @@ function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boole
   return [
     !party.nome && `Falta o nome do ${name}.`,
     !isDocument(party.documento) && `O CPF ou CNPJ do ${name} não é válido.`,
+    registrationFault(`do ${name}`, party.uf, party.ie),
     Boolean(gaps) && `O endereço do ${name} está incompleto. Falta: ${gaps}.`,
   ];
 }

@@ -8,7 +8,7 @@ import { cfops } from "./data/cfop.ts";
 import { municipalities } from "./data/cities.ts";
 import { isBusinessDay, nationalHoliday } from "./holidays.ts";
 import { pixCode } from "./pix.ts";
-import { isValidStateRegistration } from "./stateRegistration.ts";
+import { isValidStateRegistration, registrationFault, registrationWarning } from "./stateRegistration.ts";
 
 it("makes access keys that others accept, and takes letters of a CNPJ", () => {
   const parts = { ufCode: "31", issuedAt: "2026-07-31", model: "55", series: 1, number: 1234, code: "48210937" };
@@ -64,6 +64,45 @@ it.each([
   ["XX", "0623079040081", false],
 ])("%s: state registration %s", (uf, registration, valid) =>
   expect(isValidStateRegistration(uf, registration)).toBe(valid),
+);
+
+/** Numbers that the states themselves give as examples, or that companies of theirs have. */
+const registrations = {
+  ...{
+    AC: "01.004.823/001-12",
+    AL: "240000048",
+    AM: "99.999.999-0",
+    AP: "030123459",
+    BA: "123456-63",
+    CE: "06000001-5",
+  },
+  ...{ DF: "07300001001-09", ES: "082560676", GO: "10.987.654-7", MA: "120000385", MG: "062.307.904/0081" },
+  ...{ MS: "283115947", MT: "0013000001-9", PA: "15-999999-5", PB: "06000001-5", PE: "0321418-40", PI: "012345679" },
+  ...{ PR: "123.45678-50", RJ: "99.999.99-3", RN: "20.0.040.040-0", RO: "0000000062521-3", RR: "24006628-1" },
+  ...{ RS: "224/3658792", SC: "251.040.852", SE: "27123456-3", SP: "110.042.490.114", TO: "29010227836" },
+};
+
+it.each(Object.entries(registrations))("%s: %s stops no note, and a slip is noticed", (uf, number) => {
+  const withoutZeros = number.replace(/\D/g, "").replace(/^0+/, "");
+  for (const written of [number, withoutZeros, "ISENTO", ""])
+    expect([registrationWarning(uf, written), registrationFault("do cliente", uf, written)]).toEqual(["", false]);
+  expect(registrationWarning(uf, "123")).toContain(uf);
+});
+
+it.each<[string, string, boolean]>([
+  ["MG", "123456789", true],
+  ["SP", "123", true],
+  ["RJ", "110042490114", true],
+  // The beginning is new, and the check digit right.
+  ["PA", "240000048", false],
+  ["GO", "109876546", true],
+  // An earlier form, no published rule, no Brazilian state, and none yet.
+  ["PE", "18.1.001.0000004-9", false],
+  ["DF", "0830000100109", false],
+  ["EX", "123", false],
+  ["", "123", false],
+])("%s: a note with %s is refused: %s", (uf, number, isRefused) =>
+  expect(Boolean(registrationFault("do cliente", uf, number))).toBe(isRefused),
 );
 
 it("has the tables whole", () => {

@@ -1,5 +1,50 @@
 import { isValidIe } from "@brazilian-utils/brazilian-utils/is-valid-ie";
 
+/** States whose whole rule is known: a number that breaks it is wrong. */
+const sure = ["AM", "BA", "CE", "ES", "MG", "MT", "PB", "PI", "PR", "RJ", "RS", "SC", "SE", "SP"];
+/** These open series with other beginnings as they need them: of a number, only the check digit is sure. */
+const sureDigit = ["AL", "AP", "GO", "MA", "MS", "PA", "RN"];
+/** These publish no whole rule, or numbers of an earlier one are still about. */
+const unsure = ["AC", "DF", "PE", "RO", "RR", "TO"];
+const states = [...sure, ...sureDigit, ...unsure];
+
+/** Digits of a number, where they are not nine. */
+const lengths: Record<string, number> = { AC: 13, DF: 13, MG: 13, MT: 11, PR: 10, RJ: 8, RO: 14, RS: 10, SP: 12 };
+/** A state that asks of nine digits nothing but the check digit which most of them share. */
+const PLAIN = "SC";
+
+const stateOf = (uf: string) => uf.trim().toUpperCase();
+
 /** Whether a state registration has the form and check digits of its state; who is exempt writes "ISENTO". */
-export const isValidStateRegistration = (uf: string, registration: string): boolean =>
-  /^isento$/i.test(registration.trim()) || isValidIe(uf.toUpperCase() as Parameters<typeof isValidIe>[0], registration);
+export function isValidStateRegistration(uf: string, registration: string): boolean {
+  if (/^isent[oa]$/i.test(registration.trim())) return true;
+  const state = stateOf(uf) as Parameters<typeof isValidIe>[0];
+  // Leading zeros get lost in spreadsheets, and some people leave them out.
+  const number = registration.replace(/\D/g, "").replace(/^0+/, "");
+  return (
+    number.length > 5 && (isValidIe(state, registration) || isValidIe(state, number.padStart(lengths[state] ?? 9, "0")))
+  );
+}
+
+/** What to say beside a field that holds this number. Before its state is known, any state may have given it out. */
+export function registrationWarning(uf = "", registration = ""): string {
+  const state = stateOf(uf);
+  const possible = states.filter((one) => !state || one === state);
+  if (!registration.trim() || !possible.length) return "";
+  if (possible.some((one) => isValidStateRegistration(one, registration))) return "";
+  return state ? `Confira: não é uma inscrição estadual de ${state}` : "Confira: não é uma inscrição estadual";
+}
+
+/** Why no document may go out with this number; false where it may be right. `owner` is "do destinatário" and the like. */
+export function registrationFault(owner: string, uf = "", registration = ""): string | false {
+  const state = stateOf(uf);
+  const accepting = sure.includes(state) ? [state] : sureDigit.includes(state) ? [state, PLAIN] : [];
+  const isWrong =
+    Boolean(registration.trim()) &&
+    accepting.length > 0 &&
+    !accepting.some((one) => isValidStateRegistration(one, registration));
+  return (
+    isWrong &&
+    `A inscrição estadual ${owner} (${registration.trim()}) não é válida em ${state}. Confira os números e a UF do endereço.`
+  );
+}

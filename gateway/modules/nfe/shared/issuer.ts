@@ -1,5 +1,6 @@
 /** The company as its fiscal documents name it. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { registrationFault } from "../../../../src/core/brazil/stateRegistration.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { unseal } from "../../../core/vault.ts";
@@ -54,6 +55,10 @@ export function issuerOf(context: Context): Issuer {
     cscId: dfe?.nfceConfig?.cscId ?? "",
   };
 }
+
+/** What is wrong with the company's own state registration. */
+export const ownRegistrationFault = ({ ie, uf }: Issuer): string | false =>
+  ie ? registrationFault("da empresa", uf, ie) : "A inscrição estadual da empresa não está no cadastro dela.";
 
 /** The regime's code in the layout. */
 export const crtOf = (regime: string): string => ({ SIMPLES: "1", INDIVIDUAL: "4" })[regime] ?? "3";

@@ -33,6 +33,7 @@ export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWron
       helpTitle: props.helpTitle,
       helpMessage: props.helpMessage,
       messages: data.validationMsg,
+      warning: props.warning,
       wrong: isWrong.value,
       visible: props.visible !== false,
     })),
@@ -47,7 +48,7 @@ export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWron
         "aria-description": props.helpMessage,
         "aria-required": isRequired.value || undefined,
         "aria-invalid": isWrong.value || undefined,
-        "aria-describedby": data.validationMsg.length ? errorId : undefined,
+        "aria-describedby": data.validationMsg.length || props.warning ? errorId : undefined,
         onKeyup: keys.keyup,
         onKeypress: keys.keypress,
       };

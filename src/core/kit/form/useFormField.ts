@@ -13,6 +13,8 @@ export interface FieldProps {
   readOnly?: boolean;
   helpMessage?: string;
   helpTitle?: string;
+  /** Shown below the field while no rule is broken: a doubt that stops nobody. */
+  warning?: string;
   width?: string | number;
   height?: string | number;
   visible?: boolean;

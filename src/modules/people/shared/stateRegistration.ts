@@ -20,6 +20,10 @@ export function resolveIe(person: PersonJson | null | undefined, uf?: string | n
   return String(address?.stateIdent ?? "");
 }
 
+/** The state that gave out the number which the form shows. */
+export const identState = ({ ident, ies = {}, address = [] }: PersonJson): string =>
+  Object.entries(ies).find(([, ie]) => ie && ie === ident)?.[0] ?? address[0]?.state ?? "";
+
 /** Changes the state registration that the form shows. The number kept for its state follows: documents take that one. */
 export function changeIdent(person: PersonJson, ident: string): void {
   const before = person.ident;
