@@ -242,6 +242,21 @@ describe("issuing", () => {
     expect((await read(id)).numero).toBeFalsy();
   });
 
+  it.each(["062.307.904/0081", "ISENTO", ""])(
+    "waits with a state registration that cannot be, and goes out with: %s",
+    async (ie) => {
+      const id = await typed("nfe");
+      const write = (change: object) => notes(admin()).update(id, { ...notes(admin()).get(id), ...change });
+      write({ pessoa: { ...buyer, ie: "123456789" }, transpNome: "Rápido", transpUf: "SP", transpIe: "123" });
+      expect(await outcome(emit(id))).toContain("do destinatário (123456789) não é válida em MG");
+      write({ pessoa: { ...buyer, ie } });
+      expect(await outcome(emit(id))).toContain("da transportadora (123) não é válida em SP");
+      expect((await read(id)).numero).toBeFalsy();
+      write({ transpIe: ie && "110042490114" });
+      expect((await emit(id)).nfe.situacao).toBe("AUTORIZADA");
+    },
+  );
+
   it.each(["product", "category"])("goes out once the %s has what it lacked at the first try", async (owner) => {
     const [products, categories] = [admin().records(ProdutoSchema), admin().records(CategoriaSchema)];
     const { id: categoriaId } = categories.create({ nome: `Sucos ${owner}` });

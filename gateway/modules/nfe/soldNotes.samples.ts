@@ -95,7 +95,7 @@ const asIssuer = (person: PersonJson, own: Issuer): Issuer => {
     fantasia: "",
     ie:
       (party.ie ?? "").replace(/\D/g, "") ||
-      sampleRegistration(party.endUf ?? "MG", (length) => (party.cpfCnpj ?? "").slice(0, length)),
+      sampleRegistration(party.endUf || "MG", (length) => (party.cpfCnpj ?? "").slice(0, length)),
     im: "",
     endereco: party.endEndereco ?? "",
     numero: party.endNumero ?? "",
