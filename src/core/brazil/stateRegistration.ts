@@ -32,7 +32,7 @@ export function registrationWarning(uf = "", registration = ""): string {
   const possible = states.filter((one) => !state || one === state);
   if (!registration.trim() || !possible.length) return "";
   if (possible.some((one) => isValidStateRegistration(one, registration))) return "";
-  return state ? `Confira: não é uma inscrição estadual de ${state}` : "Confira: não é uma inscrição estadual";
+  return state ? `Não é válida em ${state}` : "Confira os números";
 }
 
 /** Why no document may go out with this number; false where it may be right. `owner` is "do destinatário" and the like. */

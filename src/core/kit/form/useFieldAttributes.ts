@@ -33,7 +33,8 @@ export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWron
       helpTitle: props.helpTitle,
       helpMessage: props.helpMessage,
       messages: data.validationMsg,
-      warning: props.warning,
+      // Half of what is being typed is always doubtful.
+      warning: data.isFocused ? "" : props.warning,
       wrong: isWrong.value,
       visible: props.visible !== false,
     })),
@@ -48,7 +49,7 @@ export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWron
         "aria-description": props.helpMessage,
         "aria-required": isRequired.value || undefined,
         "aria-invalid": isWrong.value || undefined,
-        "aria-describedby": data.validationMsg.length || props.warning ? errorId : undefined,
+        "aria-describedby": data.validationMsg.length ? errorId : undefined,
         onKeyup: keys.keyup,
         onKeypress: keys.keypress,
       };
