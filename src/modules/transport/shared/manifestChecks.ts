@@ -1,6 +1,7 @@
 /** What would make the authority refuse a manifest, named before it goes out. Reads the record only; for client and gateway. */
 import type { MdfeJson, ProprietarioJson } from "#schema/mdfe/mdfe_pb.js";
 import { isValidAccessKey } from "../../../core/brazil/accessKey.ts";
+import { registrationFault } from "../../../core/brazil/stateRegistration.ts";
 import { UtilsMixing } from "../../../core/format/options.ts";
 import { isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 import { cleanKey } from "../../nfe/shared/accessKey.ts";
@@ -127,6 +128,8 @@ export function validaProprietario(
       section,
       fieldOf("proprietario.uf"),
     );
+  const wrong = registrationFault(`do proprietário do ${label}`, owner.uf, owner.ie);
+  if (wrong) report(wrong, section, fieldOf("proprietario.ie"));
 }
 
 export function validaRodoviario(mdfe: MdfeJson, report: Report): void {
