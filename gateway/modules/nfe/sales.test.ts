@@ -67,13 +67,13 @@ beforeAll(async () => {
 });
 afterAll(() => shop.close());
 
-function settings(vendas: ConfigJson["vendas"]): void {
+function settings(vendas: ConfigJson["vendas"], dfe?: ConfigJson["dfe"]): void {
   const config = newConfig();
   const next: ConfigJson = {
     ...config,
     nome: "Loja",
     vendas: { ...config.vendas, ...vendas },
-    dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain" },
+    dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", ...dfe },
   };
   const records = ana.records(ConfigSchema);
   if (records.find("loja")) records.update("loja", next);
@@ -586,8 +586,12 @@ it("goods of a sale come back once, by its return, which makes the note", async 
   const devolucao = await giveBack(2);
   expect(stockOf(produtoId)).toBe(-3);
   expect(await outcome(byNote(2))).toContain("já voltaram ao estoque");
-  const made = (await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${devolucao}/nfe`)).devolucao;
-  expect([made.nfeSituacao, stockOf(produtoId)]).toEqual(["AUTORIZADA", -3]);
+  const noteFor = async (id: string) =>
+    (await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${id}/nfe`)).devolucao.nfeSituacao;
+  expect([await noteFor(devolucao), stockOf(produtoId)]).toEqual(["AUTORIZADA", -3]);
+  // Companies that look at each note before they send it.
+  settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" }, { tipoGeracaoNfe: 2 });
+  expect(await noteFor(await giveBack(1))).toBe("DIGITADA");
 
   // The note alone would leave what was paid where it is.
   expect(await outcome(byNote(1))).toContain("Gere a devolução pela venda");

@@ -5,6 +5,7 @@ import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import type {
   AbreLinkDownloadResponseJson,
+  ConsultarLoteResponseJson,
   DownloadXmlCompetenciaResponseJson,
   EnviaXmlNfseResponseJson,
   ImportaXmlResponseJson,
@@ -1087,6 +1088,25 @@ it.each([
     "degusta",
   );
   expect(servicoList[0].codigoNacional).toBe(national);
+});
+
+it("a batch is asked for by its note or its protocol, and never by that of another note", async () => {
+  const [one, other] = [
+    await emit(await typed([{ quantidade: 1, valorUnitario: 90 }])),
+    await emit(await typed([{ quantidade: 1, valorUnitario: 80 }])),
+  ];
+  const protocolo = one.rps?.protocolo;
+  const batch = (request: object) =>
+    ask<ConsultarLoteResponseJson>("POST", "/nfse/consultar-lote", request).then(
+      ({ nfse }) => nfse![0].id,
+      ({ message }: Error) => message,
+    );
+  expect(protocolo).toBeTruthy();
+  expect([await batch({ id: one.id }), await batch({ protocolo }), await batch({ id: one.id, protocolo })]).toEqual(
+    Array(3).fill(one.id),
+  );
+  expect(await batch({ id: other.id, protocolo })).toMatch("O protocolo não é o da");
+  expect(await batch({})).toMatch("Informe a nota ou o protocolo");
 });
 
 it("standard codes that came later reach those who are at work, and removed ones stay away", () => {

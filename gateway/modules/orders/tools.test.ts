@@ -300,6 +300,15 @@ it("answers under a type's own path for documents of that type alone", async () 
   expect(await outcome(shop.call(ana, "GET", `/quotes/${pedido.id}`))).toMatch("não está entre os deste tipo");
 });
 
+it.each([
+  ["orc", "produtos", { product: { produtoId: "cafe", quantidade: 1 } }, "done"],
+  ["ped", "produtos", { product: { produtoId: "cafe", quantidade: 1 } }, "não é um orçamento"],
+  ["ped", "servicos", { service: { servicoNome: "Entrega", quantidade: 1, valorUnitario: 5 } }, "não é um orçamento"],
+])("whoever fills quotes alone: %s, %s", async (tipo, lines, line, answer) => {
+  const { pedido } = await post("", { pedido: { tipo } });
+  expect(await outcome(shop.call(ana, "POST", `/quotes/${pedido.id}/${lines}`, line))).toMatch(answer);
+});
+
 it("reports what was sold, without what was merged or cancelled", async () => {
   for (const { id = "" } of orders(ana).list()) orders(ana).remove(id);
   await merge([(await sale(1, "rita")).id, (await sale(2, "rita", { descontoValor: 3 })).id]);

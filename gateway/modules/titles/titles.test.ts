@@ -22,6 +22,7 @@ import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { continueRecurring, nextDue, renewDebts, settleAutomatically } from "./daily.rules.ts";
 import { closeAgreements } from "./agreements.rules.ts";
 import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
+import { receiptData } from "./receipts.ts";
 import { keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 // What a call does is known once the rules are there.
@@ -548,6 +549,15 @@ it.each([
   const due = titles(admin).list({ match: { descricao } });
   expect(due.map(({ vencimento }) => dayOf(vencimento!)).toSorted()).toEqual(expected);
 });
+
+it.each([
+  ["r", /^Recebemos de Rita Prado, CPF\/CNPJ 529\.982\.247-25 a importância/, "Loja"],
+  ["p", /^Recebi de Loja a importância/, "Rita Prado"],
+])("who gets the money signs the receipt (%s)", (tipo, texto, assinante) =>
+  expect(
+    receiptData(admin, { tipo, pessoaNome: "Rita Prado", pessoaCpfCnpj: "52998224725", valor: 80.5 }),
+  ).toMatchObject({ texto: expect.stringMatching(texto), assinante, recebidoPor: assinante }),
+);
 
 it("writes down each day what is owed by then, by which lists sort and add up", async () => {
   const late = await create({ valor: 200, vencimento: startOf(addDays(today(), -40)), multaPercentual: 2 });
