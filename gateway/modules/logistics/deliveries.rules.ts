@@ -20,7 +20,7 @@ import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { inStage } from "../orders/shared/stages.ts";
 import { isBrought, trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
-import { tellCustomer, trackingLink, wordsFor } from "./notices.ts";
+import { tellCustomer, trackingLink, wordsFor, type Words } from "./notices.ts";
 import {
   asDelivered,
   backFromRoad,
@@ -236,13 +236,17 @@ function demandCurrent(
   );
 }
 
-rule(method.updateOrderDeliveryStatus, async (request, context) => {
+/** Customers read the words; without any, nobody is told. */
+export function recordDelivery(
+  context: Context,
+  request: UpdateOrderDeliveryStatusRequestJson,
+  words: readonly Words[],
+): { shipment: ShipmentJson } {
   const { id = "", orderId = "", newStatus, recipientName = "", failureReason = "" } = request;
   const isOffice = context.can("logistica.carregamento.altera");
   if (newStatus !== "DELIVERED" && newStatus !== "DELIVERY_FAILED")
     throw invalid("Registre a entrega ou a falha.", "newStatus");
   const isDelivered = newStatus === "DELIVERED";
-  const words = await wordsFor(context, isDelivered ? "DELIVERED" : "FAILED");
   return context.transaction(() => {
     const shipment = shipments(context).get(id);
     if (!isOffice && !isOwn(context, shipment)) throw forbidden("Este carregamento não é seu.");
@@ -281,7 +285,10 @@ rule(method.updateOrderDeliveryStatus, async (request, context) => {
     const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
     return answer(put({ ...next, stageBefore, noticeFailure: tellCustomer(context, next, words) }, true));
   });
-});
+}
+rule(method.updateOrderDeliveryStatus, async (request, context) =>
+  recordDelivery(context, request, await wordsFor(context, request.newStatus === "DELIVERED" ? "DELIVERED" : "FAILED")),
+);
 
 // --- Customers
 

@@ -28,7 +28,7 @@ const subjects: Record<DeliveryStep, string> = {
 const ending = { DISPATCHED: "Dispatched", DELIVERED: "Delivered", FAILED: "Failed" } as const;
 const kinds = { EMAIL: "Email", SMS: "Sms", WHATSAPP: "Whatsapp" } as const;
 
-interface Words {
+export interface Words {
   channel: ChannelJson;
   subject: string;
   content: string;

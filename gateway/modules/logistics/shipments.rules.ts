@@ -26,7 +26,7 @@ import { joinSales } from "../orders/shared/joining.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { productionFor } from "../production/shared/madeFor.ts";
 import { isBrought, onTrucks, trucksOf, whereabouts, type Asked } from "../stock/shared/whereabouts.ts";
-import { tellCustomer, wordsFor } from "./notices.ts";
+import { tellCustomer, wordsFor, type Words } from "./notices.ts";
 import {
   asDelivered,
   backFromRoad,
@@ -101,7 +101,7 @@ function passCarrier(
   }
 }
 
-function create(
+export function create(
   context: Context,
   { carrierPersonId, carrierName, driverPersonId, driverName, vehiclePlate, notes, externalShipmentCode }: ShipmentJson,
 ): ShipmentJson {
@@ -180,20 +180,22 @@ const loadedOrder = (
   order: PedidoJson,
   items: ShipmentOrderItemJson[],
   before?: ShipmentOrderJson,
+  at?: string,
 ): ShipmentOrderJson => ({
   trackingCode: makeLink(context, "tracking", { orderId: order.id! }, { days: Infinity, same: order.id! }),
-  events: [trackingEvent("PENDING")],
+  events: [trackingEvent("PENDING", at)],
   ...before,
   ...factsOf(order),
   items,
 });
 
 /** Sets the quantities of these orders: one chosen again is not loaded twice. */
-function load(
+export function load(
   context: Context,
   id: string,
   ordersIds: readonly string[],
-  items: readonly AddOrderItemInputJson[],
+  items: readonly AddOrderItemInputJson[] = [],
+  at?: string,
 ): ShipmentJson {
   return context.transaction(() => {
     const shipment = shipments(context).get(id);
@@ -242,7 +244,7 @@ function load(
         loaded.map(({ orderItemId = "" }) => orderItemId),
       );
       if (blocked) throw new Refusal(409, "LOTE_INDISPONIVEL", blocked);
-      known.set(orderId, loadedOrder(context, order, loaded, before));
+      known.set(orderId, loadedOrder(context, order, loaded, before, at));
     }
     // What was checked is no longer what is on the truck.
     return storeShipment(context, { ...shipment, dispatchStatus: undefined, orders: [...known.values()] });
@@ -369,15 +371,15 @@ function demandReady(context: Context, shipment: ShipmentJson): void {
     throw invalid(`${reasons.slice(0, 5).join(" ")}${reasons.length > 5 ? ` E mais ${reasons.length - 5}.` : ""}`);
 }
 
-rule(method.check, ({ id = "" }, context) => ({
-  shipment: context.transaction(() => {
+export const check = (context: Context, id: string): ShipmentJson =>
+  context.transaction(() => {
     const shipment = shipments(context).get(id);
     if (shipment.dispatchStatus === "CHECKED") return shipment;
     demandLoading(shipment);
     demandReady(context, shipment);
     return storeShipment(context, { ...shipment, dispatchStatus: "CHECKED" });
-  }),
-}));
+  });
+rule(method.check, ({ id = "" }, context) => ({ shipment: check(context, id) }));
 
 /** In the company's own city within minutes, elsewhere within days. */
 function expectedFor(context: Context, { city = "" }: ShipmentOrderJson, from: number): string | undefined {
@@ -417,50 +419,49 @@ function noteStep(
   return before;
 }
 
+/** Customers read the words; without any, nobody is told. */
+export const depart = (context: Context, id: string, words: readonly Words[], now = Date.now()): ShipmentJson =>
+  context.transaction(() => {
+    const shipment = shipments(context).get(id);
+    // Clicked again, or asked for again after a lost answer.
+    if (shipment.dispatchStatus === "IN_TRANSIT") return shipment;
+    demandLoading(shipment);
+    if (shipment.dispatchStatus !== "CHECKED") throw invalid("Confira o carregamento antes da saída.");
+    demandReady(context, shipment);
+    const dispatchedAt = new Date(now).toISOString();
+    // First the truck, then its orders: stock follows from where the goods are.
+    const leaving = storeShipment(
+      context,
+      {
+        ...shipment,
+        dispatchStatus: "IN_TRANSIT",
+        dispatchedAt,
+        orders: shipment.orders!.map((order) => ({ ...order, deliveryStatus: "OUT_FOR_DELIVERY" })),
+      },
+      { version: false },
+    );
+    const before = noteStep(context, leaving, leaving.orders!, "OUT_FOR_DELIVERY", dispatchedAt);
+    const fresh = shipments(context).get(id);
+    const loaded = fresh.orders!.map((order): ShipmentOrderJson => {
+      const next: ShipmentOrderJson = {
+        ...order,
+        stageBeforeDeparture: before.get(order.orderId!),
+        expectedDelivery: expectedFor(context, order, now),
+        events: [...(order.events ?? []), trackingEvent("OUT_FOR_DELIVERY", dispatchedAt)],
+      };
+      return { ...next, noticeFailure: tellCustomer(context, next, words) };
+    });
+    return storeShipment(context, { ...fresh, orders: loaded });
+  });
 rule(method.startTransit, async ({ id = "" }, context) => {
   const words = await wordsFor(context, "DISPATCHED");
-  return {
-    shipment: context.transaction(() => {
-      const shipment = shipments(context).get(id);
-      // Clicked again, or asked for again after a lost answer.
-      if (shipment.dispatchStatus === "IN_TRANSIT") return shipment;
-      demandLoading(shipment);
-      if (shipment.dispatchStatus !== "CHECKED") throw invalid("Confira o carregamento antes da saída.");
-      demandReady(context, shipment);
-      const now = Date.now();
-      const dispatchedAt = new Date(now).toISOString();
-      // First the truck, then its orders: stock follows from where the goods are.
-      const leaving = storeShipment(
-        context,
-        {
-          ...shipment,
-          dispatchStatus: "IN_TRANSIT",
-          dispatchedAt,
-          orders: shipment.orders!.map((order) => ({ ...order, deliveryStatus: "OUT_FOR_DELIVERY" })),
-        },
-        { version: false },
-      );
-      const before = noteStep(context, leaving, leaving.orders!, "OUT_FOR_DELIVERY", dispatchedAt);
-      const fresh = shipments(context).get(id);
-      const loaded = fresh.orders!.map((order): ShipmentOrderJson => {
-        const next: ShipmentOrderJson = {
-          ...order,
-          stageBeforeDeparture: before.get(order.orderId!),
-          expectedDelivery: expectedFor(context, order, now),
-          events: [...(order.events ?? []), trackingEvent("OUT_FOR_DELIVERY", dispatchedAt)],
-        };
-        return { ...next, noticeFailure: tellCustomer(context, next, words) };
-      });
-      return storeShipment(context, { ...fresh, orders: loaded });
-    }),
-  };
+  return { shipment: depart(context, id, words) };
 });
 
 /** What was not delivered is back in the house. */
-function bringBack(context: Context, ended: ShipmentJson): ShipmentJson {
+function bringBack(context: Context, ended: ShipmentJson, at: string): ShipmentJson {
   const loaded = ended.orders ?? [];
   const back = loaded.filter(({ deliveryStatus }) => deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED");
-  const at = new Date().toISOString();
   const orders = loaded.map((order): ShipmentOrderJson =>
     back.includes(order)
       ? { ...order, deliveryStatus: "RETURNED", events: [...(order.events ?? []), trackingEvent("RETURNED", at)] }
@@ -472,18 +473,18 @@ function bringBack(context: Context, ended: ShipmentJson): ShipmentJson {
 }
 
 /** What was not delivered is back in the house, and may leave with another truck. */
-rule(method.complete, ({ id = "" }, context) => ({
-  shipment: context.transaction(() => {
+export const complete = (context: Context, id: string, completedAt = new Date().toISOString()): ShipmentJson =>
+  context.transaction(() => {
     const shipment = shipments(context).get(id);
     if (shipment.dispatchStatus === "COMPLETED") return shipment;
     demandOpen(shipment);
     if (shipment.dispatchStatus !== "IN_TRANSIT") throw invalid("Só um carregamento que saiu pode ser concluído.");
-    return bringBack(context, { ...shipment, dispatchStatus: "COMPLETED", completedAt: new Date().toISOString() });
-  }),
-}));
+    return bringBack(context, { ...shipment, dispatchStatus: "COMPLETED", completedAt }, completedAt);
+  });
+rule(method.complete, ({ id = "" }, context) => ({ shipment: complete(context, id) }));
 
-rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({
-  shipment: context.transaction(() => {
+export const cancelDispatch = (context: Context, id: string, reason: string): ShipmentJson =>
+  context.transaction(() => {
     const shipment = shipments(context).get(id);
     if (shipment.status === "CANCELLED") return shipment;
     if (!reason.trim()) throw invalid("Informe o motivo do cancelamento.", "reason");
@@ -496,9 +497,11 @@ rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({
       dispatchStatus: "CANCELLED",
       cancelReason: reason.trim(),
     };
-    return hasLeft(shipment) ? bringBack(context, cancelled) : storeShipment(context, cancelled);
-  }),
-}));
+    return hasLeft(shipment)
+      ? bringBack(context, cancelled, new Date().toISOString())
+      : storeShipment(context, cancelled);
+  });
+rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({ shipment: cancelDispatch(context, id, reason) }));
 
 // --- What becomes of the orders meanwhile
 

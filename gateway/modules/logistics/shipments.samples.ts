@@ -1,43 +1,44 @@
 /** Shipments in every state, with orders that were sold before. */
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type { ShipmentJson, ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
-import { makeLink } from "../../core/access/links.ts";
+import { Context } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { DRIVER } from "../identity/shared/sampleUsers.ts";
-import { factsOf, shipments, storeShipment, trackingEvent } from "./shipments.ts";
+import { recordDelivery } from "./deliveries.rules.ts";
+import { cancelDispatch, check, complete, create, depart, load } from "./shipments.rules.ts";
+import { shipments } from "./shipments.ts";
 
 export const demoOnly = true;
 export const after = ["person", "soldDocuments"];
 
 const HOUR = 3_600_000;
-const trips: {
+interface Trip {
   count: number;
-  hours: number;
-  state: ShipmentJson;
-  step: (place: number) => ShipmentOrderJson["deliveryStatus"];
-}[] = [
+  /** How long ago the truck left. */
+  hours?: number;
+  /** The first ones have their goods already. */
+  delivered?: number;
+  end?: (context: Context, id: string, left: number) => void;
+}
+const trips: Trip[] = [
   {
     count: 4,
     hours: 52,
-    state: { dispatchStatus: "COMPLETED" },
-    step: (place) => (place === 3 ? "RETURNED" : "DELIVERED"),
+    delivered: 3,
+    end(context, id, left) {
+      const { orderId } = shipments(context).get(id).orders!.at(-1)!;
+      const happenedAt = iso(left + 2 * HOUR);
+      const failed = { newStatus: "DELIVERY_FAILED", failureReason: "Ninguém no endereço" } as const;
+      recordDelivery(context, { id, orderId, happenedAt, ...failed }, []);
+      complete(context, id, iso(left + 6 * HOUR));
+    },
   },
-  {
-    count: 5,
-    hours: 3,
-    state: { dispatchStatus: "IN_TRANSIT" },
-    step: (place) => (place ? "OUT_FOR_DELIVERY" : "DELIVERED"),
-  },
-  { count: 3, hours: 0, state: { dispatchStatus: "CHECKED" }, step: () => undefined },
-  { count: 2, hours: 0, state: {}, step: () => undefined },
-  {
-    count: 2,
-    hours: 30,
-    state: { status: "CANCELLED", dispatchStatus: "CANCELLED", cancelReason: "O caminhão quebrou antes da saída" },
-    step: () => undefined,
-  },
+  { count: 5, hours: 3, delivered: 1 },
+  { count: 3, end: check },
+  { count: 2 },
+  { count: 2, end: (context, id) => void cancelDispatch(context, id, "O caminhão quebrou antes da saída") },
 ];
+const iso = (time: number) => new Date(time).toISOString();
 
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
@@ -59,7 +60,7 @@ const sample: Sample = (context, size) => {
         { version: false },
       );
   }
-  const open = context
+  let open = context
     .records(PedidoSchema)
     .list({
       match: { tipo: "ped", situacao: "PENDENTE" },
@@ -67,58 +68,44 @@ const sample: Sample = (context, size) => {
       limit: 60,
     })
     .filter(
-      ({ produtos = [], dataHoraEntrega, liberacaoNecessaria, liberacaoPendente }) =>
-        produtos.length && !dataHoraEntrega && !liberacaoNecessaria && !liberacaoPendente,
+      ({ produtos = [], dataHoraEntrega, liberacaoNecessaria, liberacaoPendente, acompanhamento }) =>
+        produtos.length &&
+        !dataHoraEntrega &&
+        !liberacaoNecessaria &&
+        !liberacaoPendente &&
+        // Somebody has taken it along already.
+        acompanhamento?.code !== "EM_ROTA",
     );
-  trips.forEach(({ count, hours, state, step }, index) => {
-    const chosen = open.splice(0, count);
+  // Whoever is in charge of the company sends its trucks out.
+  const { store, orgId } = context;
+  const office = context.users
+    .list()
+    .filter(({ orgs }) => orgs?.[orgId])
+    .map((user) => new Context(store, { user, orgId }))
+    .find((user) => user.can("logistica.carregamento.altera") && user.can("vendas.pedido.consulta"));
+  if (!office) return;
+  trips.forEach(({ count, hours = 0, delivered = 0, end }, index) => {
+    const left = Date.now() - hours * HOUR;
+    const loadedAt = iso(left - HOUR);
+    const chosen = open.filter(({ createdAt = "" }) => createdAt < loadedAt).slice(0, count);
     if (!chosen.length) return;
-    const left = new Date(Date.now() - hours * HOUR).toISOString();
-    const hasLeft = state.dispatchStatus === "IN_TRANSIT" || state.dispatchStatus === "COMPLETED";
-    const [driver, carrier] = [
-      drivers[index % Math.max(1, drivers.length)],
-      carriers[index % Math.max(1, carriers.length)],
-    ];
-    const shipment = shipments(context).create({
-      number: shipments(context).nextNumber("number", {}),
-      driverPersonId: driver?.id,
-      driverName: driver?.name,
-      carrierPersonId: carrier?.id,
-      carrierName: carrier?.name,
+    open = open.filter((order) => !chosen.includes(order));
+    const { id = "" } = create(office, {
+      driverPersonId: drivers[index % Math.max(1, drivers.length)]?.id,
+      carrierPersonId: carriers[index % Math.max(1, carriers.length)]?.id,
       vehiclePlate: `FRT${index}B4${index}`,
     });
-    const orders = chosen.map((order, place): ShipmentOrderJson => {
-      const deliveryStatus = step(place);
-      const steps = [
-        trackingEvent("PENDING", new Date(Date.parse(left) - HOUR).toISOString()),
-        ...(hasLeft ? [trackingEvent("OUT_FOR_DELIVERY", left)] : []),
-        ...(deliveryStatus && deliveryStatus !== "OUT_FOR_DELIVERY"
-          ? [trackingEvent(deliveryStatus, new Date(Date.parse(left) + 2 * HOUR).toISOString())]
-          : []),
-      ];
-      return {
-        ...factsOf(order),
-        deliveryStatus,
-        events: steps,
-        trackingCode: makeLink(context, "tracking", { orderId: order.id! }, { days: Infinity, same: order.id! }),
-        recipientName: deliveryStatus === "DELIVERED" ? order.pessoa?.nome : "",
-        attempts: deliveryStatus === "RETURNED" ? [{ attemptedAt: left, failureReason: "Ninguém no endereço" }] : [],
-        items: order.produtos!.map(({ id, quantidade, produtoId, variationProductId, nome, un }) => ({
-          orderItemId: id,
-          quantity: Number(quantidade),
-          productId: variationProductId || produtoId,
-          name: nome,
-          unit: un,
-        })),
-      };
-    });
-    storeShipment(context, {
-      ...shipment,
-      ...state,
-      orders,
-      ...(hasLeft && { dispatchedAt: left }),
-      ...(state.dispatchStatus === "COMPLETED" && { completedAt: new Date(Date.parse(left) + 6 * HOUR).toISOString() }),
-    });
+    const ids = chosen.map((order) => order.id!);
+    load(office, id, ids, [], loadedAt);
+    if (hours) {
+      check(office, id);
+      depart(office, id, [], left);
+    }
+    for (const { id: orderId, pessoa } of chosen.slice(0, delivered)) {
+      const happenedAt = iso(left + 2 * HOUR);
+      recordDelivery(office, { id, orderId, newStatus: "DELIVERED", recipientName: pessoa?.nome, happenedAt }, []);
+    }
+    end?.(office, id, left);
   });
 };
 export default sample;

@@ -12,6 +12,8 @@ function ownKey(): forge.pki.rsa.PrivateKey {
   return (made = forge.pki.privateKeyFromPem(privateKey.export({ type: "pkcs8", format: "pem" }).toString()));
 }
 const DAY = 86_400_000;
+/** Documents of the past year carry a certificate that was valid on their day. */
+const SINCE = 400 * DAY;
 
 interface Wish {
   name?: string;
@@ -30,7 +32,7 @@ export function issue({
   const certificate = forge.pki.createCertificate();
   certificate.publicKey = publicKey;
   certificate.serialNumber = "01";
-  certificate.validity.notBefore = from ?? new Date(Date.now() - DAY);
+  certificate.validity.notBefore = from ?? new Date(Date.now() - SINCE);
   certificate.validity.notAfter = until ?? new Date(Date.now() + 365 * DAY);
   certificate.setSubject([{ name: "commonName", value: name ?? "EMPORIO SERRA AZUL LTDA:12345678000195" }]);
   certificate.setIssuer([{ name: "commonName", value: "AC Exemplo" }]);
