@@ -2,6 +2,8 @@
 // screens share, and a visitor with an empty cache waits for fifty of them, or for parts of other screens.
 
 const MOST_SCREENS = 3;
+/** What more pages than these need is there from the start, wherever else it belongs. */
+const MOST_PAGES = 50;
 const isPackage = (id) => id.includes("/node_modules/");
 
 /**
@@ -9,7 +11,7 @@ const isPackage = (id) => id.includes("/node_modules/");
  * its own file, since it waits for the page, which must not wait for it. `next` are the parts of the page that
  * follows, and `around` what comes after that one; each have a file of their own. `daily` are screens that people open all
  * day: what exactly the same two of them need comes in one file, so that none brings parts of another, and what more of
- * them need with the page.
+ * them need with the page. What further pages need too stands apart: who plays a sound does not load the till for it.
  */
 export function startChunk({ entry, parts, next, around, daily }) {
   const first = new Set();
@@ -39,7 +41,8 @@ export function startChunk({ entry, parts, next, around, daily }) {
       if (error) return;
       const ids = [...this.getModuleIds()];
       const find = (path) => ids.filter((id) => id.endsWith(path));
-      const imports = (id) => this.getModuleInfo(id)?.importedIds ?? [];
+      const known = new Map(ids.map((id) => [id, this.getModuleInfo(id)]));
+      const imports = (id) => known.get(id)?.importedIds ?? [];
       const gather = (members, roots) => {
         members.clear();
         for (const id of roots) members.add(id);
@@ -50,14 +53,25 @@ export function startChunk({ entry, parts, next, around, daily }) {
       gather(third, around.flatMap(find));
       shares.clear();
       const users = new Map();
-      for (const [index, screen] of daily.entries()) {
+      const screens = daily.flatMap(find);
+      for (const [index, screen] of screens.entries()) {
         const members = new Set();
-        gather(members, find(screen));
+        gather(members, [screen]);
         for (const id of members) users.set(id, `${users.get(id) ?? ""}${index + 1}`);
       }
-      for (const [id, screens] of users) {
-        if (screens.length >= MOST_SCREENS) second.add(id);
-        else shares.set(id, `daily${screens}`);
+      /** Module → how many other parts that load by themselves need it. */
+      const others = new Map();
+      for (const page of new Set([...known.values()].flatMap((module) => module?.dynamicallyImportedIds ?? []))) {
+        if (screens.includes(page)) continue;
+        const members = new Set();
+        gather(members, [page]);
+        for (const id of members) others.set(id, (others.get(id) ?? 0) + 1);
+      }
+      for (const [id, places] of users) {
+        const count = others.get(id) ?? 0;
+        // A screen doesn't wait for what stands around it.
+        if (places.length >= MOST_SCREENS || count > MOST_PAGES || third.has(id)) second.add(id);
+        else shares.set(id, `daily${places}${count ? "shared" : ""}`);
       }
     },
   };

@@ -33,12 +33,25 @@ export function formParts<Parts extends object>(load: () => Promise<Parts>): Par
   });
 }
 
+/** So long a page that never rests keeps the form waiting. */
+const LONGEST_REST = 2000;
+
+/** Resolves once the browser has nothing left to do: on a slow machine, rows are drawn long after they have come. */
+const atRest = () =>
+  new Promise<void>((resolve) =>
+    // Safari doesn't tell.
+    "requestIdleCallback" in window
+      ? requestIdleCallback(() => resolve(), { timeout: LONGEST_REST })
+      : setTimeout(resolve, 200),
+  );
+
 /** For the register around the form: brings the parts, now or as soon as nothing else is waited for. */
 export function useFormParts() {
   const load = inject(partsKey, async () => undefined);
   const loadLater = () =>
     afterFirstScreen()
       .then(afterPaint)
+      .then(atRest)
       .then(load)
       .catch(() => undefined);
   return { load, loadLater };
