@@ -19,15 +19,19 @@ async function add(page: Page, typed: string) {
   );
 }
 
+async function begin(page: Page, customer: string) {
+  await page
+    .getByRole("button", { name: /^Incluir/ })
+    .first()
+    .click();
+  await page.getByRole("combobox", { name: "Cliente" }).fill(customer);
+  await page.getByRole("option").first().click();
+}
+
 describe("sales policies", () => {
   it("take goods back once, also when the answer is lost, and give one credit letter", async () => {
     const page = await system.signIn({ ...desktop, path: "/pedidos" });
-    await page
-      .getByRole("button", { name: /^Incluir/ })
-      .first()
-      .click();
-    await page.getByRole("combobox", { name: "Cliente" }).fill("Adriana");
-    await page.getByRole("option").first().click();
+    await begin(page, "Adriana");
     await add(page, "3*18,90$café da casa");
     await page.keyboard.press("F2");
     await page.getByLabel("Dinheiro").click();
@@ -56,12 +60,7 @@ describe("sales policies", () => {
 
     // She brings the third without its receipt: it comes back by the same sale.
     await page.goto(`${system.url}/devolucoes`);
-    await page
-      .getByRole("button", { name: /^Incluir/ })
-      .first()
-      .click();
-    await page.getByRole("combobox", { name: "Cliente" }).fill("Adriana");
-    await page.getByRole("option").first().click();
+    await begin(page, "Adriana");
     await add(page, "café da casa");
     await page.getByText("por R$ 18,90 cada").waitFor();
     assert.ok(await page.getByRole("button", { name: "Finalizar", exact: true }).isDisabled());

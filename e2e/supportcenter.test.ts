@@ -167,17 +167,22 @@ describe("customers who write", () => {
   });
 });
 
+/** Joins the open conversation with that of somebody else. */
+async function mergeWith(page: Page, name: string) {
+  await page.getByRole("button", { name: "Mais ações" }).click();
+  await page.getByRole("menuitem", { name: "Vincular ou mesclar" }).click();
+  await page.getByLabel("Buscar outra conversa").fill(name);
+  await page.getByRole("dialog").getByRole("radio").first().click();
+  await page.getByRole("button", { name: "Mesclar", exact: true }).click();
+}
+
 it("a conversation is merged into another and comes apart again", async () => {
   const page = await system.signIn({ ...desktop, path: "/atendimentos" });
   await page.getByLabel("Buscar conversas").fill("Heloísa");
   await cardOf(page, "Heloísa Matos").waitFor();
   await page.locator(".card", { hasText: "Heloísa Matos" }).filter({ hasText: "Esperamos por você" }).click();
   await page.getByText("Bom dia! Vocês abrem no sábado?").waitFor();
-  await page.getByRole("button", { name: "Mais ações" }).click();
-  await page.getByRole("menuitem", { name: "Vincular ou mesclar" }).click();
-  await page.getByLabel("Buscar outra conversa").fill("Heloísa");
-  await page.getByRole("dialog").getByRole("radio").first().click();
-  await page.getByRole("button", { name: "Mesclar", exact: true }).click();
+  await mergeWith(page, "Heloísa");
   await page.locator(".chat-view").getByText("Quero encomendar queijo canastra").waitFor();
   await page.getByRole("button", { name: "Desfazer" }).click();
   await page.getByRole("button", { name: "Sim" }).click();
@@ -192,11 +197,7 @@ it("in a conversation of two people the answer goes to whoever wrote last, and a
   const page = await system.signIn({ ...desktop, path: "/atendimentos" });
   await page.getByRole("tab", { name: "Todas" }).click();
   await open(page, "Vera Lúcia Dias");
-  await page.getByRole("button", { name: "Mais ações" }).click();
-  await page.getByRole("menuitem", { name: "Vincular ou mesclar" }).click();
-  await page.getByLabel("Buscar outra conversa").fill("Otávio");
-  await page.getByRole("dialog").getByRole("radio").first().click();
-  await page.getByRole("button", { name: "Mesclar", exact: true }).click();
+  await mergeWith(page, "Otávio");
   await page.locator(".chat-view").getByText("Oi, aqui é o Otávio").waitFor();
   await customers.write(9, channel, "Alguém aí?");
   await page.locator(".modes .way", { hasText: "Vera" }).waitFor();

@@ -14,7 +14,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
-import { tellMonth } from "../../tax/shared/changedBooks.ts";
+import { tellMonth, tellMoved } from "../../tax/shared/changedBooks.ts";
 import { completed } from "../items.ts";
 import { withTaxes } from "../taxes.ts";
 import { withAmounts, withTotals } from "../totals.ts";
@@ -68,8 +68,7 @@ function bookedIn({ tipo, situacao = "", dataHoraEmissao, entradaDataHoraAceiteR
 
 /** The accountant may have the books of the month already. */
 export function tellAccountant(context: Context, before: NfeJson, note: NfeJson): void {
-  const [was, is] = [bookedIn(before), bookedIn(note)];
-  if (was.join() !== is.join()) for (const month of new Set([was[0], is[0]])) if (month) tellMonth(context, month);
+  tellMoved(bookedIn(before), bookedIn(note), (month) => tellMonth(context, month));
 }
 
 /** Items come and go one by one; only steps that people look for later make a version. */

@@ -18,7 +18,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
-import { tellXmls } from "../../tax/shared/changedBooks.ts";
+import { tellMoved, tellXmls } from "../../tax/shared/changedBooks.ts";
 import { withTaxes } from "../taxes.ts";
 import { serviceCodeOf, serviceCodeTable } from "./codes.ts";
 
@@ -97,8 +97,7 @@ const filedIn = ({ situacao, dataHoraEmissao }: NfseJson): string[] =>
 
 /** The accountant may have the files of the month already. */
 export function tellAccountant(context: Context, before: NfseJson, note: NfseJson): void {
-  const [was, is] = [filedIn(before), filedIn(note)];
-  if (was.join() !== is.join()) for (const month of new Set([was[0], is[0]])) if (month) tellXmls(context, month);
+  tellMoved(filedIn(before), filedIn(note), (month) => tellXmls(context, month));
 }
 
 /** Items come and go one by one; only steps that people look for later make a version. */

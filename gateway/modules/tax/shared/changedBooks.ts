@@ -50,3 +50,12 @@ export function tellXmls(context: Context, competencia: string): void {
       tag: `xml-${competencia}`,
     });
 }
+
+/** `before` and `now`: the month among whose files a note lies and as what, or nothing. Tells of each month that changed. */
+export function tellMoved(
+  before: readonly string[],
+  now: readonly string[],
+  tell: (competencia: string) => void,
+): void {
+  if (before.join() !== now.join()) for (const month of new Set([before[0], now[0]])) if (month) tell(month);
+}
