@@ -1,11 +1,14 @@
 /** Membership cards as sales documents: how they are numbered, how long they are good, and how they go on. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { CARD, cycleOf, isPaid, nextPeriod } from "../../../src/modules/membershipcards/shared/cards.ts";
+import { CARD, cycleOf, isPaid, isSpent, nextPeriod } from "../../../src/modules/membershipcards/shared/cards.ts";
+import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { renewBy } from "../contracts/shared/renewal.ts";
+import { cancelOrder } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders } from "../orders/shared/orders.ts";
 import { lastCardOf, renewCard } from "./shared/cards.ts";
@@ -25,6 +28,9 @@ const isTaken = (context: Context, { pessoa }: PedidoJson, number: string): bool
     .list({ match: { tipo: CARD, "contract.number": number } })
     .some((other) => other.pessoa?.id !== pessoa?.id && other.situacao !== "CANCELADO");
 
+const takenBy = (number: string) =>
+  invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
+
 function freeNumber(context: Context, order: PedidoJson): string {
   const number = String(order.numero);
   for (let turn = 1; ; turn++) {
@@ -39,6 +45,21 @@ renewBy(CARD, (contract) => {
   return { begin, end, due: begin > today() ? begin : today() };
 });
 
+/** Taken out in the portal and paid days later, the year begins with the payment; so does a renewal whose own is spent. */
+function beginsWithPayment({ origem, contract = {}, createdAt }: PedidoJson): boolean {
+  const { renewalNumber, startDate, previousDueDate, recurrenceDueDate } = contract;
+  if (!renewalNumber) return origem === "portal" && dayOf(startDate ?? createdAt!) < today();
+  return Boolean(
+    previousDueDate && recurrenceDueDate && isSpent({ begin: dayOf(previousDueDate), end: dayOf(recurrenceDueDate) }),
+  );
+}
+
+beforeRestoring(PedidoSchema, (context, order) => {
+  const { number = "" } = order.contract ?? {};
+  if (order.tipo === CARD && order.situacao !== "CANCELADO" && number && isTaken(context, order, number))
+    throw takenBy(number);
+});
+
 joinSales("membershipCards", {
   of: [CARD],
   terms: ({ contract = {} }, { id, situacao, contract: known = {} }) => {
@@ -48,16 +69,14 @@ joinSales("membershipCards", {
   },
   complete: (context, order, before) => {
     if (order.tipo !== CARD || order.situacao === "CANCELADO") return order;
-    // Taken out in the portal and paid days later: the year begins with the payment.
-    const isLate =
-      Boolean(before) &&
-      order.origem === "portal" &&
-      !order.contract?.renewalNumber &&
-      !isPaid(before!) &&
-      isPaid(order) &&
-      dayOf(order.contract?.startDate ?? order.createdAt!) < today();
+    const isLate = Boolean(before) && !isPaid(before!) && isPaid(order) && beginsWithPayment(order);
+    const begun = startOf(today());
     const sent: ContractJson = isLate
-      ? { ...order.contract, startDate: startOf(today()), recurrenceDueDate: undefined }
+      ? {
+          ...order.contract,
+          ...(order.contract?.renewalNumber ? { previousDueDate: begun } : { startDate: begun }),
+          recurrenceDueDate: undefined,
+        }
       : (order.contract ?? {});
     const personId = order.pessoa?.id ?? "";
     const isOther = !before || before.pessoa?.id !== personId;
@@ -68,7 +87,7 @@ joinSales("membershipCards", {
     const number =
       sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
     if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number))
-      throw invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
+      throw takenBy(number);
     const period = sent.recurrenceDueDate ? undefined : nextPeriod(sent, last?.contract?.recurrenceDueDate);
     const contract: ContractJson = {
       ...sent,
@@ -86,8 +105,14 @@ joinSales("membershipCards", {
     if (order.situacao === "CANCELADO") throw invalid("Esta carteirinha foi cancelada. Faça uma nova para o titular.");
     return renewCard(context, order.id!, { useCurrentPrices });
   },
-  /** A renewal that nobody wants any more leaves the card before it free to be renewed. */
-  changed: (context, { id, tipo, situacao, origemId = "", contract }) => {
+  /** A renewal that nobody wants any more leaves the card before it free to be renewed; a cancelled card is not renewed. */
+  changed: (context, { id, tipo, situacao, origemId = "", contract }, formerly) => {
+    const next = contract?.recurrenceCreatedId;
+    if (tipo === CARD && situacao === "CANCELADO" && formerly?.situacao !== "CANCELADO" && next) {
+      const renewal = orders(context).find(next);
+      if (renewal?.situacao === "PENDENTE" && !isPaid(renewal) && !paidCents(renewal))
+        cancelOrder(context, next, "A carteirinha foi cancelada", null);
+    }
     const before =
       tipo === CARD && situacao === "CANCELADO" && contract?.renewalNumber ? orders(context).find(origemId) : undefined;
     if (before?.contract?.recurrenceCreatedId !== id) return;

@@ -92,6 +92,22 @@ export const contractsFor = (context: Context, personId: string, serviceId: stri
 
 export const isUnpaid = ({ situacao, divida }: PedidoJson): boolean => situacao === "PENDENTE" && toCents(divida) > 0;
 
+/** Of each contract the cycle that says how it stands. */
+export const lastCycles = (taken: readonly PedidoJson[]): PedidoJson[] =>
+  [
+    ...Map.groupBy(
+      taken.filter(({ tipo }) => tipo !== CARD),
+      firstIdOf,
+    ).values(),
+  ].flatMap(([latest]) => latest ?? []);
+
+/** One that was suspended goes on one day. */
+export const isRunning = (cycle: PedidoJson): boolean => {
+  const { status } = cycle.contract ?? {};
+  if (status === "CONTRACT_STATUS_SUSPENDED") return true;
+  return status === "CONTRACT_STATUS_ACTIVE" && (periodOf(cycle)?.end ?? "9") > today();
+};
+
 /** Money that is on its way is waited for. */
 export const isBeingPaid = (context: Context, id: string): boolean =>
   context

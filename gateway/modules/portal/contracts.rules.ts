@@ -6,11 +6,12 @@ import {
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { PortalService, type CreateContractRequestJson } from "#schema/portal/portal_pb.js";
+import { PortalService, type CreateContractRequestJson, type PortalOfferJson } from "#schema/portal/portal_pb.js";
 import { isAreaOpen } from "../../../src/core/config/portalAreas.ts";
 import { dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { CARD, cardFacts, isPaid, isValid, PHOTO_FOLDER } from "../../../src/modules/membershipcards/shared/cards.ts";
+import { isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
@@ -25,7 +26,17 @@ import { withUploads } from "../orders/shared/files.ts";
 import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { everyDay } from "../titles/shared/daily.ts";
-import { agreements, contractsFor, isBeingPaid, isCovered, isUnpaid, offerOf, shownAgreements } from "./agreements.ts";
+import {
+  agreements,
+  contractsFor,
+  isBeingPaid,
+  isCovered,
+  isRunning,
+  isUnpaid,
+  lastCycles,
+  offerOf,
+  shownAgreements,
+} from "./agreements.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
 import { readPicture } from "./shared/pictures.ts";
 import { sellerOf } from "./sellers.ts";
@@ -35,19 +46,19 @@ import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
 const areaOf = ({ carteirinha }: { carteirinha?: boolean }) => (carteirinha ? "carteirinha" : "contracts");
 
-/** A card that is good already is no offer; it is renewed. */
-const hasCard = (context: Context, serviceId = "") =>
-  contractsFor(context, personId(context), serviceId).some(
-    (order) => order.tipo === CARD && (isUnpaid(order) || isValid(order)),
-  );
+/** A card that is good already is no offer, but is renewed; a contract that runs goes on by itself. */
+const isTaken = (context: Context, { serviceId = "", carteirinha }: PortalOfferJson): boolean => {
+  const taken = contractsFor(context, personId(context), serviceId);
+  return carteirinha
+    ? taken.some((order) => order.tipo === CARD && (isUnpaid(order) || isValid(order)))
+    : lastCycles(taken).some((cycle) => !isUnpaid(cycle) && isRunning(cycle));
+};
 
 rule(PortalService.method.listOffers, (_request, context) => {
   const settings = openPortal(context.store, context.orgId);
   const offers = (settings.contractServiceIds ?? []).flatMap((id) => offerOf(context, settings, id) ?? []);
   return {
-    offers: offers.filter(
-      (offer) => isAreaOpen(settings, areaOf(offer)) && !(offer.carteirinha && hasCard(context, offer.serviceId)),
-    ),
+    offers: offers.filter((offer) => isAreaOpen(settings, areaOf(offer)) && !isTaken(context, offer)),
   };
 });
 
@@ -79,13 +90,12 @@ function takeOut(
   const offer = chosenOffer(context, settings, wish);
   return context.transaction(() => {
     const known = contractsFor(context, person.id!, serviceId);
-    const waiting = known.find(
-      (order) => isUnpaid(order) && order.origem === "portal" && order.situacao === "PENDENTE",
-    );
-    // What is offered at another price by now is taken out anew, unless money for it is on its way.
+    const waiting = known.find((order) => isUnpaid(order) && !isHalted(order.contract ?? {}));
+    // What is offered at another price by now is taken out anew, unless money for it is on its way. What the staff has entered
+    // stays as it was agreed.
     const isSame =
-      waiting?.contract?.renewalNumber ||
-      waiting?.servicos?.every((line) => toCents(line.valorUnitarioOriginal) === toCents(offer.valor));
+      waiting?.origem !== "portal" ||
+      waiting.servicos?.every((line) => toCents(line.valorUnitarioOriginal) === toCents(offer.valor));
     if (waiting && (isSame || paidCents(waiting) || isBeingPaid(context, waiting.id!))) return waiting;
     if (waiting) cancelOrder(context, waiting.id!, "Contratado de novo, por outro valor", null);
     const card = offer.carteirinha ? known.find((order) => order.tipo === CARD && isValid(order)) : undefined;
@@ -95,6 +105,15 @@ function takeOut(
       throw invalid(
         `Você já tem esta carteirinha, válida até ${dayText(validade)}. A renovação fica disponível a partir de ${dayText(renovacaoDisponivelEm)}.`,
         "serviceId",
+      );
+    }
+    const running = offer.carteirinha ? undefined : lastCycles(known.filter((order) => order !== waiting)).find(isRunning);
+    if (running) {
+      const state = running.contract?.status === "CONTRACT_STATUS_SUSPENDED" ? ", e está suspenso" : "";
+      throw new Refusal(
+        409,
+        "CONTRACT_RUNS",
+        `Você já tem ${offer.name} contratado${state}. Fale com a empresa se precisar de mudanças, ou de mais um.`,
       );
     }
     const accepted = offer.terms ? { acceptedTerms: offer.terms, acceptedAt: new Date().toISOString() } : {};

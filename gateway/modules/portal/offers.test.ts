@@ -221,6 +221,23 @@ describe("a membership card", () => {
     expect(new Set([next.id, again.id, (await renew()).contract.id]).size).toBe(3);
   });
 
+  it("is good for a year when its renewal is paid long after, and takes an unpaid renewal along when it is cancelled", async () => {
+    const holder = system.records(PersonSchema).create({ name: "Davi", status: "PERSON_STATUS_ACTIVE" });
+    const staff = (path: string, body: object = {}) =>
+      call<{ pedido: PedidoJson }>(world.as("loja.admin"), "POST", `/pedidos${path}`, body).then(({ pedido }) => pedido);
+    at("2027-01-04T15:00:00Z");
+    const pessoa = { id: holder.id, nome: "Davi" };
+    const first = await staff("", { pedido: { tipo: CARD, pessoa, servicos: [{ servicoId: "plan", quantidade: 1 }] } });
+    pay(first.id!);
+    at("2027-12-20T15:00:00Z");
+    const second = await staff(`/${first.id}/clone`);
+    at("2029-03-01T15:00:00Z");
+    expect(day(pay(second.id!).contract!.recurrenceDueDate)).toBe("2030-03-01");
+    const third = await staff(`/${second.id}/clone`);
+    await staff(`/${second.id}/cancel`, { reason: "Saiu" });
+    expect(orders(system).get(third.id!).situacao).toBe("CANCELADO");
+  });
+
   it("asked for without an account tells nobody who has one, and is made once its owner has said yes", async () => {
     at("2027-12-05T15:00:00Z");
     type Answer = { contract: PublicRequestViewJson };
@@ -461,6 +478,8 @@ describe("an agreement that comes with a monthly service", () => {
     expect(await access(customers.cleo)).toBe("payment");
     pay(first.id!);
     expect(await access(customers.cleo)).toBe("ready");
+    // Nobody pays for two of them by mistake.
+    expect(await outcome(join(customers.cleo))).toContain("CONTRACT_RUNS");
     // The next month is due, and nobody pays it.
     at("2027-02-01T15:00:00Z");
     const { pedido: next } = await call<{ pedido: PedidoJson }>(

@@ -14,6 +14,7 @@ it.each([
   ["a first card runs from today", {}, undefined, "2028-03-10"],
   ["a new one goes on where the last ended", {}, "2027-05-01", "2028-05-01"],
   ["one that would be over by now begins today", {}, "2024-05-01", "2028-03-10"],
+  ["and so does one that would have but days left", {}, "2026-04-05", "2028-03-10"],
   [
     "an increment of 0 counts as 1",
     { recurrenceType: "MONTHLY", recurrenceIncrement: 0 } as const,

@@ -29,11 +29,15 @@ export interface CardPeriod {
   end: Day;
 }
 
-/** A cycle goes on where the last one ended; one that would be over by now begins today. */
+/** Nobody pays for days that have passed: it has begun, and would be over or to be renewed at once. */
+export const isSpent = ({ begin, end }: CardPeriod, now = today()): boolean =>
+  begin < now && addDays(end, -RENEWAL_DAYS) <= now;
+
+/** A cycle goes on where the last one ended; one that would be spent by now begins today. */
 export function nextPeriod(contract: ContractJson, lastDue?: string | null, now = today()): CardPeriod {
   const after = (begin: Day) => ({ begin, end: nextCycleDay(cycleOf(contract), begin) });
   const following = lastDue ? after(dayOf(lastDue)) : undefined;
-  return following && following.end > now ? following : after(now);
+  return following && !isSpent(following, now) ? following : after(now);
 }
 
 /** Also when it costs nothing. */
