@@ -172,14 +172,34 @@ function soldThere(context: Context): Map<string, number> {
   return sold;
 }
 
+/** The ads of a product that offer it, or are about to. */
+const offering = (context: Context, produtoId: string, sent: ReadonlySet<string>): ListingJson[] =>
+  listings(context)
+    .list({ match: { produtoId, channel: CHANNEL } })
+    .filter(({ id = "", status }) => status === "ACTIVE" || (status !== "CLOSED" && sent.has(id)))
+    .sort((a, b) => (a.id! < b.id! ? -1 : 1));
+
+/** Each piece is offered once: ads of one product share what is there. */
+function shareOf(ads: readonly ListingJson[], id: string, pieces: number): number {
+  const place = ads.findIndex((ad) => ad.id === id);
+  return place < 0 ? pieces : Math.floor(pieces / ads.length) + (place < pieces % ads.length ? 1 : 0);
+}
+
+interface Sending {
+  /** What is to be sent along with it. */
+  sent: ReadonlySet<string>;
+  sold: Map<string, number>;
+}
+
 /** Sends one listing to the channel and keeps what came of it. Answers why it failed, or nothing. */
-async function send(context: Context, id: string, isStockOnly: boolean, sold: Map<string, number>): Promise<string> {
+async function send(context: Context, id: string, isStockOnly: boolean, { sent, sold }: Sending): Promise<string> {
   const listing = listings(context).find(id);
   if (!listing) return "O anúncio não existe mais.";
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
   const connection = reaching(context, listing.integrationId);
   const price = Number(listing.publishedPrice) || Number(product?.valorUnitario ?? 0);
-  const quantity = Math.max(0, Math.floor(product ? usableStock(context, product) - (sold.get(product.id!) ?? 0) : 0));
+  const pieces = Math.max(0, Math.floor(product ? usableStock(context, product) - (sold.get(product.id!) ?? 0) : 0));
+  const quantity = shareOf(product ? offering(context, product.id!, sent) : [], id, pieces);
   const keep = (changes: ListingJson) =>
     context.transaction(
       () => void listings(context).update(id, { ...listings(context).get(id), ...changes }, { version: false }),
@@ -200,6 +220,8 @@ async function send(context: Context, id: string, isStockOnly: boolean, sold: Ma
       : "";
   // What is no longer sold is offered no more; anything else about it may wait.
   if (gone && !listing.externalId) return fail(gone);
+  if (pieces && !quantity && !listing.externalId)
+    return fail("As últimas peças deste produto já estão em outro anúncio.");
   try {
     const { title = "", categoryId = "", attributes = {} } = listing;
     const { answer, refused } = await market.ask(context, id, {
@@ -244,17 +266,24 @@ async function sendAll(
   const errors: ListingErrorJson[] = [];
   let sold = soldThere(context);
   let end = performance.now() + TURN;
-  for (const id of new Set(ids)) {
+  const sent = new Set(ids);
+  for (const id of sent) {
     if (performance.now() > end) {
       // Thousands of ads take their time: others work between, and may sell meanwhile.
       await breath();
       sold = soldThere(context);
       end = performance.now() + TURN;
     }
-    const message = await send(context, id, isStockOnly, sold);
+    const message = await send(context, id, isStockOnly, { sent, sold });
     if (message) errors.push({ listingId: id, produtoNome: listings(context).find(id)?.produtoNome ?? "", message });
   }
-  return { done: new Set(ids).size - errors.length, errors };
+  // What others of the same product offer changes with it; one that could not be sent has no part after all.
+  const productOf = (id = "") => listings(context).find(id)?.produtoId ?? "";
+  const failed = new Set(errors.map(({ listingId }) => productOf(listingId)));
+  for (const produtoId of new Set([...sent].map(productOf)))
+    for (const { id = "" } of produtoId ? offering(context, produtoId, new Set()) : [])
+      if (!sent.has(id) || failed.has(produtoId)) await send(context, id, true, { sent: new Set(), sold });
+  return { done: sent.size - errors.length, errors };
 }
 
 rule(method.publish, async ({ ids = [] }, context) => {

@@ -174,3 +174,23 @@ it("sells by an ad what it shows, and nothing that the company no longer sells",
     pagamentos: [{ formaPagamentoNome: "ML da loja", valorPago: 65.8 }],
   });
 });
+
+it("offers each piece once, also in two ads of one product", async () => {
+  const first = await offered("Azeite");
+  const { listing } = await ask<{ listing: ListingJson }>("/marketplace/listings", {
+    listing: { ...first.stored(), id: undefined },
+  });
+  const quantities = () =>
+    [first.id, listing.id!].map((id) => {
+      const { externalId } = ana.records(ListingSchema).get(id);
+      return allAds(ana.store).find((ad) => ad.id === externalId)?.quantity ?? 0;
+    });
+  const whole = quantities()[0]!;
+  await ask("/marketplace/listings/publish", { ids: [listing.id] });
+  const [one, other] = quantities();
+  expect([one! + other!, Math.abs(one! - other!) <= 1]).toEqual([whole, true]);
+  const products = ana.records(ProdutoSchema);
+  products.update(first.produtoId, { ...products.get(first.produtoId), quantidadeEstoqueTotal: 1 });
+  await sync(first.id);
+  expect(quantities().sort()).toEqual([0, 1]);
+});

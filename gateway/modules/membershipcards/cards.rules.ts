@@ -28,8 +28,7 @@ const isTaken = (context: Context, { pessoa }: PedidoJson, number: string): bool
     .list({ match: { tipo: CARD, "contract.number": number } })
     .some((other) => other.pessoa?.id !== pessoa?.id && other.situacao !== "CANCELADO");
 
-const takenBy = (number: string) =>
-  invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
+const takenBy = (number: string) => invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
 
 function freeNumber(context: Context, order: PedidoJson): string {
   const number = String(order.numero);
@@ -86,8 +85,7 @@ joinSales("membershipCards", {
         : undefined;
     const number =
       sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
-    if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number))
-      throw takenBy(number);
+    if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number)) throw takenBy(number);
     const period = sent.recurrenceDueDate ? undefined : nextPeriod(sent, last?.contract?.recurrenceDueDate);
     const contract: ContractJson = {
       ...sent,

@@ -107,7 +107,9 @@ function takeOut(
         "serviceId",
       );
     }
-    const running = offer.carteirinha ? undefined : lastCycles(known.filter((order) => order !== waiting)).find(isRunning);
+    const running = offer.carteirinha
+      ? undefined
+      : lastCycles(known.filter((order) => order !== waiting)).find(isRunning);
     if (running) {
       const state = running.contract?.status === "CONTRACT_STATUS_SUSPENDED" ? ", e está suspenso" : "";
       throw new Refusal(

@@ -224,7 +224,9 @@ describe("a membership card", () => {
   it("is good for a year when its renewal is paid long after, and takes an unpaid renewal along when it is cancelled", async () => {
     const holder = system.records(PersonSchema).create({ name: "Davi", status: "PERSON_STATUS_ACTIVE" });
     const staff = (path: string, body: object = {}) =>
-      call<{ pedido: PedidoJson }>(world.as("loja.admin"), "POST", `/pedidos${path}`, body).then(({ pedido }) => pedido);
+      call<{ pedido: PedidoJson }>(world.as("loja.admin"), "POST", `/pedidos${path}`, body).then(
+        ({ pedido }) => pedido,
+      );
     at("2027-01-04T15:00:00Z");
     const pessoa = { id: holder.id, nome: "Davi" };
     const first = await staff("", { pedido: { tipo: CARD, pessoa, servicos: [{ servicoId: "plan", quantidade: 1 }] } });
