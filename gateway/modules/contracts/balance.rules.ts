@@ -3,16 +3,17 @@ import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
-import { makeTitles } from "../titles/shared/titles.ts";
+import { isBooked } from "../titles/shared/debt.ts";
+import { cancelTitle, makeTitles, titlesOf } from "../titles/shared/titles.ts";
 import { contractOf, settleContract } from "./shared/contract.ts";
-import { firstIdOf } from "./shared/cycles.ts";
+import { cyclesOf, firstIdOf } from "./shared/cycles.ts";
 
 const SOURCE = "CONTRATO";
 
@@ -41,6 +42,13 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
   }),
 );
 
+/** The contract goes on: what it was to give back since then and nobody has paid out pays for its next cycles again. */
+export function keepCredit(context: Context, firstId: string, since: string): void {
+  for (const title of titlesOf(context, SOURCE, firstId))
+    if (title.tipo === "pag" && title.createdAt! >= since && !title.faturaId && !title.pagamentos?.some(isBooked))
+      cancelTitle(context, title, "O contrato foi reativado");
+}
+
 /** The account says what was settled: cancelled or deleted, it is left again. */
 followRecords((store, { typeName }, { org, id }) => {
   if (typeName !== ContasSchema.typeName) return;
@@ -53,13 +61,20 @@ followRecords((store, { typeName }, { org, id }) => {
   if (!order) return;
   const counts = !entry!.deletedAt && title.situacao !== "CANCELADO";
   const value = counts ? (title.tipo === "pag" ? 1 : -1) * Number(title.valor) : 0;
+  let change = 0;
   settleContract(context, order, ({ facts }) => {
     const known = facts.settled?.find(({ titleId }) => titleId === id);
-    if (Number(known?.value ?? 0) === value) return facts;
+    change = toCents(value) - toCents(known?.value);
+    if (!change) return facts;
     const others = (facts.settled ?? []).filter((one) => one !== known);
     return {
       ...facts,
       settled: [...others, { day: known?.day ?? dayOf(title.createdAt ?? new Date()), value, titleId: id }],
     };
   });
+  // What was left has gone on into the contract into which this one was merged since.
+  const merged = cyclesOf(context, order).find(({ situacao }) => situacao === "USADO EM MESCLAGEM");
+  const heir = orders(context).find(merged?.mesclagemId ?? "");
+  if (heir && change)
+    settleContract(context, heir, ({ facts }) => ({ ...facts, opening: fromCents(toCents(facts.opening) + change) }));
 });

@@ -14,26 +14,27 @@ import {
   periodOf,
   POST_PAID,
 } from "../../../src/modules/contracts/shared/cycles.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { owedCents, paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { pick } from "../../core/pick.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notify, notifyKeeper } from "../../core/notifications.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { everyDay } from "../titles/shared/daily.ts";
+import { keepCredit } from "./balance.rules.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf } from "./late.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, settleContract } from "./shared/contract.ts";
-import { cyclesOf, isLatest } from "./shared/cycles.ts";
+import { cyclesOf, firstIdOf, isLatest } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
 
@@ -209,6 +210,8 @@ rule(
         );
       });
       if (status === "CONTRACT_STATUS_CANCELED") tellNotes(context, order);
+      if (status === "CONTRACT_STATUS_ACTIVE")
+        keepCredit(context, firstIdOf(order), last.contract?.statusChangedAt ?? "");
       return { pedido: orders(context).get(id) };
     });
   },
@@ -337,6 +340,24 @@ export interface Renewals {
   problems: string[];
 }
 
+const stopped = defineEvent({
+  key: "vendas.contrato.renovacao_parada",
+  name: "Contratos que não renovaram",
+  description: "O próximo ciclo de um contrato não pôde ser gerado, e nada é cobrado dele",
+  group: "vendas",
+  permission: "vendas.contrato.altera",
+});
+const TOLD = "gateway.RenewalStopped";
+
+/** Nothing is charged any more: whoever made the contract hears of it once for each reason. */
+function tellStopped(context: Context, order: PedidoJson, body: string): void {
+  const { id = "", userId, pessoa } = order;
+  if (context.store.get(TOLD, context.orgId, id)?.data.body === body) return;
+  context.store.put(TOLD, context.orgId, { id, data: { body } });
+  const title = `${documentLabel(order)}${pessoa?.nome ? `, ${pessoa.nome}` : ""}: o próximo ciclo não foi gerado`;
+  notifyKeeper(context, { event: stopped, title, body, actionUrl: documentPath(order) }, userId);
+}
+
 /** Several cycles may be missing after a time in which nothing ran. */
 export async function renewContracts(context: Context, until: Day = today()): Promise<Renewals> {
   closeGaps(context);
@@ -395,6 +416,7 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
         // One contract keeps no other from going on; it is tried again the next day.
         if (!(failure instanceof Refusal)) throw failure;
         result.problems.push(`${documentLabel(found)}: ${failure.message}`);
+        tellStopped(context, found, failure.message);
       }
     },
     (turn) => context.transaction(turn),

@@ -784,8 +784,27 @@ it("pays a credit back once, and keeps it while nobody does", async () => {
   expect(accounts.map(({ tipo, valor }) => [tipo, valor])).toEqual([["pag", 170]]);
   const next = await renew(paid);
   expect(next.valorTotal).toBe(310);
+  const other = await make({ startDate: startOf("2027-04-10") }, { servicos: [line(100)] });
+  const merged = (
+    await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", {
+      tipo: "TIPO_CONTRACT",
+      ids: [next.id, other.id],
+    })
+  ).pedido;
   ana.records(ContasSchema).hide(accounts[0]!.id!);
-  expect(total(next)).toBe(140);
+  expect([merged.valorTotal, total(merged)]).toEqual([410, 240]);
+});
+
+it("gives nothing back for a contract that goes on after all", async () => {
+  at("2027-03-10");
+  const first = await march();
+  const second = await renew(first);
+  for (const cycle of [first, second]) await pay(cycle);
+  await suspend(first, "CANCELED");
+  await post(first, "contract-balance");
+  await suspend(first, "ACTIVE");
+  const [account] = ana.records(ContasSchema).list({ match: { origem: "CONTRATO", origemId: first.id } });
+  expect([account!.valor, account!.situacao, (await renew(second)).valorTotal]).toEqual([310, "CANCELADO", 310]);
 });
 
 it("goes over to years with the next cycle, and back", async () => {
@@ -876,4 +895,15 @@ it("keeps the services that a colleague has agreed on since the page was opened"
   await pay(await read());
   expect(await change(await read(), line(250))).toBe("done");
   expect(await change(await read(), line(200))).toBe("done");
+});
+
+it("tells once that a contract can't go on, of which nothing would be charged any more", async () => {
+  at("2027-03-10");
+  ana.records(ProdutoSchema).create({ nome: "Filtro", un: "UN", valorUnitario: 20, situacao: "ATIVO" }, "filtro");
+  const { numero } = await make({}, { produtos: [{ produtoId: "filtro", quantidade: 1 }] });
+  ana.records(ProdutoSchema).hide("filtro");
+  at("2027-04-01");
+  for (let night = 0; night < 2; night++) await renewContracts(clock);
+  const told = inboxOf(ana, ana.caller.user!.id!).filter(({ title }) => title!.includes("não foi gerado"));
+  expect(told.map(({ title }) => title)).toEqual([`Contrato Nº ${numero}, Rita: o próximo ciclo não foi gerado`]);
 });

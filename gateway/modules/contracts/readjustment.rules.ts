@@ -32,13 +32,14 @@ import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { listIndexes, typeIndex } from "./indexes.ts";
 import { withRise } from "./facts.ts";
 import { changeIn, isNear, promisedRise, riseDay, risenTotal, riseOf } from "./readjustment.ts";
 import { contractOf, settleContract, type Contract } from "./shared/contract.ts";
-import { firstIdOf, isLatest } from "./shared/cycles.ts";
+import { cyclesOf, firstIdOf, isLatest } from "./shared/cycles.ts";
 import { beforeRenewing } from "./shared/renewal.ts";
 
 const plans = (context: Context) => context.records(ReadjustmentPlanSchema);
@@ -60,22 +61,36 @@ function kept(context: Context, plan: ReadjustmentPlanJson = {}): ReadjustmentPl
   return { ...plan, userId: context.user.id, userName: context.user.name };
 }
 
-/** What a plan was to raise stays as it is, once nobody goes by the plan any more. */
-function cancelWaiting(context: Context, planId: string | undefined): void {
+/** What a plan was to raise stays as it is, once nobody goes by the plan any more, or once this contract does not. */
+function cancelWaiting(context: Context, planId: string | undefined, firstId?: string): void {
   const open = planId ? batches(context).list({ match: { planId } }) : [];
   for (const lote of open) {
-    const { id = "", situacao, itens = [] } = lote;
-    if (situacao === "SITUACAO_CANCELADO" || !itens.some(isWaiting)) continue;
+    const { id = "", situacao, itens = [], plan } = lote;
+    const isGone = (item: ItemLoteJson) => isWaiting(item) && (!firstId || item.firstId === firstId);
+    if (situacao === "SITUACAO_CANCELADO" || !itens.some(isGone) || (firstId && isChosen(plan))) continue;
     const now = new Date().toISOString();
-    const isWhole = !itens.some(({ aplicadoEm }) => aplicadoEm);
+    const isWhole = itens.every((item) => item.canceladoEm || isGone(item));
     batches(context).update(id, {
       ...lote,
-      ...(isWhole && { situacao: "SITUACAO_CANCELADO", decidedAt: now, decidedBy: context.user.name }),
-      itens: itens.map((item) => (isWaiting(item) ? { ...item, canceladoEm: now } : item)),
+      ...(isWhole && { situacao: "SITUACAO_CANCELADO", decidedAt: now, decidedBy: context.caller.user?.name }),
+      itens: itens.map((item) => (isGone(item) ? { ...item, canceladoEm: now } : item)),
     });
-    withdraw(context, lote);
+    withdraw(context, { id, itens: itens.filter(isGone) });
   }
 }
+
+/** Whom the plan covers does not depend on what contracts say. */
+const isChosen = ({ abrangencia }: ReadjustmentPlanJson = {}) =>
+  abrangencia === "ABRANGENCIA_CRITERIOS" || abrangencia === "ABRANGENCIA_MANUAL";
+
+joinSales("readjustments", {
+  of: [CONTRACT],
+  stored: (context, order, before) => {
+    const planId = before?.contract?.readjustment?.planId;
+    if (planId && planId !== order.contract?.readjustment?.planId && isLatest(order))
+      cancelWaiting(context, planId, firstIdOf(order));
+  },
+});
 
 rule(ReadjustmentPlanService.method.create, ({ readjustmentPlan }, context, generic) =>
   context.transaction(() => {
@@ -459,29 +474,48 @@ beforeRenewing((context, next, last, byCatalogue) => {
 
 // --- Notices
 
+/** What the batch has agreed on, as it holds for the contract by now: nothing for a customer who has left. */
+function comingRise(
+  context: Context,
+  lote: LoteJson,
+  item: ItemLoteJson,
+): { order: PedidoJson; applied: ContractReadjustmentAppliedJson; days: number } | undefined {
+  const made = orders(context).find(item.pedidoId!);
+  const order = made && cyclesOf(context, made).findLast(isLatest);
+  if (!order || !isInForce(order) || order.contract?.status === "CONTRACT_STATUS_SUSPENDED") return undefined;
+  const own = order.contract?.readjustment;
+  const days = effectiveReadjustment({ ...lote.plan, situacao: "SITUACAO_ATIVO" }, own)!.noticeDays;
+  if (!days) return undefined;
+  const until = [addDays(today(), days), dayOf(item.reajusteEm!)].sort()[1]!;
+  const contract = contractOf(context, order, until);
+  const rise = contract.facts.rises?.find(({ batchId }) => batchId === lote.id);
+  if (!rise || !contract.cycles[rise.cycle ?? 0]) return undefined;
+  return { order, applied: appliedIn(contract, rise), days };
+}
+
 async function tell(
   context: Context,
   plan: ReadjustmentPlanJson,
   item: ItemLoteJson,
-  order: PedidoJson,
+  { order, applied }: { order: PedidoJson; applied: ContractReadjustmentAppliedJson },
 ): Promise<void> {
+  const { pessoa } = order;
   const values = {
     "contrato.numero": item.number ?? "",
-    "contrato.valor_atual": formataDinheiro(item.valorAtual),
-    "contrato.valor_novo": formataDinheiro(item.valorNovo),
+    "contrato.valor_atual": formataDinheiro(applied.previousTotal),
+    "contrato.valor_novo": formataDinheiro(applied.newTotal),
     "contrato.reajuste": item.descricao ?? "",
-    "contrato.data": dayText(dayOf(item.reajusteEm!)),
-    "cliente.nome": item.personName ?? "",
+    "contrato.data": dayText(dayOf(applied.date!)),
+    "cliente.nome": pessoa?.nome ?? "",
     "empresa.nome": context.orgs.find(context.orgId)?.orgCodinome || context.orgs.find(context.orgId)?.name || "",
   };
-  const contacts = context.records(PersonSchema).find(item.personId ?? "")?.contacts ?? [];
+  const contacts = context.records(PersonSchema).find(pessoa?.id ?? "")?.contacts ?? [];
   for (const canal of plan.canais?.length ? plan.canais : ["CANAL_EMAIL" as const]) {
     const isMail = canal !== "CANAL_WHATSAPP";
     const channel: ChannelJson = isMail ? "CHANNEL_EMAIL" : whatsAppOf(context, plan.whatsappIntegrationId);
     const to = isMail
-      ? addressNow(context, item.personId, "email", order.pessoa?.email) || contacts.find(({ email }) => email)?.email
-      : addressNow(context, item.personId, "phone", order.pessoa?.telefone) ||
-        contacts.find(({ phone }) => phone)?.phone;
+      ? addressNow(context, pessoa?.id, "email", pessoa?.email) || contacts.find(({ email }) => email)?.email
+      : addressNow(context, pessoa?.id, "phone", pessoa?.telefone) || contacts.find(({ phone }) => phone)?.phone;
     if (!to) continue;
     const template = await templateFor(context, {
       eventType: "vendas.contrato.aviso_reajuste",
@@ -516,14 +550,12 @@ async function sendNotices(clock: Context): Promise<void> {
       const now = batches(context).get(lote.id!);
       const item = now.itens?.find((one) => one.firstId === firstId);
       if (now.situacao !== "SITUACAO_APROVADO" || !item || item.canceladoEm) continue;
-      const order = orders(context).find(item.pedidoId!);
-      const days = effectiveReadjustment(
-        { ...plan, situacao: "SITUACAO_ATIVO" },
-        order?.contract?.readjustment,
-      )!.noticeDays;
-      const day = dayOf(item.reajusteEm!);
-      if (!order || !days || day < today()) continue;
-      const isFirst = !item.avisadoEm && addDays(day, -days) <= today();
+      const isOver = item.aplicadoEm ? dayOf(item.aplicadoEm) < today() : item.avisadoEm && !plan.lembrete;
+      const coming = isOver ? undefined : comingRise(context, now, item);
+      if (!coming) continue;
+      const day = dayOf(coming.applied.date!);
+      if (day < today()) continue;
+      const isFirst = !item.avisadoEm && addDays(day, -coming.days) <= today();
       const isReminder = !isFirst && plan.lembrete && !item.lembradoEm && day === today();
       if (!isFirst && !isReminder) continue;
       // Kept before the message leaves: after a stop in between, nobody is told twice.
@@ -533,7 +565,7 @@ async function sendNotices(clock: Context): Promise<void> {
         itens: now.itens!.map((other) => (other.firstId === firstId ? { ...other, ...mark } : other)),
       });
       try {
-        await tell(context, plan, item, order);
+        await tell(context, plan, item, coming);
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
         console.warn(`Company ${clock.orgId}, readjustment of ${item.number}: ${failure.message}`);

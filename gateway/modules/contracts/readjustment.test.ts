@@ -42,7 +42,12 @@ const post = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", p
 const makePlan = async (plan: ReadjustmentPlanJson) =>
   (await post<{ readjustmentPlan: ReadjustmentPlanJson }>("/readjustment-plans", { readjustmentPlan: plan }))
     .readjustmentPlan;
-const contract = async (planId: string, valorUnitario: number, more: ContractJson = {}) => {
+const contract = async (
+  planId: string,
+  valorUnitario: number,
+  more: ContractJson = {},
+  pessoa: PedidoJson["pessoa"] = { id: "rita", nome: "Rita" },
+) => {
   const terms: ContractJson = {
     recurrenceType: "MONTHLY",
     recurrenceIncrement: 1,
@@ -52,7 +57,7 @@ const contract = async (planId: string, valorUnitario: number, more: ContractJso
   };
   const pedido: PedidoJson = {
     tipo: "TIPO_CONTRACT",
-    pessoa: { id: "rita", nome: "Rita" },
+    pessoa,
     servicos: [{ servicoId: "manutencao", quantidade: 1, valorUnitario }],
     contract: terms,
   };
@@ -119,6 +124,31 @@ it("raises every contract with the first cycle after its year, however long its 
     return [dayOf(cycles[0]!.contract!.previousDueDate!), new Set(cycles.map(({ valorTotal }) => valorTotal))];
   });
   expect(firstRisen).toEqual(terms.map(() => ["2027-01-05", new Set([110])]));
+});
+
+it("tells customers what holds for them by now, and nothing to those who have left or were taken out of the plan", async () => {
+  at("2027-03-10");
+  const plan = await makePlan({ name: "Com aviso", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, diasAviso: 10 });
+  const made: PedidoJson[] = [];
+  for (const name of ["saiu", "reduziu", "negociou"]) {
+    ana.records(PersonSchema).create({ name, contacts: [{ email: `${name}@x.example` }] }, name);
+    made.push(await contract(plan.id!, 310, {}, { id: name, nome: name }));
+  }
+  const [left, cheaper, spared] = made as [PedidoJson, PedidoJson, PedidoJson];
+  await readjustByPlan(clock);
+  await post(`/pedidos/${left.id}/contract-status`, { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou" });
+  await post(`/pedidos/${cheaper.id}/contract-services`, {
+    services: [{ ...cheaper.servicos![0], valorUnitario: 100 }],
+  });
+  await shop.call(ana, "PUT", `/pedidos/${spared.id}`, {
+    pedido: { contract: { ...spared.contract, readjustment: {} } },
+    updateMask: { paths: ["contract"] },
+  });
+  at("2027-04-01");
+  await readjustByPlan(clock);
+  const told = made.map(({ pessoa }) => mailsTo(shop.store, `${pessoa!.nome}@x.example`).map(({ text }) => text));
+  expect(told).toEqual([[], [expect.stringMatching(/de R\$\s100,00 para R\$\s110,00/)], []]);
+  expect([(await renew(cheaper)).contract!.fullPeriodTotal, (await renew(spared)).valorTotal]).toEqual([110, 310]);
 });
 
 it("raises nothing any more once its plan is switched off, and keeps a plan that contracts follow", async () => {
