@@ -33,7 +33,7 @@ import {
 import { changeSale } from "../orders/shared/sale.ts";
 import { ensureDefaults } from "./defaultServices.ts";
 import { chargeOf, extraOf, followLines, rateLines, withoutOwnLines } from "./lines.ts";
-import { conflictsOf, reservations, reserve, untilOf } from "./reservations.ts";
+import { conflictsOf, OUT_OF_USE, reservations, reserve, untilOf } from "./reservations.ts";
 
 const TYPE = "TIPO_RENT_CAR";
 const method = RentCarService.method;
@@ -447,7 +447,6 @@ rule(method.setNotPickedUp, ({ id = "", notPickedUp = false }, context) => {
 // --- Which cars there are
 
 rule(method.listVehicles, ({ startDate, endDate, reservationId = "" }, context) => {
-  const OUT_OF_USE = 4;
   const fleet = context
     .records(VehicleSchema)
     .list()

@@ -4,7 +4,7 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
-import { VehicleSchema } from "#schema/produto/produto_pb.js";
+import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
 import type { ImportResponseJson, ListVehiclesResponseJson } from "#schema/rentcar/rentcar_pb.js";
 import type { CheckAvailabilityResponseJson } from "#schema/reservation/reservation_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
@@ -266,6 +266,19 @@ it("a deleted rental that is restored needs its car to be free", async () => {
   await post(`/rentcar/${second.id}/cancel`, { reason: "Desistiu" });
   expect(records.restore(first.id!).situacao).toBe("PENDENTE");
   expect(await outcome(rent("argo", at("2027-09-01"), at("2027-09-02")))).toContain("VEICULO_RESERVADO");
+});
+
+it("keeps a reserved car in the fleet, and each plate once", async () => {
+  const vehicle = { model: "Uno", licensePlate: "CCC1C11" };
+  const add = async () => (await post<{ vehicle: VehicleJson }>("/veiculos", { vehicle })).vehicle;
+  const first = await add();
+  await rent(first.id!, at("2027-10-01"), at("2027-10-02"));
+  const leave = { id: first.id, vehicle: { status: 4 }, updateMask: { paths: ["status"] } };
+  expect(await outcome(shop.call(ana, "PUT", `/veiculos/${first.id}`, leave))).toContain("está reservado na Locação");
+  const fleet = ana.records(VehicleSchema);
+  fleet.hide(first.id!);
+  await add();
+  expect(() => ana.transaction(() => fleet.restore(first.id!))).toThrow("Já existe um veículo com a placa");
 });
 
 it("names other renters only to those who may see rentals", async () => {

@@ -7,6 +7,8 @@ import { Refusal } from "../../core/errors.ts";
 
 export const VEHICLE = "vehicle";
 export const BLOCKING: readonly string[] = ["PENDING", "CONFIRMED"];
+/** Of a car: it has left the fleet. */
+export const OUT_OF_USE = 4;
 const DAY = 86_400_000;
 
 export const reservations = (context: Context) => context.records(ReservationSchema);

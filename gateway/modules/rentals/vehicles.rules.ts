@@ -3,18 +3,33 @@ import { FleetService } from "#schema/fleet/fleet_pb.js";
 import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
-import { conflictsOf } from "./reservations.ts";
+import { conflictsOf, OUT_OF_USE } from "./reservations.ts";
 
 const method = FleetService.method;
 const plainPlate = (plate = "") => plate.toUpperCase().replace(/[^A-Z\d]/g, "");
 
+function demandOwnPlate(context: Context, { id, licensePlate }: VehicleJson): void {
+  const others = licensePlate ? context.records(VehicleSchema).list({ match: { licensePlate } }) : [];
+  if (others.some((other) => other.id !== id))
+    throw invalid(`Já existe um veículo com a placa ${licensePlate}.`, "vehicle.licensePlate");
+}
+beforeRestoring(VehicleSchema, demandOwnPlate);
+
+/** Whoever has reserved the car expects it. */
+function demandUnreserved(context: Context, id: string, done: string): void {
+  const [next] = conflictsOf(context, { id, startDate: new Date().toISOString(), endDate: "9999-12-31T00:00:00Z" });
+  if (next)
+    throw invalid(
+      `Este carro está reservado${next.sourceNumber ? ` na Locação Nº ${next.sourceNumber}` : ""}. Troque o carro dela antes de ${done}.`,
+    );
+}
+
 function checked(context: Context, vehicle: VehicleJson, id = ""): VehicleJson {
   const licensePlate = plainPlate(vehicle.licensePlate);
-  const vehicles = context.records(VehicleSchema);
   if (!vehicle.model?.trim()) throw invalid("Informe o modelo do veículo.", "vehicle.model");
-  if (licensePlate && vehicles.list({ match: { licensePlate } }).some((other) => other.id !== id))
-    throw invalid(`Já existe um veículo com a placa ${licensePlate}.`, "vehicle.licensePlate");
+  demandOwnPlate(context, { id, licensePlate });
   if (
     [vehicle.dailyRate, vehicle.weeklyRate, vehicle.monthlyRate, vehicle.odometer].some(
       (value) => Number(value ?? 0) < 0,
@@ -33,7 +48,10 @@ rule(method.create, ({ vehicle = {} }, context) => ({
 
 rule(method.update, (request, context, generic) =>
   context.transaction(() => {
+    const before = context.records(VehicleSchema).get(request.id!);
     const { vehicle = {} } = generic(request);
+    if (vehicle.status === OUT_OF_USE && before.status !== OUT_OF_USE)
+      demandUnreserved(context, vehicle.id!, "tirá-lo de uso");
     return {
       vehicle: context
         .records(VehicleSchema)
@@ -42,16 +60,7 @@ rule(method.update, (request, context, generic) =>
   }),
 );
 
-/** Whoever has reserved the car expects it. */
 rule(method.delete, (request, context, generic) => {
-  const [next] = conflictsOf(context, {
-    id: request.id!,
-    startDate: new Date().toISOString(),
-    endDate: "9999-12-31T00:00:00Z",
-  });
-  if (next)
-    throw invalid(
-      `Este carro está reservado${next.sourceNumber ? ` na Locação Nº ${next.sourceNumber}` : ""}. Troque o carro dela antes de excluir.`,
-    );
+  demandUnreserved(context, request.id!, "excluir");
   return generic(request);
 });
