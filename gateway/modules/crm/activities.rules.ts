@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { ActivityService } from "#schema/crm_activity/crm_activity_pb.js";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
@@ -7,6 +8,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { activities, completed, createActivity, labelled } from "./shared/activities.ts";
+import { followDeals } from "./shared/deals.ts";
 import { noteActivity } from "./timeline.rules.ts";
 
 leavesBehind((context, userId) => {
@@ -14,6 +16,24 @@ leavesBehind((context, userId) => {
   const open = own ? activities(context).list({ match: { responsibleId: own.id! } }) : [];
   const count = open.filter(({ completedAt }) => !completedAt).length;
   return count ? `${countText(count, "atividade do CRM", "atividades do CRM")} por fazer` : "";
+});
+
+/** Whoever has the deal now does what is left to do about it, with the customer that it has now. */
+followDeals((context, { id = "", dealData = {} }, _change, before) => {
+  const { responsibleId = "", responsibleName = "", personId = "" } = dealData;
+  const was = before?.dealData ?? dealData;
+  const isOthers = Boolean(was.responsibleId) && was.responsibleId !== responsibleId;
+  const isAbout = Boolean(was.personId) && was.personId !== personId;
+  if (!isOthers && !isAbout) return;
+  for (const activity of activities(context).list({ match: { dealId: id } })) {
+    if (activity.completedAt) continue;
+    const next = {
+      ...activity,
+      ...(isOthers && activity.responsibleId === was.responsibleId && { responsibleId, responsibleName }),
+      ...(isAbout && activity.personId === was.personId && { personId }),
+    };
+    if (!isDeepStrictEqual(next, activity)) activities(context).update(activity.id!, next);
+  }
 });
 
 /** What is still to be done comes first, by its time: boards ask for a part of the list only. */

@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
-import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
+import { ActivitySchema, type ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
+import { PipelineAutomationSchema } from "#schema/crm_automation/crm_automation_pb.js";
 import { PipelineSchema, type PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -184,6 +185,47 @@ it("lets no stage go while deals stand in it, and gives them its new name", asyn
   await expect(call("DELETE", "/crm/pipelines/vendas")).rejects.toThrow("1 oportunidade aberta");
   await update({ stages: [{ ...stages[0], name: "Primeiro contato" }, stages[1]] });
   expect((await call("GET", `/crm/deals/${id}`)).deal.dealData!.stageName).toBe("Primeiro contato");
+});
+
+it("lets no stage go that an active automation needs", async () => {
+  const automations = ana.records(PipelineAutomationSchema);
+  const move = { type: "move_stage", configuration: JSON.stringify({ stage_id: "fechamento" }) };
+  const rules = [{ id: "1", stageId: "contato", actions: [move] }];
+  const { id = "" } = automations.create({ name: "Passa adiante", pipelineId: "vendas", status: "active", rules });
+  const keep = (...kept: string[]) => {
+    const pipeline = { name: "Vendas", stages: stages.filter((stage) => kept.includes(stage.id)) };
+    return outcome(call("PUT", "/crm/pipelines/vendas", { pipeline, updateMask: { paths: ["stages"] } }));
+  };
+  expect([await keep("proposta", "fechamento"), await keep("contato", "proposta")]).toEqual([
+    expect.stringContaining("Passa adiante"),
+    expect.stringContaining("Passa adiante"),
+  ]);
+  expect(await keep("contato", "fechamento")).toBe("done");
+  automations.update(id, { ...automations.get(id), status: "paused" });
+  expect(await keep("contato")).toBe("done");
+});
+
+it("hands on what is left to do when a deal gets another seller or customer", async () => {
+  const people = ana.records(PersonSchema);
+  for (const name of ["Rui", "Eva", "Bia", "Leo"]) people.create({ name }, name);
+  const { id: dealId } = await create("Bar", { personId: "Bia", responsibleId: "Rui" });
+  const add = async (activity: ActivityJson) =>
+    (await call<{ activity: ActivityJson }>("POST", "/crm/activities", { activity: { dealId, ...activity } })).activity;
+  const made = [
+    await add({ title: "Ligar" }),
+    await add({ title: "Medir", responsibleId: "Leo" }),
+    await add({ title: "Visitou", completedAt: "2026-01-01T12:00:00Z" }),
+  ];
+  await call("PUT", `/crm/deals/${dealId}`, {
+    deal: { dealData: { responsibleId: "Eva", personId: "Leo" } },
+    updateMask: { paths: ["dealData.responsibleId", "dealData.personId"] },
+  });
+  const now = made.map(({ id = "" }) => ana.records(ActivitySchema).get(id));
+  expect(now.map(({ responsibleName, personId }) => [responsibleName, personId])).toEqual([
+    ["Eva", "Leo"],
+    ["Leo", "Leo"],
+    ["Rui", "Bia"],
+  ]);
 });
 
 it("takes a funnel without stages, and gives those without a name the one that the form shows", async () => {

@@ -8,6 +8,7 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { customersWithoutSale } from "../orders/shared/inactivity.ts";
 import { orders } from "../orders/shared/orders.ts";
 
 let shop: TestCompanies;
@@ -63,4 +64,17 @@ it("tells the staff once of all who stopped, and writes to each customer once, w
       .map(({ customerStatus }) => customerStatus)
       .toSorted(),
   ).toEqual(["earlier", "earlier", "sent", "sent"]);
+});
+
+it("misses nobody who waits for his order, or whose contract runs", async () => {
+  const names = ["Nara", "Otto", "Pia"];
+  for (const name of names) {
+    ana.records(PersonSchema).create({ name, tags: [{ value: "customer" }] }, name);
+    buy(name, 400);
+  }
+  orders(ana).create({ tipo: "os", situacao: "PENDENTE", pessoa: { id: "Nara" } });
+  const contract = { recurrenceDueDate: `${addDays(today(), 30)}T03:00:00.000Z` };
+  orders(ana).create({ tipo: "TIPO_CONTRACT", situacao: "FECHADO", pessoa: { id: "Otto" }, contract });
+  const found = await customersWithoutSale(ana, { diasSemComprar: 300 });
+  expect(found.map(({ pessoaId }) => pessoaId)).toEqual(["Pia"]);
 });

@@ -1,13 +1,16 @@
 /** Funnels: a stage in which deals stand cannot go, and a new name reaches the deals. */
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { PipelineAutomationSchema } from "#schema/crm_automation/crm_automation_pb.js";
 import { LeadWebhookSchema } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
 import { PipelineSchema, PipelineService, type PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
+import { missingIn } from "../../../src/modules/crm/shared/completeRules.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { parametersOf } from "./automationActions.ts";
 import { DEAL, messages } from "./shared/deals.ts";
 import { pipelines } from "./shared/pipelines.ts";
 
@@ -45,6 +48,30 @@ const standing = (context: Context, pipelineId: string, stageId?: string): numbe
 
 const dealsText = (count: number) => (count === 1 ? "1 oportunidade aberta" : `${count} oportunidades abertas`);
 
+/** What automations do by themselves would fail unseen, deal by deal. */
+function demandUnused(context: Context, before: PipelineJson, after: PipelineJson): void {
+  const gone = new Set(before.stages?.map(({ id }) => id));
+  for (const { id } of after.stages ?? []) gone.delete(id);
+  const active = context.records(PipelineAutomationSchema).list({ match: { pipelineId: before.id, status: "active" } });
+  for (const { name, rules = [] } of active) {
+    const isBroken = rules.some(
+      ({ enabled, stageId, actions = [] }) =>
+        enabled !== false &&
+        actions.length > 0 &&
+        ((stageId && gone.has(stageId)) ||
+          actions.some((action) => {
+            const missing = (pipeline: PipelineJson) => missingIn(action.type!, parametersOf(action), pipeline);
+            return missing(after) && !missing(before);
+          })),
+    );
+    if (isBroken)
+      throw invalid(
+        `A automação "${name}" usa uma etapa ou um motivo de perda que sairia deste funil. Mude ou pause a automação antes.`,
+        "stages",
+      );
+  }
+}
+
 rule(PipelineService.method.create, ({ pipeline = {} }, context) => ({
   pipeline: pipelines(context).create(prepared(pipeline)),
 }));
@@ -63,6 +90,7 @@ rule(PipelineService.method.update, ({ id, pipeline = {}, updateMask }, context)
           "stages",
         );
     }
+    demandUnused(context, before, after);
     const stored = pipelines(context).update(key, after);
     rename(context, before, stored);
     return { pipeline: stored };

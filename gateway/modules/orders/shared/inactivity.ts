@@ -1,14 +1,35 @@
 /** Customers who stopped buying, as an inactivity rule finds them. */
 import type { InactivityRuleJson } from "#schema/inactivityrule/inactivityrule_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { SimulaClienteSemComprarItemJson } from "#schema/pedido/tools_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { daysBetween } from "../../../../src/core/money/dueDates.ts";
+import { addDays, daysBetween, type Day } from "../../../../src/core/money/dueDates.ts";
 import { hasRole } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders } from "./orders.ts";
 
 const sales = ["ped", "os", "TIPO_CONTRACT", "TIPO_AUTHORIZATION", "TIPO_RENT_CAR"];
+
+/** He has ordered since and waits for it, or his contract still runs: nobody misses him. */
+function isServed(context: Context, personId: string, { conditions = [], orConditions }: FilterJson, since: Day) {
+  const own = { "pessoa.id": personId };
+  return (
+    orders(context).exists({
+      match: { ...own, tipo: sales, situacao: "PENDENTE" },
+      conditions: [...conditions, { fieldName: "createdAt", fieldType: "DATE", operator: "GT", value: since }],
+      orConditions,
+    }) ||
+    orders(context).exists({
+      match: { ...own, tipo: "TIPO_CONTRACT", situacao: ["PENDENTE", "FECHADO"] },
+      conditions: [
+        ...conditions,
+        { fieldName: "contract.recurrenceDueDate", fieldType: "DATE", operator: "GT", value: today() },
+      ],
+      orConditions,
+    })
+  );
+}
 
 /** All of them, who bought longest ago first. Who never bought is no customer who stopped. */
 export async function customersWithoutSale(
@@ -32,7 +53,7 @@ export async function customersWithoutSale(
     if (!sale) continue;
     const ultimaVenda = sale.dataHoraFechamento ?? sale.createdAt!;
     const diasSemComprar = daysBetween(dayOf(ultimaVenda), now);
-    if (diasSemComprar >= days)
+    if (diasSemComprar >= days && !isServed(context, person.id!, filtroVenda ?? {}, addDays(now, -days)))
       found.push({
         pessoaId: person.id,
         nome: person.name,
