@@ -9,6 +9,7 @@ import {
   type TableLine,
 } from "../../src/core/fields/table.ts";
 import { parseCsvText } from "../../src/core/format/csv.ts";
+import { makeMutex } from "../../src/core/mutex.ts";
 import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
 import { noteRest } from "./once.ts";
@@ -92,26 +93,14 @@ export function takeLines<Row extends object>(
   return taken;
 }
 
-const queues = whileRunning(new Map<string, Promise<unknown>>());
+const oneFile = makeMutex(whileRunning(new Map()));
 
 /**
  * Files of one kind come into a company one after the other: each knows what the one before has made, such as people or
  * categories of the same name.
  */
-export async function oneByOne<Result>({ orgId }: Context, kind: string, take: () => Promise<Result>): Promise<Result> {
-  const key = `${kind} ${orgId}`;
-  const result = queues.get(key)?.then(take) ?? take();
-  const ended = result.then(
-    () => undefined,
-    () => undefined,
-  );
-  queues.set(key, ended);
-  try {
-    return await result;
-  } finally {
-    if (queues.get(key) === ended) queues.delete(key);
-  }
-}
+export const oneByOne = <Result>({ orgId }: Context, kind: string, take: () => Promise<Result>): Promise<Result> =>
+  oneFile(take, `${kind} ${orgId}`);
 
 /**
  * The same for thousands of lines: others get their turn between. `take` must look up what it changes, and a file that

@@ -2,6 +2,7 @@
 import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { makeMutex } from "../../../src/core/mutex.ts";
 import { passwordFault } from "../../../src/core/session/passwordRules.ts";
 import { demandPatience, failuresOf, forgetAttempts, isHeldUp, noteFailure } from "./attempts.ts";
 import { devicesOf, isTrusted } from "./devices.ts";
@@ -89,16 +90,8 @@ export function findUser(store: Store, username: string): UserJson | undefined {
 /** Mistakes that everybody makes; from then on a person has to show that he is one. */
 const FREE_ATTEMPTS = 3;
 
-const turns = whileRunning(new Map<string, Promise<unknown>>());
-
 /** One after the other for the same name, so that attempts side by side do not get around the wait. */
-export function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
-  const turn = (turns.get(name) ?? Promise.resolve()).then(work, work);
-  turns.set(name, turn);
-  const leave = () => void (turns.get(name) === turn && turns.delete(name));
-  turn.then(leave, leave);
-  return turn;
-}
+export const oneAttempt = makeMutex(whileRunning(new Map()));
 
 interface Guessing {
   /** The browser that asks. One that its owner has used before is not held up by misses from elsewhere. */
@@ -122,7 +115,7 @@ export function authenticate(
   const owner = deviceId ? findUser(store, username) : undefined;
   const isOwn = owner && isTrusted(store, owner.id!, deviceId);
   const name = isOwn ? atDevice(owner, deviceId) : `${by}${fold(username.trim())}`;
-  return inTurn(name, async () => {
+  return oneAttempt(async () => {
     demandPatience(name);
     if (failuresOf(name) >= FREE_ATTEMPTS && !isHuman()) {
       throw new Refusal(403, "CAPTCHA_REQUIRED", "Por segurança, complete a verificação abaixo e tente novamente.");
@@ -135,7 +128,7 @@ export function authenticate(
     }
     forgetAttempts(name);
     return user;
-  });
+  }, name);
 }
 
 /** Asks a signed-in user for his password again, before something that a passer-by must not change. */

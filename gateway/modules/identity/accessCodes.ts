@@ -3,7 +3,7 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
-import { findUser, inTurn, isCredential, type Credential } from "../../core/access/passwords.ts";
+import { findUser, isCredential, oneAttempt, type Credential } from "../../core/access/passwords.ts";
 import type { Store } from "../../core/store.ts";
 
 const ACCESS_CODE = "gateway.AccessCode";
@@ -25,7 +25,7 @@ export function identify(
   wrong = "E-mail ou código de acesso incorretos.",
 ): Promise<UserJson> {
   const name = `${ACCESS_CODE} ${fold(email.trim())}`;
-  return inTurn(name, async () => {
+  return oneAttempt(async () => {
     demandPatience(name);
     const user = findUser(store, email);
     if (!(await isCredential(find(store, user?.id ?? ""), code)) || !user) {
@@ -34,5 +34,5 @@ export function identify(
     }
     forgetAttempts(name);
     return user;
-  });
+  }, name);
 }

@@ -31,6 +31,7 @@ import {
   owedCents,
 } from "../../../src/modules/orders/shared/totals.ts";
 import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
+import { givesChange } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -240,7 +241,7 @@ function withPayments(
         "payments.valorPago",
       );
     }
-    if (method.tipoPagamento !== "DINHEIRO" && paid > Math.max(0, rest)) {
+    if (!givesChange(method.tipoPagamento) && paid > Math.max(0, rest)) {
       throw invalid(
         `O valor em ${method.nome} (${money(paid)}) passa do que falta pagar (${money(Math.max(0, rest))}). Só dinheiro tem troco.`,
         "payments.valorPago",
@@ -341,7 +342,7 @@ rule(
         cents: toCents(payment.valorPago),
         // What was given in another currency is shared out as well, to the last cent.
         foreign: toCents(payment.valorTipoMoeda),
-        isCash: methodOf(context, payment).tipoPagamento === "DINHEIRO",
+        isCash: givesChange(methodOf(context, payment).tipoPagamento),
       }));
       const total = open.reduce((sum, cents) => sum + cents, 0);
       const other = left.filter(({ isCash }) => !isCash).reduce((sum, { cents }) => sum + cents, 0);

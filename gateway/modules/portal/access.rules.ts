@@ -10,7 +10,7 @@ import { demandPatience, failuresOf, forgetAttempts, noteFailure } from "../../c
 import { closeCustomerSession, openCustomerSession } from "../../core/access/customers.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import { deviceIdOf } from "../../core/access/devices.ts";
-import { inTurn } from "../../core/access/passwords.ts";
+import { oneAttempt } from "../../core/access/passwords.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -156,7 +156,7 @@ rule(
       .map((account) => ownDevice(context, account, deviceId))
       .find(Boolean);
     const names = own ? [own] : [`portal ${orgId} ${login}`, `portal ${orgId} from ${caller.ip}`];
-    return inTurn(names[0], async () => {
+    return oneAttempt(async () => {
       names.forEach(demandPatience);
       if (names.some((name) => failuresOf(name) >= FREE_ATTEMPTS) && !isHuman(store, captchaToken)) {
         throw new Refusal(403, "CAPTCHA_REQUIRED", "Por segurança, complete a verificação abaixo e tente novamente.");
@@ -190,7 +190,7 @@ rule(
       }
       if (deviceId) store.put(DEVICES, orgId!, { id: deviceKey(now, deviceId), data: {} });
       return signIn(context, now);
-    });
+    }, names[0]);
   },
 );
 

@@ -1,3 +1,4 @@
+import { makeMutex } from "@/core/mutex";
 import { getUserPreference, type PreferenceRecord, saveUserPreference } from "@/core/preferences/service";
 import { type ScreenPreference, useAppStore } from "@/core/stores/app";
 
@@ -21,20 +22,16 @@ export function withScreenPreference(
 }
 
 // Each save reads the record first, so two at once would undo one another.
-let last: Promise<unknown> = Promise.resolve();
-
-function inTurn(step: () => Promise<void>): Promise<void> {
-  const turn = last.then(step);
-  last = turn.catch(() => {});
-  return turn;
-}
+const oneByOne = makeMutex();
 
 /** Keeps choices for a screen: at once in the session, and with the user on the server. */
 export function saveScreenPreference(key: string, changes: ScreenPreference): Promise<void> {
   useAppStore().setScreenPreference(key, changes);
-  return inTurn(async () => saveUserPreference(withScreenPreference((await getUserPreference()) ?? {}, key, changes)));
+  return oneByOne(async () =>
+    saveUserPreference(withScreenPreference((await getUserPreference()) ?? {}, key, changes)),
+  );
 }
 
 export function saveDefaultPreference(changes: PreferenceRecord): Promise<void> {
-  return inTurn(async () => saveUserPreference({ ...(await getUserPreference()), ...changes }));
+  return oneByOne(async () => saveUserPreference({ ...(await getUserPreference()), ...changes }));
 }

@@ -1,4 +1,5 @@
 import { toRef } from "vue";
+import { makeMutex } from "@/core/mutex";
 import type CrudScreen from "./CrudScreen.vue";
 import { useWork } from "@/core/dialogs/useWork";
 import type { AnyService } from "@/core/services/BaseService";
@@ -9,13 +10,7 @@ type Screen = InstanceType<typeof CrudScreen> | null;
 export function useDocument(service: AnyService, screen: () => Screen) {
   const work = useWork("");
   /** People type faster than a slow line answers: one change waits for the other. */
-  let last: Promise<unknown> = Promise.resolve();
-
-  function inTurn(step: () => Promise<boolean>): Promise<boolean> {
-    const own = last.then(step);
-    last = own.catch(() => undefined);
-    return own;
-  }
+  const oneByOne = makeMutex();
 
   /** Stores what was typed. False when it was not stored; the user knows why by then. */
   async function settle(inBackground = false): Promise<boolean> {
@@ -34,14 +29,14 @@ export function useDocument(service: AnyService, screen: () => Screen) {
     /** A change of a part that the server keeps by itself; the header stays as it is being typed. */
     part: (title: string, step: () => Promise<unknown>): Promise<boolean> =>
       // Each part waits for the one before, so that none of them is a second click.
-      useWork(title).run(() => inTurn(async () => (Boolean(service.record.id) || (await settle())) && absorb(step))),
+      useWork(title).run(() => oneByOne(async () => (Boolean(service.record.id) || (await settle())) && absorb(step))),
     /** A step of the whole document: what was typed is stored first. */
     step: (title: string, step: () => Promise<unknown>, done = ""): Promise<boolean> =>
-      work.run(() => inTurn(async () => (await settle()) && absorb(step)), { title, done }),
+      work.run(() => oneByOne(async () => (await settle()) && absorb(step)), { title, done }),
     /** Never from within a `part` or a `step`, which wait for each other. */
-    settle: (): Promise<boolean> => inTurn(() => settle()),
+    settle: (): Promise<boolean> => oneByOne(() => settle()),
     /** The same for a choice that is stored at once, while the user types on. */
-    keep: (): Promise<boolean> => inTurn(() => settle(true)),
+    keep: (): Promise<boolean> => oneByOne(() => settle(true)),
   };
 }
 

@@ -136,7 +136,11 @@ export function dayBound(value: DateValue, side: "from" | "to"): string | undefi
   return formatDatetime(side === "to" && isMidnight ? endOfDay(date) : date, "YYYY-MM-DDTHH:mm:ss") + "Z";
 }
 
-/** The same in local time with its offset, for services that read it so. Days begin and end by the clock of Brasília. */
+/** The same for a bound that is sent as it came: a kept day becomes its first or last second, a moment stays itself. */
+export const keptBound = (value: unknown, side: "from" | "to"): string | undefined =>
+  value ? String(value).replace("03:00:00", side === "to" ? "23:59:59" : "00:00:00") : undefined;
+
+/** As `dayBound`, in local time with its offset, for services that read it so. Days begin and end by the clock of Brasília. */
 export function dayEdge(value: DateValue, side: "from" | "to"): string | undefined {
   const day = toDayText(value);
   return day ? `${day}T${side === "to" ? "23:59:59" : "00:00:00"}-03:00` : undefined;

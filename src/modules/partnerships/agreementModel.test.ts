@@ -32,7 +32,7 @@ it("keeps a price whose answer is still on its way when the next one is typed", 
   const model = makeAgreementModel("a");
   await Promise.all(
     ["consulta", "exame"].map((serviceId, place) =>
-      model.inTurn(() => model.salvaPreco("p", { serviceId }, "amount", 40 + place)),
+      model.oneByOne(() => model.salvaPreco("p", { serviceId }, "amount", 40 + place)),
     ),
   );
   expect(stored.prices?.map(({ serviceId, amount }) => [serviceId, amount])).toEqual([

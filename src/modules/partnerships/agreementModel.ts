@@ -6,6 +6,7 @@ import type {
 } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import type { PartnershipServiceJson } from "#schema/partnershipservice/partnershipservice_pb.js";
 import { readNumber } from "@/core/format/numbers";
+import { makeMutex } from "@/core/mutex";
 import { PartnershipProfessionalService, PartnershipServiceService } from "./shared/agreementLists";
 
 export type PriceField = "amount" | "commission";
@@ -27,18 +28,13 @@ export function makeAgreementModel(partnershipId: string) {
   const services = new PartnershipServiceService();
   const professionals = new PartnershipProfessionalService();
   services.partnershipId = professionals.partnershipId = partnershipId;
-  let last: Promise<unknown> = Promise.resolve();
 
   return reactive({
     servicos: [] as PartnershipServiceJson[],
     profissionais: [] as PartnershipProfessionalJson[],
 
     /** The next price may be typed before the last one is stored: it waits, so as not to bring back what stood there before. */
-    inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-      const own = last.then(work);
-      last = own.catch(() => undefined);
-      return own;
-    },
+    oneByOne: makeMutex(),
 
     async load(): Promise<void> {
       const all = { pageSize: 1000 };

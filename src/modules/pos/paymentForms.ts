@@ -9,6 +9,7 @@ import { exchange } from "@/core/money/currencies";
 import { fromCents, percentOf, toCents, type Cents } from "@/core/money/money";
 import type { PaymentEntry } from "@/modules/orders/shared/PedidoService";
 import { discountsOfForms, inOrderOfCounting, receivedIn } from "@/modules/orders/shared/payments";
+import { givesChange } from "@/modules/titles/shared/paymentTypes";
 
 export interface PaymentForm extends PaymentEntry {
   id: string;
@@ -193,7 +194,7 @@ export function countForms(forms: readonly PaymentForm[], open: Cents, withDisco
   let rest = open;
   const counted = shares.map(({ discount, paid }, index) => {
     const form = counting[index]!;
-    const most = form.tipoPagamento === "DINHEIRO" ? paid : Math.min(paid, Math.max(0, rest - discount));
+    const most = givesChange(form.tipoPagamento) ? paid : Math.min(paid, Math.max(0, rest - discount));
     rest -= discount + paid;
     return { form, discount, paid: most };
   });

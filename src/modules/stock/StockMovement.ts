@@ -3,7 +3,7 @@ import type { ItemJson, PessoaJson, StockMovementJson } from "#schema/stockmovem
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import { toDate } from "@/core/format/dates";
+import { keptBound, toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { countText, quantityText } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
@@ -98,8 +98,8 @@ function counterpartOf(person: PersonJson): PessoaJson {
   return { ...emptyPerson(), ...party, nome2: person.name2, endCidadeCod };
 }
 
-const seconds = (bound: unknown, time: string) => {
-  const date = bound ? toDate(String(bound).replace("03:00:00", time)) : null;
+const seconds = (bound: unknown, side: "from" | "to") => {
+  const date = toDate(keptBound(bound, side));
   return date && { seconds: Math.trunc(date.getTime() / 1000), nanos: 0 };
 };
 
@@ -212,7 +212,7 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     const filter: AnyRecord = {};
     for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"] as const)
       if (given[name]) filter[name] = given[name];
-    const [from, to] = [seconds(createdAtGte, "00:00:00"), seconds(createdAtLte, "23:59:59")];
+    const [from, to] = [seconds(createdAtGte, "from"), seconds(createdAtLte, "to")];
     return {
       filter,
       types: [tipos[this.movementType]],

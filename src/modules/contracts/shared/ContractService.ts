@@ -7,7 +7,8 @@ import type { ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
-import { formatDatetime } from "@/core/format/dates";
+import { MONTHS } from "@/core/format/calendar";
+import { formatDatetime, keptBound } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { newUuid } from "@/core/services/records";
 import { dayOf, startOf, today } from "@/core/money/days";
@@ -27,21 +28,6 @@ import {
 } from "./contractRules";
 
 export { contractPaymentBadge, nextRecurrenceDate, tipoContratoOpcoes, tipoRecorrenciaOpcoes } from "./contractRules";
-
-const months = [
-  "Janeiro",
-  "Fevereiro",
-  "Março",
-  "Abril",
-  "Maio",
-  "Junho",
-  "Julho",
-  "Agosto",
-  "Setembro",
-  "Outubro",
-  "Novembro",
-  "Dezembro",
-];
 
 const person = (name: string, label: string, type: string): FindFilter => ({
   name,
@@ -161,7 +147,7 @@ function contractColumns(): GridColumn[] {
       allowSorting: false,
       visible: false,
       ...drawn(({ contract }) =>
-        contract?.startDate ? months[Number(dayOf(contract.startDate).slice(5, 7)) - 1]! : "",
+        contract?.startDate ? MONTHS[Number(dayOf(contract.startDate).slice(5, 7)) - 1]! : "",
       ),
     },
     contato: {
@@ -350,8 +336,8 @@ export class ContractService extends PedidoService {
     if (params.status) request.status = [String(params.status)];
     for (const name of requestMembers) if (params[name]) request[name] = params[name];
     for (const name of bounds) {
-      const bound = params[name];
-      if (bound) request[name] = String(bound).replace("03:00:00", name.endsWith("Gte") ? "00:00:00" : "23:59:59");
+      const bound = keptBound(params[name], name.endsWith("Gte") ? "from" : "to");
+      if (bound) request[name] = bound;
     }
     const { ids: _1, ...filter } = params;
     return { ...request, filter } as ListPedidoRequestJson;

@@ -5,6 +5,7 @@ import type {
   SituacaoLoteJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { ReadjustmentPlanService as calls } from "#schema/readjustmentplan/readjustmentplan_calls.js";
+import { MONTHS } from "@/core/format/calendar";
 import { countText, formataDinheiro } from "@/core/format/numbers";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
@@ -51,20 +52,7 @@ export const itensAlvoOpcoes = [
   { value: "ITENS_ALVO_SERVICOS", text: "Só serviços" },
   { value: "ITENS_ALVO_PRODUTOS", text: "Só produtos" },
 ];
-export const mesesOpcoes = [
-  "Janeiro",
-  "Fevereiro",
-  "Março",
-  "Abril",
-  "Maio",
-  "Junho",
-  "Julho",
-  "Agosto",
-  "Setembro",
-  "Outubro",
-  "Novembro",
-  "Dezembro",
-].map((text, index) => ({ text, value: index + 1 }));
+export const mesesOpcoes = MONTHS.map((text, index) => ({ text, value: index + 1 }));
 export const situacaoLote: Partial<Record<SituacaoLoteJson, { text: string; kind: "warning" | "success" | "danger" }>> =
   {
     SITUACAO_PENDENTE: { text: "Pendente", kind: "warning" },

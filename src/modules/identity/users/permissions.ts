@@ -1,5 +1,6 @@
 /** The permissions of a group as a tree: module, resource, action. */
 import type { PermissionConditionJson, PermissionJson, UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import { SHORT_WEEKDAYS } from "@/core/format/calendar";
 import { plainText } from "@/core/kit/fields/options";
 import { formatDatetime } from "@/core/format/dates";
 
@@ -83,14 +84,12 @@ export function setCondition(grants: Grants, { actions }: ResourceNode, conditio
   return { ...grants, ...Object.fromEntries(own.map((code) => [code, condition ? { condition } : {}])) };
 }
 
-const dayNames = ["dom", "seg", "ter", "qua", "qui", "sex", "sáb"];
-
 /** "seg, ter" or "até 31/01/2026"; empty while the permission always holds. */
 export function conditionText({ conditionType, day = "", timeFrom, timeTo }: PermissionConditionJson): string {
   if (conditionType === "WEEKDAY")
     return day
       .split(",")
-      .map((number) => dayNames[Number(number)])
+      .map((number) => SHORT_WEEKDAYS[Number(number)])
       .join(", ");
   if (conditionType !== "PERIOD") return "";
   const [from, to] = [timeFrom, timeTo].map((moment) => formatDatetime(moment, "DD/MM/YYYY HH:mm"));

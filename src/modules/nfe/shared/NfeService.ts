@@ -13,6 +13,7 @@ import type {
   NfeEnviaXmlResponseJson,
   TributacaoItensJson,
 } from "#schema/nfe/service_pb.js";
+import { keptBound } from "@/core/format/dates";
 import {
   type AnyRecord,
   BaseService,
@@ -143,14 +144,13 @@ export class NfeService extends BaseService<NfeJson> {
       ...plain
     } = query as AnyRecord;
     const filter = { ...(given ?? plain), ...(limit && { limit }) };
-    const bound = (time: unknown, clock: string) => (time ? String(time).replace("03:00:00", clock) : undefined);
     const situacoes = query.situacoes ?? (query.situacao ? [query.situacao] : undefined);
     const origens = query.inNfeOrigens ?? (this.origens.length ? this.origens : undefined);
     return {
       filter,
       formaEmissao: query.formaEmissao,
-      dataHoraEmissaoGte: bound(query.dataHoraEmissaoGte, "00:00:00"),
-      dataHoraEmissaoLte: bound(query.dataHoraEmissaoLte, "23:59:59"),
+      dataHoraEmissaoGte: keptBound(query.dataHoraEmissaoGte, "from"),
+      dataHoraEmissaoLte: keptBound(query.dataHoraEmissaoLte, "to"),
       ...(situacoes && { situacoes }),
       ...(origens && { inNfeOrigens: origens }),
       ...(query.ids && { ids: query.ids }),

@@ -1,5 +1,6 @@
 /** The twelve months of sales as bars: heights, labels and sums, ready to be drawn. */
 import type { DashboardMesJson } from "#schema/pedido/tools_pb.js";
+import { SHORT_MONTHS } from "@/core/format/calendar";
 import { formataDinheiro, toNumber } from "@/core/format/numbers";
 
 export type SalesView = "situacao" | "documento";
@@ -30,8 +31,7 @@ const COLORS = ["var(--accent)", "#3b82f6", "#d97706", "#8b5cf6", "#db2777", "#6
 export const compactMoney = (value: number): string =>
   value.toLocaleString("pt-BR", { notation: "compact", maximumFractionDigits: 1 }).replace(/\s/g, " ");
 
-const MONTHS = ["jan", "fev", "mar", "abr", "mai", "jun", "jul", "ago", "set", "out", "nov", "dez"];
-const shortMonth = ({ anoMes = "", mes = "" }: DashboardMesJson) => MONTHS[Number(mes.slice(5, 7)) - 1] ?? anoMes;
+const shortMonth = ({ anoMes = "", mes = "" }: DashboardMesJson) => SHORT_MONTHS[Number(mes.slice(5, 7)) - 1] ?? anoMes;
 
 const amounts = ({ faturado, pendente, cancelado }: DashboardMesJson) =>
   [faturado, pendente, cancelado].map((state) => toNumber(state?.total));

@@ -26,7 +26,7 @@ import type {
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
 import type { FindView } from "@/core/crud/service";
-import { dayEdge, formatDatetime, toTimestamp } from "@/core/format/dates";
+import { dayEdge, formatDatetime, keptBound, toTimestamp } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
 import { errorRecord, hasErrorCode } from "@/core/services/errors";
@@ -288,8 +288,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       .toUpperCase();
     if (tag) conditions.push({ fieldName: "tags[*].value", operator: "EQUALS", value: tag });
     for (const name of dates) {
-      const bound = params[name];
-      if (bound) request[name] = String(bound).replace("03:00:00", name.endsWith("Gte") ? "00:00:00" : "23:59:59");
+      const bound = keptBound(params[name], name.endsWith("Gte") ? "from" : "to");
+      if (bound) request[name] = bound;
     }
     if (params.ids?.length) request.ids = params.ids;
     if (params.source) request.source = String(params.source);

@@ -7,7 +7,7 @@ import { formataDinheiro } from "../../../core/format/numbers.ts";
 import { isForeign } from "../../../core/money/currencies.ts";
 import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
-import { isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
+import { givesChange, isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
 import { documentLabel } from "./documentTypes.ts";
 import { sentNotesOn, waitingText } from "./notes.ts";
 import { isEffective, keptCents } from "./totals.ts";
@@ -43,7 +43,7 @@ export function discountsOfForms(open: Cents, forms: readonly PaidForm[]): FormS
     const gross = isWhole ? rest : proportion(given, 100, 100 - percent);
     const discount = isWhole ? whole : gross - given;
     rest -= gross;
-    return { discount, percent, paid: tipoPagamento === "DINHEIRO" ? given : Math.min(given, gross - discount) };
+    return { discount, percent, paid: givesChange(tipoPagamento) ? given : Math.min(given, gross - discount) };
   });
 }
 
@@ -67,8 +67,8 @@ export const mostInstalments = ({ parcelas }: Pick<PaymentMethodJson, "parcelas"
 export function inOrderOfCounting<T extends PaidForm>(forms: readonly T[], open: Cents): T[] {
   const sum = (some: readonly PaidForm[]) => some.reduce((total, { valor }) => total + toCents(valor), 0);
   const [cash, others] = [
-    forms.filter(({ tipoPagamento }) => tipoPagamento === "DINHEIRO"),
-    forms.filter(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO"),
+    forms.filter(({ tipoPagamento }) => givesChange(tipoPagamento)),
+    forms.filter(({ tipoPagamento }) => !givesChange(tipoPagamento)),
   ];
   return sum(cash) > open - sum(others) ? [...others, ...cash] : [...forms];
 }

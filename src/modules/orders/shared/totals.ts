@@ -13,6 +13,7 @@ import {
   toCents,
   type Cents,
 } from "../../../core/money/money.ts";
+import { givesChange } from "../../titles/shared/paymentTypes.ts";
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 
@@ -143,7 +144,7 @@ export const changeCents = (order: PedidoJson): Cents =>
   Math.max(0, paidCents(order) - paidCharges(order) - toCents(order.valorTotal));
 
 export const isCash = (payment: PedidoPagamentoJson): boolean =>
-  payment.tipoPagamento === "DINHEIRO" && isEffective(payment);
+  givesChange(payment.tipoPagamento) && isEffective(payment);
 
 /** What stays in the till of a payment: the change is given back from the cash that came last. */
 export function keptCents(order: PedidoJson, payment: PedidoPagamentoJson): Cents {

@@ -9,6 +9,7 @@ import { PedidoService as orderCalls } from "#schema/pedido/service_calls.js";
 import { RentCarService as calls } from "#schema/rentcar/rentcar_calls.js";
 import type { ImportRequestJson, RentableVehicleJson } from "#schema/rentcar/rentcar_pb.js";
 import type { ChargeJson, ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
+import { keptBound } from "@/core/format/dates";
 import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { $style } from "@/core/kit/statusColors";
 import { toCents } from "@/core/money/money";
@@ -134,13 +135,8 @@ export class RentCarService extends PedidoService {
     const others = Object.fromEntries(Object.entries(params).filter(([name]) => !own.has(name))) as ListParams;
     const conditions: FilterConditionJson[] = [...((params.conditions as FilterConditionJson[] | undefined) ?? [])];
     for (const [fieldName, side] of bounds) {
-      const bound = params[fieldName + side];
-      if (bound)
-        conditions.push({
-          fieldName,
-          operator: side === "Gte" ? "GTE" : "LTE",
-          value: String(bound).replace("03:00:00", side === "Gte" ? "00:00:00" : "23:59:59"),
-        });
+      const value = keptBound(params[fieldName + side], side === "Gte" ? "from" : "to");
+      if (value) conditions.push({ fieldName, operator: side === "Gte" ? "GTE" : "LTE", value });
     }
     for (const fieldName of texts) {
       const value = String(params[fieldName] ?? "").trim();

@@ -1,5 +1,6 @@
 /** When a plan sends, in words and on the clock, and which closed period it then covers. */
 import type { CanalJson, PeriodicidadeJson } from "#schema/reportplan/reportplan_pb.js";
+import { LONG_WEEKDAYS } from "../../../core/format/calendar.ts";
 import { formatDatetime } from "../../../core/format/dates.ts";
 
 export interface Schedule {
@@ -9,15 +10,8 @@ export interface Schedule {
   diaDoMes?: number;
 }
 
-export const weekdays = [
-  "Segunda-feira",
-  "Terça-feira",
-  "Quarta-feira",
-  "Quinta-feira",
-  "Sexta-feira",
-  "Sábado",
-  "Domingo",
-].map((text, index) => ({ value: index + 1, text }));
+/** A week begins on Monday here, and Sunday is its seventh day. */
+export const weekdays = [1, 2, 3, 4, 5, 6, 7].map((value) => ({ value, text: LONG_WEEKDAYS[value % 7]! }));
 
 export const periodicities: { value: PeriodicidadeJson; text: string }[] = [
   { value: "PERIODICIDADE_DIARIA", text: "Diária" },

@@ -8,6 +8,7 @@ import type {
   ScheduleJson,
   ThemeColorsJson,
 } from "#schema/ecommerce/ecommerce_pb.js";
+import { WEEKDAYS } from "../../../core/format/calendar.ts";
 import { normalizeSlug } from "./slug.ts";
 
 export const defaultColors = {
@@ -65,12 +66,11 @@ export const emptyCorreios = (): NonNullable<DeliveryJson["correios"]> => ({
   codigoEmpresa: "",
 });
 
-export const weekDays = ["Domingo", "Segunda", "Terça", "Quarta", "Quinta", "Sexta", "Sábado"];
 /** Shops open from Monday to Friday, and on Saturday until one. */
 export const usualSchedule = (): ScheduleJson => ({
   useSchedule: false,
   timezone: "America/Sao_Paulo",
-  days: weekDays.map((_name, dayOfWeek) => ({
+  days: WEEKDAYS.map((_name, dayOfWeek) => ({
     dayOfWeek,
     isOpen: dayOfWeek > 0,
     timeSlots: dayOfWeek ? [{ openTime: "08:00", closeTime: dayOfWeek === 6 ? "13:00" : "18:00" }] : [],

@@ -49,9 +49,9 @@ export const useCartStore = defineStore("storeCart", () => {
   const error = ref<string | null>(null);
   const sidebarOpen = ref(false);
   const turns = useTurns();
-  const { inTurn, onLine } = turns;
+  const { oneByOne, onLine } = turns;
   const freight = useFreight(storeSlug, cartId);
-  const coupons = useCoupon({ storeSlug, cartId, inTurn, renew: () => fetchCart({ silent: true }) });
+  const coupons = useCoupon({ storeSlug, cartId, oneByOne, renew: () => fetchCart({ silent: true }) });
 
   const loadCartFromCookie = () => keptCartId(storeSlug.value);
   const setCartCookie = (id: string) => keepCartId(storeSlug.value, id);
@@ -94,7 +94,7 @@ export const useCartStore = defineStore("storeCart", () => {
   };
 
   const fetchCart = ({ silent = false } = {}): Promise<void> =>
-    inTurn(async () => {
+    oneByOne(async () => {
       if (!storeSlug.value) return console.warn("A loja não tem endereço.");
       if (!silent) loading.value = true;
       error.value = null;
@@ -115,7 +115,7 @@ export const useCartStore = defineStore("storeCart", () => {
 
   /** A cart that somebody was sent the link of becomes his own; one that is over leaves him the cart that he has. */
   const openCart = (id: string): Promise<Result> =>
-    inTurn(async () => {
+    oneByOne(async () => {
       if (!storeSlug.value || id === cartId.value) return { success: true as const };
       try {
         const { cart: found } = await ask(calls.cart, { slug: storeSlug.value, cartId: id });
@@ -190,7 +190,7 @@ export const useCartStore = defineStore("storeCart", () => {
   };
 
   const clearCart = (): Promise<{ success: true }> =>
-    inTurn(async () => {
+    oneByOne(async () => {
       const id = cartId.value ?? (storeSlug.value ? loadCartFromCookie() : null);
       loading.value = true;
       await attempt("Error clearing cart:", async () =>
@@ -207,7 +207,7 @@ export const useCartStore = defineStore("storeCart", () => {
     selections: CartSelectionJson[],
   ): Promise<Result<{ checkoutCartId: string; newCart?: CartJson; remaining?: CartJson }>> => {
     const once = keys.of("split", ...selections.map(({ lineId }) => lineId));
-    return inTurn(async () => {
+    return oneByOne(async () => {
       if (!storeSlug.value) return fail("Loja não configurada");
       const id = cartId.value ?? loadCartFromCookie();
       if (!id || !selections.length) return fail("Seleção inválida");
@@ -239,7 +239,7 @@ export const useCartStore = defineStore("storeCart", () => {
 
   /** Whoever comes back without having paid finds what he had chosen in his cart. Answers with what still waits for its payment. */
   const joinCart = (): Promise<string> =>
-    inTurn(async () => {
+    oneByOne(async () => {
       const id = cartId.value ?? (storeSlug.value ? loadCartFromCookie() : null);
       if (!storeSlug.value || !id) return "";
       try {

@@ -9,12 +9,12 @@ import { useStoreConfigStore } from "./storeConfig";
 interface Host {
   storeSlug: Readonly<Ref<string>>;
   cartId: Readonly<Ref<string | null>>;
-  inTurn: <T>(work: () => Promise<T>) => Promise<T>;
+  oneByOne: <T>(work: () => Promise<T>) => Promise<T>;
   /** Reads the cart again, whose amounts are others now. */
   renew: () => Promise<void>;
 }
 
-export function useCoupon({ storeSlug, cartId, inTurn, renew }: Host) {
+export function useCoupon({ storeSlug, cartId, oneByOne, renew }: Host) {
   const coupon = shallowRef<{ code: string; discount: number } | null>(null);
   const couponLoading = ref(false);
   const couponError = ref<string | null>(null);
@@ -29,7 +29,7 @@ export function useCoupon({ storeSlug, cartId, inTurn, renew }: Host) {
     couponLoading.value = true;
     couponError.value = null;
     try {
-      const answer = await inTurn(() =>
+      const answer = await oneByOne(() =>
         ask(calls.validateCoupon, { slug: storeSlug.value, cartId: cartId.value ?? "", code, cpfCnpj }),
       );
       if (!answer.valid) return fail((couponError.value = answer.message || "Cupom inválido"));
@@ -52,7 +52,7 @@ export function useCoupon({ storeSlug, cartId, inTurn, renew }: Host) {
     }
     couponLoading.value = true;
     try {
-      await inTurn(() => ask(calls.removeCoupon, { slug: storeSlug.value, cartId: cartId.value ?? "" }));
+      await oneByOne(() => ask(calls.removeCoupon, { slug: storeSlug.value, cartId: cartId.value ?? "" }));
       coupon.value = null;
       await renew();
       return { success: true };

@@ -1,5 +1,6 @@
 /** Changes of a cart, one after the other. */
 import { reactive } from "vue";
+import { makeMutex } from "@/core/mutex";
 
 export function useTurns() {
   /** Lines that take no tap now. */
@@ -9,12 +10,7 @@ export function useTurns() {
     void (itemLoadingMap[keyOf(itemId, itemType)] = flag);
 
   /** Two quick taps are two changes: the second one waits, and finds what the first has made. */
-  let last: Promise<unknown> = Promise.resolve();
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const next = last.then(work, work);
-    last = next.catch(() => undefined);
-    return next;
-  }
+  const oneByOne = makeMutex();
 
   /** A line that was tapped takes no other tap until its change is done, however long the change waits for its turn. */
   const waiting = new Map<string, number>();
@@ -27,7 +23,7 @@ export function useTurns() {
     };
     count(1);
     try {
-      return await inTurn(work);
+      return await oneByOne(work);
     } finally {
       count(-1);
     }
@@ -39,7 +35,7 @@ export function useTurns() {
       setItemLoading,
       isItemLoading: (itemId: string, itemType: string) => Boolean(itemLoadingMap[keyOf(itemId, itemType)]),
     },
-    inTurn,
+    oneByOne,
     onLine,
     freeLines(): void {
       for (const key of Object.keys(itemLoadingMap)) delete itemLoadingMap[key];

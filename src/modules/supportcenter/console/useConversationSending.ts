@@ -2,6 +2,7 @@
 import { computed, reactive, shallowReactive, watch } from "vue";
 import type { CaseInteractionJson, CaseReplyChannelJson } from "#schema/supportcenter/case/case_pb.js";
 import { tell, useWorks } from "@/core/dialogs/useWork";
+import { makeMutex } from "@/core/mutex";
 import type { OnceKey } from "@/core/services/once";
 import type { CaseRow } from "../shared/caseRow";
 import { channelNumber } from "../shared/channelKinds";
@@ -105,12 +106,7 @@ export function useConversationSending(
   }
 
   /** Messages of one conversation leave one after the other. */
-  const queues = new Map<string, Promise<unknown>>();
-  function inTurn(caseId: string, work: () => Promise<void>) {
-    const next = (queues.get(caseId) ?? Promise.resolve()).then(work);
-    queues.set(caseId, next);
-    return next;
-  }
+  const oneByOne = makeMutex();
 
   /** Shown at once, and sent when those before it have gone. */
   function dispatch(caseId: string, message: OutgoingMessage, { isNote = false, failed, ...steps }: Dispatch) {
@@ -124,7 +120,7 @@ export function useConversationSending(
       after: messages.get(caseId).at(-1)?.id ?? "",
     });
     const own = list.at(-1)!;
-    return inTurn(caseId, async () => {
+    return oneByOne(async () => {
       try {
         await post(message, {
           ...steps,
@@ -136,7 +132,7 @@ export function useConversationSending(
       } finally {
         list.splice(list.indexOf(own), 1);
       }
-    });
+    }, caseId);
   }
 
   function send(input: string | Sent) {

@@ -1,16 +1,7 @@
 import { SupportConfigService as calls } from "#schema/supportcenter/config/config_calls.js";
 import type { BusinessDayJson, SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
+import { LONG_WEEKDAYS } from "@/core/format/calendar";
 import { BaseService } from "@/core/services/BaseService";
-
-export const WEEKDAY_NAMES = [
-  "Domingo",
-  "Segunda-feira",
-  "Terça-feira",
-  "Quarta-feira",
-  "Quinta-feira",
-  "Sexta-feira",
-  "Sábado",
-];
 
 export const SUPPORT_TIME_ZONES = [
   { value: "America/Sao_Paulo", text: "Brasília (GMT-3)" },
@@ -26,7 +17,7 @@ export const SUPPORT_TIME_ZONES = [
 export const formatHHMM = (time = ""): string => (/^\d{4}$/.test(time) ? `${time.slice(0, 2)}:${time.slice(2)}` : time);
 
 const days = (stored: readonly BusinessDayJson[] = []): Required<BusinessDayJson>[] =>
-  WEEKDAY_NAMES.map((_, weekday) => {
+  LONG_WEEKDAYS.map((_, weekday) => {
     const { active = false, start = "", end = "" } = stored.find((day) => (day.weekday ?? 0) === weekday) ?? {};
     return { weekday, active, start: start || "0800", end: end || "1800" };
   });

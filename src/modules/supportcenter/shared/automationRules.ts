@@ -12,6 +12,7 @@ import type {
   AutomationOperatorJson,
   AutomationReplyBranchJson,
 } from "#schema/supportcenter/automation/automation_pb.js";
+import { WEEKDAYS } from "../../../core/format/calendar.ts";
 import { isEmailAddress } from "../../messages/shared/addresses.ts";
 import { CHANNEL_KINDS } from "./channelKinds.ts";
 import { fold, isSameWord, wordsIn } from "./replyWords.ts";
@@ -95,9 +96,7 @@ const fromTable = (table: readonly { value: number; text: string }[]): Opcao[] =
 export const opcoesCanal: Opcao[] = CHANNEL_KINDS.map(({ value, label }) => ({ value: String(value), text: label }));
 export const opcoesPrioridade = fromTable(priorities);
 export const opcoesStatus = fromTable(statuses);
-export const opcoesDiaSemana: Opcao[] = ["domingo", "segunda", "terça", "quarta", "quinta", "sexta", "sábado"].map(
-  (text, day) => ({ value: String(day), text }),
-);
+export const opcoesDiaSemana: Opcao[] = WEEKDAYS.map((name, day) => ({ value: String(day), text: name.toLowerCase() }));
 export const opcoesSimNao = yesNo;
 export const opcoesHorario: Opcao[] = [
   { value: "true", text: "dentro do expediente" },

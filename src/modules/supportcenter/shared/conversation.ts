@@ -1,4 +1,5 @@
 /** How a conversation is shown: its days, ticks, names and people. */
+import { LONG_WEEKDAYS } from "@/core/format/calendar";
 import { initials } from "@/core/kit/media/picture";
 import { formatDatetime } from "@/core/format/dates";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
@@ -35,13 +36,11 @@ const DAY = 24 * 3_600_000;
 /** Within this time a sender's next message needs no header of its own. */
 const CONTINUES = 5 * 60_000;
 
-const weekdays = ["domingo", "segunda-feira", "terça-feira", "quarta-feira", "quinta-feira", "sexta-feira", "sábado"];
-
 function dayLabel(time: string, now: number): string {
   const key = formatDatetime(time, "YYYY-MM-DD");
   if (key === formatDatetime(now, "YYYY-MM-DD")) return "Hoje";
   if (key === formatDatetime(now - DAY, "YYYY-MM-DD")) return "Ontem";
-  if (now - Date.parse(time) < 6 * DAY) return weekdays[new Date(time).getDay()];
+  if (now - Date.parse(time) < 6 * DAY) return LONG_WEEKDAYS[new Date(time).getDay()]!.toLowerCase();
   return formatDatetime(time, "DD/MM/YYYY");
 }
 

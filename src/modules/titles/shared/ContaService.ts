@@ -15,7 +15,7 @@ import { CobrancaService as chargeCalls, ContasService as calls } from "#schema/
 import type { LeDocumentoIaRequestJson } from "#schema/contas/summaries_pb.js";
 import type { Call } from "#schema/call.js";
 import { gridColumns } from "@/core/fields/columns";
-import { dayEdge } from "@/core/format/dates";
+import { dayEdge, keptBound } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from "@/core/services/BaseService";
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
@@ -129,10 +129,6 @@ async function noted<T>(text: string, work: () => Promise<T>): Promise<T> {
     throw error;
   }
 }
-
-/** A list filter's own bounds are days by the clock. */
-const clockBound = (bound: unknown, time: string) =>
-  typeof bound === "string" && bound ? bound.replace("03:00:00", time) : undefined;
 
 /** The payments of the current title. */
 export class PagamentosSchema extends BaseService<PagamentoJson> {
@@ -314,8 +310,8 @@ export class ContaService extends BaseCrudService<ContasJson> {
       const request: ListContasRequestJson = { filter: filter as object, tipo: this.tipo };
       if (situacao) request.situacao = [String(situacao)];
       for (const member of ["vencimento", "quitacao", "importadaEm"] as const) {
-        request[`${member}Gte`] = clockBound(filter[`${member}Gte`], "00:00:00");
-        request[`${member}Lte`] = clockBound(filter[`${member}Lte`], "23:59:59");
+        request[`${member}Gte`] = keptBound(filter[`${member}Gte`], "from");
+        request[`${member}Lte`] = keptBound(filter[`${member}Lte`], "to");
       }
       for (const member of [
         "descricao",

@@ -1,5 +1,6 @@
 /** What a fleet agreement says in plain words, and when it closes. Plain rules for client and gateway. */
 import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
+import { LONG_WEEKDAYS } from "../../../core/format/calendar.ts";
 import { countText, formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
 
 export const WEEKLY = 1;
@@ -12,15 +13,7 @@ export const closings = [
   { value: MONTHLY, text: "Todo mês" },
 ];
 
-export const weekdays = [
-  "segunda-feira",
-  "terça-feira",
-  "quarta-feira",
-  "quinta-feira",
-  "sexta-feira",
-  "sábado",
-  "domingo",
-];
+export const weekdays = [1, 2, 3, 4, 5, 6, 7].map((day) => LONG_WEEKDAYS[day % 7]!.toLowerCase());
 
 const litres = (amount: number) => `${amount.toLocaleString("pt-BR", { maximumFractionDigits: 3 })} litros`;
 

@@ -10,6 +10,8 @@ interface Facts {
   paidLater: boolean;
   /** Whether money comes with it; store credit only makes a new debt, and what a letter is worth was paid before. */
   bringsMoney: boolean;
+  /** Whether more may be handed over than is owed, and the rest is given back. */
+  givesChange: boolean;
   /** How the layout of fiscal notes calls it. */
   noteCode: string;
   /** As what it is counted when a till is closed; "" is taken as the movements say, since nobody has it in his hands. */
@@ -22,6 +24,7 @@ const facts = {
     owedBy: "customer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: true,
     noteCode: "01",
     countedAs: "DINHEIRO",
   },
@@ -30,6 +33,7 @@ const facts = {
     owedBy: "acquirer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "03",
     countedAs: "CARTAO CREDITO",
   },
@@ -38,15 +42,25 @@ const facts = {
     owedBy: "acquirer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "04",
     countedAs: "CARTAO DEBITO",
   },
-  PIX: { label: "Pix", owedBy: "customer", paidLater: false, bringsMoney: true, noteCode: "17", countedAs: "PIX" },
+  PIX: {
+    label: "Pix",
+    owedBy: "customer",
+    paidLater: false,
+    bringsMoney: true,
+    givesChange: false,
+    noteCode: "17",
+    countedAs: "PIX",
+  },
   BOLETO: {
     label: "Boleto",
     owedBy: "customer",
     paidLater: true,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "15",
     countedAs: "DUPLICATA",
   },
@@ -55,6 +69,7 @@ const facts = {
     owedBy: "customer",
     paidLater: true,
     bringsMoney: false,
+    givesChange: false,
     noteCode: "05",
     countedAs: "DUPLICATA",
   },
@@ -63,6 +78,7 @@ const facts = {
     owedBy: "acquirer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "10",
     countedAs: "",
   },
@@ -71,6 +87,7 @@ const facts = {
     owedBy: "acquirer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "13",
     countedAs: "",
   },
@@ -79,6 +96,7 @@ const facts = {
     owedBy: "acquirer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "11",
     countedAs: "",
   },
@@ -87,6 +105,7 @@ const facts = {
     owedBy: "acquirer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "12",
     countedAs: "",
   },
@@ -95,6 +114,7 @@ const facts = {
     owedBy: "customer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "16",
     countedAs: "",
   },
@@ -103,6 +123,7 @@ const facts = {
     owedBy: "customer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "18",
     countedAs: "",
   },
@@ -111,6 +132,7 @@ const facts = {
     owedBy: "customer",
     paidLater: false,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "18",
     countedAs: "",
   },
@@ -119,6 +141,7 @@ const facts = {
     owedBy: "customer",
     paidLater: true,
     bringsMoney: true,
+    givesChange: false,
     noteCode: "02",
     countedAs: "CHEQUE",
   },
@@ -127,6 +150,7 @@ const facts = {
     owedBy: "customer",
     paidLater: false,
     bringsMoney: false,
+    givesChange: false,
     noteCode: "21",
     countedAs: "",
   },
@@ -144,6 +168,7 @@ const other: Facts = {
   owedBy: "customer",
   paidLater: false,
   bringsMoney: true,
+  givesChange: false,
   noteCode: "99",
   countedAs: "",
 };
@@ -159,6 +184,8 @@ export const paymentTypeOptions = paymentTypes.map((value) => ({ value, label: f
 /** A card or voucher: owed by the acquirer, not by the customer. */
 export const isCard = (type?: string): boolean => paymentTypeFacts(type).owedBy === "acquirer";
 export const cardTypes = paymentTypes.filter(isCard);
+
+export const givesChange = (type?: string): boolean => paymentTypeFacts(type).givesChange;
 
 /** The customer pays later. */
 export const isOnCredit = (type?: string): boolean => paymentTypeFacts(type).paidLater;

@@ -8,6 +8,7 @@ import type {
   ListCteRequestJson,
 } from "#schema/cte/service_pb.js";
 import { gridColumns } from "@/core/fields/columns";
+import { keptBound } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import {
   type AnyRecord,
@@ -285,8 +286,8 @@ export class CteService extends BaseCrudService<ShownCte> {
       ...(filter && { filter }),
       main: String(main ?? ""),
       ...(situacao && { situacao: [situacao] }),
-      ...(createdAtGte && { createdAtGte: String(createdAtGte).replace("03:00:00", "00:00:00") }),
-      ...(createdAtLte && { createdAtLte: String(createdAtLte).replace("03:00:00", "23:59:59") }),
+      ...(createdAtGte && { createdAtGte: keptBound(createdAtGte, "from") }),
+      ...(createdAtLte && { createdAtLte: keptBound(createdAtLte, "to") }),
       ...(ids && { ids }),
     } as ListCteRequestJson;
   }

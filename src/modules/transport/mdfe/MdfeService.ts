@@ -9,6 +9,7 @@ import type {
 } from "#schema/mdfe/service_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
+import { keptBound } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, ListParams } from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
@@ -141,8 +142,8 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
       placa: placa || "",
       chave: chave || "",
       ...(situacao && { situacao: [situacao] }),
-      ...(createdAtGte && { createdAtGte: String(createdAtGte).replace("03:00:00", "00:00:00") }),
-      ...(createdAtLte && { createdAtLte: String(createdAtLte).replace("03:00:00", "23:59:59") }),
+      ...(createdAtGte && { createdAtGte: keptBound(createdAtGte, "from") }),
+      ...(createdAtLte && { createdAtLte: keptBound(createdAtLte, "to") }),
       ...(ids && { ids }),
     } as ListMdfeRequestJson;
   }
