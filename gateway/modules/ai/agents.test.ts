@@ -190,6 +190,14 @@ it("imports lessons once, and lets people decide on those that the AI draws from
   expect(await outcome(ask("/lessons/review", { ids: [second.id], accept: false }, shop.as("outra.admin")))).not.toBe(
     "done",
   );
+  // The older one counts after all, and never both.
+  const inUse = () =>
+    [first, second].map(({ id }) => ana.records(AgentLessonSchema).get(id!).status === "AGENT_LESSON_STATUS_ACCEPTED");
+  await ask("/lessons/review", { ids: [first.id], accept: true });
+  expect(inUse()).toEqual([true, false]);
+  await ask("/lessons/review", { ids: [first.id], accept: false });
+  expect(await ask("/lessons/import", { agentId: "aurora", text: talk[1].texto })).toMatchObject({ imported: 1 });
+  expect(inUse()).toEqual([true, false]);
 });
 
 it("lists agents without what they know, also when old members come along", async () => {

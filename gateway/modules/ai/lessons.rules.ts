@@ -35,9 +35,8 @@ rule(lessons.create, ({ agentLesson = {} }, context) => {
       agentId,
       title: title.trim(),
       content: written(content),
-      status: "AGENT_LESSON_STATUS_ACCEPTED",
       origin: "AGENT_LESSON_ORIGIN_MANUAL",
-      reviewedByName: context.user.name,
+      ...used(context),
     }),
   };
 });
@@ -50,18 +49,38 @@ rule(lessons.update, (request, _, generic) => {
   );
 });
 
-rule(lessons.review, ({ ids = [], accept }, context) =>
+/** The accepted lesson on the same question: what took the place of this one, or of the one that it would replace. */
+function rivalOf(context: Context, { id, replacedById, replacesId }: AgentLessonJson): AgentLessonJson | undefined {
+  const seen = new Set([id]);
+  let other = recordsOf(context).find(replacedById || replacesId || "");
+  while (other?.status === "AGENT_LESSON_STATUS_REPLACED" && !seen.has(other.id)) {
+    seen.add(other.id);
+    other = recordsOf(context).find(other.replacedById ?? "");
+  }
+  return other && isUsed(other) && !seen.has(other.id) ? other : undefined;
+}
+
+/** From now on the agent follows it, and no longer what it takes the place of. */
+function accept(context: Context, lesson: AgentLessonJson): AgentLessonJson {
+  const [records, { id = "" }, rival] = [recordsOf(context), lesson, rivalOf(context, lesson)];
+  if (rival) records.update(rival.id!, { ...rival, status: "AGENT_LESSON_STATUS_REPLACED", replacedById: id });
+  return records.update(id, { ...lesson, ...used(context), replacedById: "" });
+}
+
+const isUsed = ({ status }: AgentLessonJson) => status === "AGENT_LESSON_STATUS_ACCEPTED";
+const used = ({ user }: Context) =>
+  ({ status: "AGENT_LESSON_STATUS_ACCEPTED", reviewedByName: user.name }) as const satisfies AgentLessonJson;
+
+rule(lessons.review, ({ ids = [], accept: isAccepted }, context) =>
   context.transaction(() => {
     const records = recordsOf(context);
     const { name: reviewedByName } = context.user;
     const reviewed = [...new Set(ids)].map((id): AgentLessonJson => {
       const lesson = records.get(id);
-      const before = accept && lesson.replacesId ? records.find(lesson.replacesId) : undefined;
-      if (before?.status === "AGENT_LESSON_STATUS_ACCEPTED")
-        records.update(before.id!, { ...before, status: "AGENT_LESSON_STATUS_REPLACED", replacedById: id });
+      if (isAccepted) return accept(context, lesson);
       return records.update(id, {
         ...lesson,
-        status: accept ? "AGENT_LESSON_STATUS_ACCEPTED" : "AGENT_LESSON_STATUS_REJECTED",
+        status: "AGENT_LESSON_STATUS_REJECTED",
         reviewedByName,
         replacedById: "",
       });
@@ -85,19 +104,18 @@ rule(lessons.import, ({ agentId = "", text }, context) => {
     );
   return context.transaction(() => {
     const records = recordsOf(context);
-    const known = new Set(records.list({ match: { agentId } }).map(({ content }) => lessonKey(content)));
+    const before = records.list({ match: { agentId } }).sort((a, b) => Number(isUsed(a)) - Number(isUsed(b)));
+    const known = new Map(before.map((lesson) => [lessonKey(lesson.content), lesson]));
     let imported = 0;
     for (const content of lines) {
       const key = lessonKey(content);
-      if (content.length < SHORTEST_LESSON || known.has(key)) continue;
-      known.add(key);
-      records.create({
-        agentId,
-        content,
-        status: "AGENT_LESSON_STATUS_ACCEPTED",
-        origin: "AGENT_LESSON_ORIGIN_IMPORT",
-        reviewedByName: context.user.name,
-      });
+      const same = known.get(key);
+      if (content.length < SHORTEST_LESSON || (same && isUsed(same))) continue;
+      // What waits for its review, or was out of use, counts from now on.
+      const lesson = same
+        ? accept(context, same)
+        : records.create({ agentId, content, origin: "AGENT_LESSON_ORIGIN_IMPORT", ...used(context) });
+      known.set(key, lesson);
       imported++;
     }
     return { imported, skipped: lines.length - imported };

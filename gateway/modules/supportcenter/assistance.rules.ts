@@ -191,7 +191,7 @@ outside.write = async (context, item, order, agentId) => {
   const text = await writeAs(context, agent, {
     order,
     contact: item.visitorName ?? "",
-    history: asHistory(talkOf(context, item.id!)),
+    history: asHistory(lastTalkOf(context, item.id!)),
     spent: spentOn(context, item),
   });
   return { text, name: agent.name ?? "" };

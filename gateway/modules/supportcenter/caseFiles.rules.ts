@@ -25,6 +25,7 @@ import { casesOf, channelOf, isOpen, messageId, messagesOf, now, storeFiles } fr
 import { copiesOf, findVisitor, kindOf, knowAs, visitorFor, visitorsOf } from "./contacts.ts";
 import { PROTOCOL } from "./inbound.ts";
 import { listed } from "./listing.ts";
+import { currentVisitorId } from "./shared/merged.ts";
 
 const VERSION = "1";
 const MOST = 5000;
@@ -212,7 +213,8 @@ function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): V
   const known =
     identities.map(({ channel, externalId }) => findVisitor(context, channel!, externalId!)).find(Boolean) ??
     visitorsOf(context).find(String(earlier ?? source));
-  if (known) return known.mergedIntoId ? visitorsOf(context).get(known.mergedIntoId) : known;
+  const current = known && visitorsOf(context).find(currentVisitorId(context, known.id!));
+  if (current) return current;
   const [first, ...others] = identities;
   const name = given.name ?? item.visitorName;
   const made = first

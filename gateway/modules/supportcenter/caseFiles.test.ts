@@ -160,12 +160,11 @@ it("moves 400 conversations into another company, once, and nothing rings, leave
     "Temos!",
     "Foto\n[Arquivo não importado: lista.txt]",
   ]);
-  // He writes again, there: he is known, and now somebody has to care.
-  receive(new Context(companies.store, { orgId: "nova" }), {
-    channelId: "outro",
-    address: "31991110100",
-    content: "Oi",
-  });
+  // They write again, there: the conversations go on, and now somebody has to care.
+  const goOn = (address: string) =>
+    receive(new Context(companies.store, { orgId: "nova" }), { channelId: "outro", address, content: "Oi" }).case!;
+  expect(goOn("31991110100")).toMatchObject({ id: find("31991110100").id, operatorId: "camila" });
+  expect(goOn("31991110101")).toMatchObject({ id: find("31991110101").id, ringOperatorId: "camila" });
   expect(visitorsOf(there).count()).toBe(400);
   // And back: the company knows its own.
   const back = Buffer.from(

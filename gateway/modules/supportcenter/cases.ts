@@ -155,6 +155,10 @@ export const lastOf = (message: CaseInteractionJson): CaseJson => ({
 export const hasAsked = ({ lastVisitorMessageAt, waitingSince }: CaseJson): boolean =>
   Boolean(lastVisitorMessageAt || waitingSince);
 
+/** It came in with a file, and calls nobody until the customer writes again. */
+export const isQuiet = ({ importedAt, lastVisitorMessageAt = "" }: CaseJson): boolean =>
+  Boolean(importedAt && lastVisitorMessageAt <= importedAt);
+
 /** How the message changes its case. */
 function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
   if (message.isSystem) return {};

@@ -21,9 +21,11 @@ import {
   addMessage,
   casesOf,
   changeCase,
+  channelOf,
   conversationsOf,
   isActive,
   isOpen,
+  isQuiet,
   messagesOf,
   now,
   storeFiles,
@@ -55,15 +57,28 @@ export interface Inbound {
   at?: string;
 }
 
+/** One whose own channel is gone, or belongs to the company from which it came, goes on where he writes now. */
+function withoutChannel(context: Context, visitorId: string, channel?: SupportChannelJson): CaseJson | undefined {
+  if (!channel || channel.type === "CHANNEL_WEB") return undefined;
+  const item = conversationsOf(context, { visitorId, channelOrigin: kindOf(channel.type) }).find(
+    (one) => isOpen(one) && !channelOf(context, one.channelId),
+  );
+  const { id = "", integrationId } = channel;
+  return (
+    item && changeCase(context, item.id!, { channelId: id, integrationId, channels: [...(item.channels ?? []), id] })
+  );
+}
+
 /** What was resolved within a day goes on when the customer writes again. */
-function caseFor(context: Context, visitorId: string, channelId: string): CaseJson | undefined {
-  const known = conversationsOf(context, { visitorId, channelId });
+function caseFor(context: Context, visitorId: string, channel?: SupportChannelJson): CaseJson | undefined {
+  const known = conversationsOf(context, { visitorId, channelId: channel?.id ?? "" });
   return (
     known.find(isOpen) ??
     known.find(
       ({ status, resolvedAt = "" }) =>
         status === "CASE_STATUS_RESOLVED" && Date.now() - Date.parse(resolvedAt as string) < DAY,
-    )
+    ) ??
+    withoutChannel(context, visitorId, channel)
   );
 }
 
@@ -206,7 +221,7 @@ export function receiveFromDevice(
     const known = externalId && messagesOf(context).first({ match: { externalId, channelId } });
     if (known) return known;
     const visitor = findVisitor(context, channel.type!, address);
-    const item = visitor && caseFor(context, visitor.id!, channelId);
+    const item = visitor && caseFor(context, visitor.id!, channel);
     if (!item) return undefined;
     const writer = members(context).find(({ id }) => id === channel.deviceReplyUserId);
     const { message } = addMessage(context, item, {
@@ -289,7 +304,7 @@ function suspicion(visitor: VisitorJson, content = "", files: readonly CaseAttac
 export function putInto(context: Context, letter: Letter): ReceiveCaseMessageResponseJson {
   const { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId } = letter;
   const { item: chosen, writerId = visitor.id! } = letter;
-  const found = chosen ?? caseFor(context, visitor.id!, channel?.id ?? "");
+  const found = chosen ?? caseFor(context, visitor.id!, channel);
   const isByItself = facts[BY_ITSELF] === "true";
   const rated = found && !files.length && !isByItself ? takeRating(context, found, content) : undefined;
   if (rated) return { case: rated };
@@ -338,6 +353,6 @@ export function putInto(context: Context, letter: Letter): ReceiveCaseMessageRes
   tellAbsent(context, added.item);
   if (isNew) begin(context, added.item);
   else if (item.triageMode) answerTriage(context, added.item, content ?? "");
-  else if (isBack && !item.operatorId) begin(context, added.item);
+  else if (!item.operatorId && (isBack || isQuiet(item))) begin(context, added.item);
   return { case: casesOf(context).get(item.id!), interaction: added.message, isNewCase: isNew };
 }

@@ -14,7 +14,19 @@ import { fold } from "../../core/filter.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
-import { addLine, casesOf, changeCase, channelOf, getCase, isActive, isOpen, now, numberText, OPEN } from "./cases.ts";
+import {
+  addLine,
+  casesOf,
+  changeCase,
+  channelOf,
+  getCase,
+  isActive,
+  isOpen,
+  isQuiet,
+  now,
+  numberText,
+  OPEN,
+} from "./cases.ts";
 import { isWithinHours } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
 import { assistantExpectedUntil, tellOperator } from "./events.ts";
@@ -195,13 +207,46 @@ export function offer(context: Context, id: string, tried: string[] = []): void 
     changeCase(context, item.id!, noRing);
     if (item.pendingDepartmentId) giveBack(context, item, "Ninguém do departamento aceitou a transferência");
     else {
+      const { store, orgId } = context;
+      store.put(UNTAKEN, orgId, { id: item.id!, data: { tried, at: Date.now() } });
       tellSlack(context, getCase(context, id));
       replyForNobody(context, getCase(context, id));
     }
     return;
   }
-  if (preferencesOf(context, next.userId!).autoAccept) take(context, item, { id: next.userId!, name: next.name ?? "" });
-  else ring(context, item, next.userId!, tried);
+  give(context, item, next, tried);
+}
+
+function give(context: Context, item: CaseJson, { userId = "", name = "" }: OperatorJson, tried: string[]): void {
+  if (preferencesOf(context, userId).autoAccept) take(context, item, { id: userId, name });
+  else ring(context, item, userId, tried);
+}
+
+/** Cases that nobody could take, with those for whom each has rung in vain. */
+const UNTAKEN = "supportcenter.Untaken";
+/** Whoever has let it ring hears it again after this time. */
+const RING_AGAIN = 30 * 60_000;
+
+/** Once somebody is there again, such as in the morning, those who have waited longest ring for him, one after the other. */
+export function offerUntaken(context: Context): void {
+  const { store, orgId } = context;
+  const found = store.list(UNTAKEN, orgId);
+  if (!found.length || !isWithinHours(context)) return;
+  const waiting = found.flatMap(({ id, data }) => {
+    const item = casesOf(context).find(id);
+    if (item && isOpen(item) && !item.operatorId && !item.mergedIntoCaseId && item.waitingSince)
+      return { item, tried: Date.now() - Number(data.at) < RING_AGAIN ? (data.tried as string[]) : [] };
+    store.remove(UNTAKEN, orgId, id);
+    return [];
+  });
+  const hears = new Set(waiting.map(({ item }) => item.ringOperatorId));
+  for (const { item, tried } of waiting.sort((a, b) => a.item.waitingSince!.localeCompare(b.item.waitingSince!))) {
+    if (item.ringOperatorId || item.triageMode || item.botActive) continue;
+    const next = candidates(context, item, tried).find(({ userId }) => !hears.has(userId));
+    if (!next) continue;
+    hears.add(next.userId);
+    give(context, item, next, tried);
+  }
 }
 
 /** A transfer that nobody accepts leaves the case with whom it was. */
@@ -382,8 +427,7 @@ export function takeFromLeavers(context: Context): void {
   const responsible = [...casesOf(context).countValues({ fieldName: "operatorId" }, { match: open }).keys()];
   for (const operatorId of responsible.filter((id) => id && !here.has(id)))
     for (const item of casesOf(context).list({ match: { ...open, operatorId } })) {
-      // What came in with a file waits for the customer's next word.
-      if (!item.waitingSince || (item.importedAt && (item.lastVisitorMessageAt ?? "") <= item.importedAt)) continue;
+      if (!item.waitingSince || isQuiet(item)) continue;
       silence(context, item);
       const free = changeCase(context, item.id!, {
         ...noRing,

@@ -1,5 +1,6 @@
 /** Answers to customers: on which ways they can go out now, and how they do. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type {
   CaseInteractionJson,
   CaseJson,
@@ -12,6 +13,7 @@ import { previewText } from "../../../src/modules/supportcenter/shared/preview.t
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { addressKey, isWindowOpen } from "../messages/shared/lastWord.ts";
+import { isWorking } from "../messages/shared/sending.ts";
 import {
   addMessage,
   channelOf,
@@ -153,6 +155,16 @@ function chooseWay(context: Context, item: CaseJson, { channelId, channel, recip
   );
 }
 
+/** Through a connection that is away nothing leaves, so whoever writes must not read that it has arrived. */
+export function demandConnection(context: Context, { name, integrationId }: SupportChannelJson = {}): void {
+  if (!integrationId) return;
+  const account = context.records(IntegrationSchema).find(integrationId);
+  if (!account)
+    throw invalid(`A conexão do canal "${name}" foi excluída. Escolha outra nas configurações do canal.`, "channel");
+  if (!isWorking(account))
+    throw invalid(`A conexão "${account.name}" está desconectada. Reconecte-a em Integrações.`, "channel");
+}
+
 /** Who gets it, as he is without the contacts that were merged: a merge may be undone. */
 function receiverOn(context: Context, item: CaseJson, { channel, recipient = "", visitorId }: Way): string {
   if (channel !== "CHANNEL_WEB") return ownerOf(context, channel!, recipient) || visitorId;
@@ -189,6 +201,7 @@ export function answerCustomer(
   if (!content && !attachments.length) throw invalid("Escreva a mensagem ou anexe um arquivo.", "content");
   const way = chooseWay(context, item, answer);
   demandUnblocked(visitorsOf(context).find(way.visitorId) ?? {});
+  demandConnection(context, channelOf(context, way.channelId));
   if (way.sentMessageLocked && !templateName) {
     throw invalid(
       "A última mensagem do cliente neste canal tem mais de 24 horas: só um modelo aprovado chega até ele.",

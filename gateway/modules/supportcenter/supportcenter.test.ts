@@ -669,6 +669,16 @@ it("drops what blocked contacts write, and tells why a message did not arrive", 
   expect(await spoken(item!.id!)).toHaveLength(3);
 });
 
+it("sends nothing through a connection that is away, and says so", async () => {
+  const { id = "" } = rita("Oi").case!;
+  const connections = system.records(IntegrationSchema);
+  connections.update("balcao", { ...connections.get("balcao"), status: "INTEGRATION_STATUS_DISCONNECTED" });
+  expect(await outcome(send(camila, id, "Olá"))).toContain("está desconectada");
+  connections.hide("balcao");
+  expect(await outcome(send(camila, id, "Olá"))).toContain("foi excluída");
+  expect((await spoken(id)).join()).not.toContain("Olá");
+});
+
 it("shares phrases only after three operators used them, and none that say something about a customer", async () => {
   const { id = "" } = rita("Oi").case!;
   const phrases = async () =>

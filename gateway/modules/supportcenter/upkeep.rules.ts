@@ -5,9 +5,9 @@ import { countText } from "../../../src/core/format/numbers.ts";
 import { Context } from "../../core/context.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
-import { addLine, casesOf, changeCase, now, OPEN } from "./cases.ts";
+import { addLine, casesOf, changeCase, isQuiet, now, OPEN } from "./cases.ts";
 import { configOf } from "./config.ts";
-import { rescue, silence, takeFromLeavers } from "./routing.ts";
+import { offerUntaken, rescue, silence, takeFromLeavers } from "./routing.ts";
 
 leavesBehind((context, userId) => {
   const count = casesOf(context).count({ match: { status: OPEN, operatorId: userId, mergedIntoCaseId: "" } });
@@ -57,15 +57,14 @@ export function lookAfter(context: Context): void {
       for (const item of silent) close(context, item, "Encerrado automaticamente: o cliente não respondeu");
     }
     takeFromLeavers(context);
+    offerUntaken(context);
     if (rescueMinutes) {
       const waiting = cases.list({
         match: { status: "CASE_STATUS_IN_SERVICE", mergedIntoCaseId: "", rescuing: false },
         conditions: [olderThan("waitingSince", rescueMinutes)],
         limit: 2000,
       });
-      // What came in with a file waits for the customer's next word.
-      for (const item of waiting)
-        if (!item.importedAt || (item.lastVisitorMessageAt ?? "") > item.importedAt) rescue(context, item);
+      for (const item of waiting) if (!isQuiet(item)) rescue(context, item);
     }
   });
 }

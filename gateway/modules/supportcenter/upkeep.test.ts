@@ -165,3 +165,30 @@ it("reaches the telephone of who has no console open, once for what waits", asyn
   await new Promise((done) => setTimeout(done, 50));
   expect(push).toHaveBeenCalledTimes(2);
 });
+
+it("rings for whoever comes in the morning: the longest wait first, one at a time, and not for him again at once", async () => {
+  const hours = { days: [1, 2, 3, 4, 5].map((weekday) => ({ weekday, active: true, start: "0800", end: "1800" })) };
+  await settle({ businessHours: hours }, "business_hours");
+  system.records(SupportChannelSchema).update("zap", { name: "Balcão", type: "CHANNEL_WHATSAPP" });
+  vi.setSystemTime(Date.parse("2026-12-22T23:00:00-03:00"));
+  const ids = [write("Oi"), write("Olá", "31991110002"), write("Boa noite", "31991110003")];
+  const rung = () => ids.map((id) => casesOf(system).get(id).ringOperatorId ?? "");
+  await present("bruno");
+  pass(2);
+  expect(rung()).toEqual(["", "", ""]);
+  vi.setSystemTime(Date.parse("2026-12-23T08:00:00-03:00"));
+  pass(1);
+  expect(rung()).toEqual(["bruno", "", ""]);
+  await call("bruno", `cases/${ids[0]}/accept-ring`);
+  pass(1);
+  expect(rung()).toEqual(["", "bruno", ""]);
+  // He lets it ring: the next one has its turn.
+  pass(1);
+  expect(rung()).toEqual(["", "", "bruno"]);
+  await call("bruno", `cases/${ids[2]}/accept-ring`);
+  pass(10);
+  expect(rung()).toEqual(["", "", ""]);
+  await present("camila");
+  pass(1);
+  expect(rung()).toEqual(["", "camila", ""]);
+});

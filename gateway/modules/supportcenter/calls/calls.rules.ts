@@ -10,6 +10,7 @@ import { changeCase, getCase, isActive, isOpen, openCaseOf } from "../cases.ts";
 import { callerOf } from "../contacts.ts";
 import { newCase } from "../inbound.ts";
 import { join, take } from "../routing.ts";
+import { demandConnection } from "../sending.ts";
 import {
   acceptAsOperator,
   addCallLine,
@@ -141,6 +142,7 @@ rule(method.startPhoneCall, async ({ caseId, phone = "", sdp = "" }, context) =>
   const channel = phoneChannel(context);
   if (!channel)
     throw invalid("Nenhuma linha telefônica está conectada. Crie um canal de telefone no atendimento.", "phone");
+  demandConnection(context, channel);
   const digits = phoneDigits(phone);
   if (digits.length < 8) throw invalid("Confira o número: faltam algarismos.", "phone");
   const given = caseId ? getCase(context, caseId) : undefined;

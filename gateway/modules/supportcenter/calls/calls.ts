@@ -18,6 +18,7 @@ import {
   casesOf,
   changeCase,
   changeMessage,
+  findCase,
   getCase,
   getMessage,
   hasAsked,
@@ -383,7 +384,7 @@ const names = { audio: "Chamada de áudio", video: "Chamada de vídeo", phone: "
 
 /** Who was spoken with has his answer. */
 function noteTalk(context: Context, call: Call, seconds: number): void {
-  const item = casesOf(context).find(call.caseId);
+  const item = findCase(context, call.caseId);
   if (!item) return;
   const at = now();
   const begun = new Date(Date.parse(at) - seconds * 1000).toISOString();
@@ -403,7 +404,7 @@ function noteTalk(context: Context, call: Call, seconds: number): void {
 
 /** Whoever called and reached nobody waits for an answer. */
 function noteMissed(context: Context, call: Call): void {
-  const item = casesOf(context).find(call.caseId);
+  const item = findCase(context, call.caseId);
   if (!item) return;
   const at = now();
   const preview = `${names[call.kind]} não atendida`;
