@@ -13,6 +13,10 @@ const plain = (text = "") =>
     .toUpperCase();
 const shortDay = (day: Day) => day.slice(8, 10) + day.slice(5, 7) + day.slice(2, 4);
 
+/** What a remittance asks of the bank. */
+const REGISTER = 1;
+const END = 2;
+
 /** Texts at their columns, counted from 1. Numbers are filled with zeros, texts with blanks. */
 function line(fields: [at: number, length: number, value: string | number][]): string {
   const columns = Array<string>(WIDTH).fill(" ");
@@ -34,6 +38,8 @@ export function remittance(
   company: string,
   fileNumber: number,
   boletos: readonly BoletoJson[],
+  /** Those that the bank is to take money for no more. */
+  ended: readonly BoletoJson[],
   day: Day,
 ): string[] {
   return [
@@ -50,7 +56,7 @@ export function remittance(
       [111, 7, fileNumber],
       [395, 6, 1],
     ]),
-    ...boletos.map((boleto, index) =>
+    ...[...boletos, ...ended].map((boleto, index) =>
       line([
         [1, 1, 1],
         [22, 3, Number(numero.replace(/\D/g, "") || 0)],
@@ -59,7 +65,7 @@ export function remittance(
         [66, 1, boleto.multaPercentual ? 2 : 0],
         [67, 4, Math.round(Number(boleto.multaPercentual ?? 0) * 100)],
         [71, 12, Number(boleto.nossoNumero)],
-        [109, 2, 1],
+        [109, 2, index < boletos.length ? REGISTER : END],
         [111, 10, String(boleto.numero)],
         [121, 6, shortDay(dayOf(boleto.vencimento!))],
         [127, 13, toCents(boleto.valor)],
@@ -74,7 +80,7 @@ export function remittance(
     ),
     line([
       [1, 1, 9],
-      [395, 6, boletos.length + 2],
+      [395, 6, boletos.length + ended.length + 2],
     ]),
   ];
 }
@@ -142,10 +148,18 @@ export function readReturn(content: string): { bank: string; lines: ReturnLine[]
 }
 
 /** What a remittance says, as the bank reads it. */
-export function readRemittance(
-  content: string,
-):
-  | { bank: string; boletos: { boletoId: string; nossoNumero: string; value: Cents; document: string; name: string }[] }
+export function readRemittance(content: string):
+  | {
+      bank: string;
+      boletos: {
+        boletoId: string;
+        nossoNumero: string;
+        isEnd: boolean;
+        value: Cents;
+        document: string;
+        name: string;
+      }[];
+    }
   | undefined {
   const lines = Buffer.from(content, "base64")
     .toString("latin1")
@@ -159,6 +173,7 @@ export function readRemittance(
       .map((text) => ({
         boletoId: text.slice(37, 62).trim(),
         nossoNumero: text.slice(70, 82),
+        isEnd: Number(text.slice(108, 110)) === END,
         value: Number(text.slice(126, 139)),
         document: text.slice(220, 234),
         name: text.slice(234, 274).trim(),

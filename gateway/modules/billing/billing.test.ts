@@ -1,6 +1,6 @@
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { BillingSchema, type BillingJson, type ClaimPaymentResponseJson } from "#schema/billing/billing_pb.js";
 import {
   BoletoSchema,
@@ -173,6 +173,43 @@ it("asks for what is still owed, and takes no other company's file for its own",
     problemas: [expect.stringContaining("pagos a mais")],
   });
   expect([titles(ana).get(part.id!).situacao, titles(ana).get(part.id!).totalPago]).toEqual(["QUITADO", 100]);
+});
+
+it("tells the bank once which boletos nobody has to pay any more, and settles late ones with what it has asked for", async () => {
+  const { carteira } = await post<{ carteira: { id: string } }>("/carteiras", {
+    carteira: { nome: "Multa", banco: "341", agencia: "1", conta: "2", numero: "3", multaPercentual: 2 },
+  });
+  const [gone, late] = [title("gone"), title("late")];
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    carteiraId: carteira.id,
+    contaIds: [gone.id, late.id],
+  });
+  const send = async () =>
+    (await post<{ remessa: RemessaJson }>("/boletos/remessas", { carteiraId: carteira.id })).remessa;
+  const bank = async ({ conteudo }: RemessaJson, pagos: unknown[] = []) =>
+    Buffer.from((await post<{ conteudo: string }>("/public/banco/remessa", { conteudo, pagos })).conteudo, "base64");
+  const read = (file: Buffer) =>
+    post<LerRetornoResponseJson>("/boletos/retorno", { nome: "x.ret", conteudo: file.toString("base64") });
+  const first = await send();
+  await read(await bank(first));
+  bookPayment(ana, gone.id!, {});
+  const second = await send();
+  expect([second.quantidade, await outcome(send())]).toEqual([1, expect.stringContaining("Nenhum boleto")]);
+  expect((await bank(second)).toString("latin1").split("\r\n")[1]!.slice(108, 110)).toBe("09");
+  // Who has the old one in his hands can't pay it any more; the other one is paid after its day, with the fine of the wallet.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 12 * 86_400_000 });
+  const file = (
+    await bank(
+      first,
+      boletoList.map(({ nossoNumero }) => nossoNumero),
+    )
+  ).toString("latin1");
+  const answer = await read(Buffer.from(file.replace("0000000010000", "0000000010200"), "latin1"));
+  vi.useRealTimers();
+  expect(answer).toMatchObject({ pagos: 1, problemas: [] });
+  expect(titles(ana).get(late.id!)).toMatchObject({ situacao: "QUITADO", totalPago: 102 });
+  const wallets = ana.records(CarteiraSchema);
+  wallets.update(carteira.id, { ...wallets.get(carteira.id), inativa: true });
 });
 
 it("money of an old boleto pays what its debt has become, and what nobody owed is the customer's credit", async () => {

@@ -14,6 +14,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -55,6 +56,9 @@ function inState(
 const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
   toCents(valor) === exchange(debtOn(title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
 
+/** Once the bank has heard of a boleto, it takes money for it until it hears that it has ended. */
+const untold = ({ remessaId }: BoletoJson): BoletoJson => ({ baixaPendente: Boolean(remessaId) });
+
 /** A title that was paid or cancelled otherwise needs no boleto any more, and one that changed another one. */
 function writeOff(context: Context, found: readonly BoletoJson[]): void {
   for (const boleto of found) {
@@ -64,7 +68,7 @@ function writeOff(context: Context, found: readonly BoletoJson[]): void {
     const why = { QUITADO: "A conta foi paga de outra forma", PENDENTE: "O valor da conta mudou: emita outro boleto" }[
       title?.situacao ?? ""
     ];
-    inState(context, boleto, "BAIXADO", why ?? "A conta foi cancelada");
+    inState(context, boleto, "BAIXADO", why ?? "A conta foi cancelada", untold(boleto));
   }
 }
 const settle = (context: Context) =>
@@ -118,8 +122,25 @@ function walletFor(context: Context, id = ""): CarteiraJson {
 
 // --- Issuing
 
+type LateTerms = Pick<BoletoJson, "jurosMesPercentual" | "multaPercentual">;
+
+/** What it costs to pay late, as the bank reckons it: what the title says; the wallet speaks for titles that say nothing. */
+function lateTerms(
+  title: ContasJson,
+  { jurosMesPercentual, multaPercentual }: CarteiraJson,
+  isOverdue: boolean,
+): LateTerms {
+  const [valor, inPercent] = [Number(title.valor), (amount = 0) => (Number(amount) / valor) * 100];
+  const fine =
+    Number(title.multaPercentual ?? 0) + Number(title.multaDiaPercentual ?? 0) + inPercent(title.multaDiaValor);
+  const daily = inPercent(title.jurosDiaValor) || Number(title.jurosDiaPercentual ?? 0);
+  const interest = daily * 30 || Number(title.jurosMesPercentual ?? 0);
+  if (!fine && !interest) return { jurosMesPercentual, multaPercentual };
+  // The fine falls due once, and stands in the amount already.
+  return { jurosMesPercentual: interest, multaPercentual: isOverdue ? 0 : fine };
+}
+
 function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): BoletoJson {
-  const { juros, multa } = { juros: wallet.jurosMesPercentual, multa: wallet.multaPercentual };
   const numero = boletos(context).nextNumber("numero", {});
   const nossoNumero = String(numero).padStart(12, "0");
   const digits = (text = "", length = 0) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
@@ -131,6 +152,8 @@ function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): Boleto
     `${digits(wallet.convenio, 6)}${nossoNumero}${digits(wallet.agencia, 4)}${digits(wallet.numero, 3)}`,
   );
   return boletos(context).create({
+    jurosMesPercentual: wallet.jurosMesPercentual,
+    multaPercentual: wallet.multaPercentual,
     ...more,
     numero,
     nossoNumero,
@@ -141,8 +164,6 @@ function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): Boleto
     emissao: new Date().toISOString(),
     linhaDigitavel: line,
     codigoBarras: barcode,
-    jurosMesPercentual: juros,
-    multaPercentual: multa,
     historico: [
       { dataHora: new Date().toISOString(), situacao: "EMITIDO", descricao: "Emitido", userName: context.user.name },
     ],
@@ -166,6 +187,7 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
     valor: fromCents(toPay(title, day)),
     ...(isForeign(title.tipoMoeda) && { cotacaoMoeda: title.cotacaoMoeda }),
     vencimento: startOf(day),
+    ...lateTerms(title, wallet, day > due),
     descricao: (title.descricao || `Conta nº ${title.numero}`).slice(0, 200),
   });
 }
@@ -234,7 +256,9 @@ rule(BoletoService.method.cancelar, ({ id = "", motivo = "" }, context) =>
     if (boleto.situacao === "CANCELADO") return { boleto };
     if (!open.includes(boleto.situacao!)) throw invalid("Só boletos em aberto podem ser cancelados.");
     if (!motivo.trim()) throw invalid("Informe o motivo.", "motivo");
-    return { boleto: inState(context, boleto, "CANCELADO", motivo.trim(), { motivo: motivo.trim() }) };
+    return {
+      boleto: inState(context, boleto, "CANCELADO", motivo.trim(), { motivo: motivo.trim(), ...untold(boleto) }),
+    };
   }),
 );
 
@@ -313,16 +337,21 @@ rule(BoletoService.method.gerarRemessa, ({ carteiraId }, context) =>
       .list({ match: { carteiraId: wallet.id, situacao: "EMITIDO" }, orderBy: [{ fieldName: "numero" }] })
       // The bank shows the debt to whoever has the number.
       .map((boleto) => ({ ...boleto, ...payerNow(context, boleto) }));
-    if (!waiting.length) throw new Refusal(409, "SEM_BOLETOS", "Nenhum boleto desta carteira espera por uma remessa.");
+    const ended = boletos(context).list({
+      match: { carteiraId: wallet.id, baixaPendente: true },
+      orderBy: [{ fieldName: "numero" }],
+    });
+    if (!waiting.length && !ended.length)
+      throw new Refusal(409, "SEM_BOLETOS", "Nenhum boleto desta carteira espera por uma remessa.");
     const numero = files(context).nextNumber("numero", {});
     const org = context.orgs.find(context.orgId);
-    const lines = remittance(wallet, org?.name ?? "", numero, waiting, today());
+    const lines = remittance(wallet, org?.name ?? "", numero, waiting, ended, today());
     const remessa = files(context).create({
       numero,
       carteiraId: wallet.id,
       carteiraNome: wallet.nome,
       nome: `REMESSA_${wallet.banco}_${today().replaceAll("-", "")}_${String(numero).padStart(4, "0")}.REM`,
-      quantidade: waiting.length,
+      quantidade: waiting.length + ended.length,
       valor: sum(waiting.map(({ valor }) => valor)),
       createdAt: new Date().toISOString(),
       userName: context.user.name,
@@ -333,6 +362,8 @@ rule(BoletoService.method.gerarRemessa, ({ carteiraId }, context) =>
         remessaId: remessa.id,
         remessaNumero: numero,
       });
+    for (const boleto of ended)
+      inState(context, boleto, boleto.situacao!, `Baixa pedida na remessa ${numero}`, { baixaPendente: false });
     return { remessa };
   }),
 );
@@ -348,6 +379,13 @@ rule(BoletoService.method.listRemessas, ({ carteiraId }, context) => ({
 }));
 
 // --- From the bank: a file that is read twice changes nothing
+
+/** Who pays late pays what the bank asks for. It reckons interest by the day, in whole cents, so that our own sum may be another one. */
+function isLateWhole(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cents): boolean {
+  if (boleto.cotacaoMoeda || day <= dayOf(boleto.vencimento!) || !isRight(boleto, title)) return false;
+  const { total, daysLate } = debtOn(title, day);
+  return paid >= toCents(boleto.valor) && paid >= total - daysLate;
+}
 
 function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): string {
   const wallet = wallets(context).find(boleto.carteiraId!);
@@ -376,12 +414,21 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
       },
     ]);
   }
-  inState(context, boleto, "PAGO", `Pago em ${dayText(day)}`, { pagoEm: startOf(day), valorPago: fromCents(paid) });
+  inState(context, boleto, "PAGO", `Pago em ${dayText(day)}`, {
+    pagoEm: startOf(day),
+    valorPago: fromCents(paid),
+    baixaPendente: false,
+  });
   const rate = boleto.cotacaoMoeda || 1;
   // Merged, invoiced or renegotiated since, the debt is owed under another number: there the money counts.
   const debts = (title ? withSuccessors(context, [title]) : [])
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
+  const [debt] = debts;
+  if (debt && debt === title && isLateWhole(boleto, debt, day, paid)) {
+    bookPayment(context, debt.id!, { ...payment, valor: fromCents(paid), isWhole: true });
+    return "";
+  }
   let left = paid;
   for (const [index, { id = "" }] of debts.entries()) {
     const debt = debtOn(titles(context).get(id), day).total;
@@ -468,7 +515,7 @@ interface BankBoleto {
   bank: string;
   value: number;
   name: string;
-  state: "registered" | "rejected" | "paid";
+  state: "registered" | "rejected" | "paid" | "ended";
   reason: string;
 }
 
@@ -480,7 +527,7 @@ path(
     const sent = readRemittance(String(conteudo ?? ""));
     if (!sent) throw invalid("Este arquivo não é uma remessa de cobrança.");
     const paid = new Set((pagos as unknown[]).map((number) => String(Number(number))));
-    const lines = sent.boletos.map(({ boletoId, nossoNumero, value, document, name }): ReturnLine => {
+    const lines = sent.boletos.map(({ boletoId, nossoNumero, isEnd, value, document, name }): ReturnLine => {
       const key = `${sent.bank}-${boletoId || nossoNumero}-${value}`;
       const known = store.get(KNOWN, "", key)?.data as unknown as BankBoleto | undefined;
       const isGood = /[1-9]/.test(document);
@@ -491,13 +538,14 @@ path(
         state: isGood ? "registered" : "rejected",
         reason: isGood ? "" : "PAGADOR SEM CPF OU CNPJ",
       };
+      const isPaid = !isEnd && paid.has(String(Number(nossoNumero)));
       const next: BankBoleto =
-        before.state === "registered" && paid.has(String(Number(nossoNumero))) ? { ...before, state: "paid" } : before;
+        before.state === "registered" && (isEnd || isPaid) ? { ...before, state: isEnd ? "ended" : "paid" } : before;
       store.put(KNOWN, "", { id: key, data: { ...next } });
       return {
         boletoId,
         nossoNumero,
-        occurrence: { registered: "02", rejected: "03", paid: "06" }[next.state],
+        occurrence: { registered: "02", rejected: "03", paid: "06", ended: "09" }[next.state],
         day: today(),
         paid: next.state === "paid" ? value : 0,
         reason: next.reason,
@@ -537,7 +585,7 @@ definePage("/banco-remessas", () =>
           for (const boleto of (await ask([])).boletos) {
             const item = document.createElement("li"), label = document.createElement("label"), box = document.createElement("input");
             box.type = "checkbox"; box.value = boleto.numero; box.checked = boleto.situacao === "06"; box.disabled = boleto.situacao !== "02";
-            label.append(box, " " + boleto.numero + " · " + boleto.nome + " · R$ " + boleto.valor.toFixed(2) + (boleto.situacao === "03" ? " (recusado)" : "")); item.append(label); list.append(item);
+            label.append(box, " " + boleto.numero + " · " + boleto.nome + " · R$ " + boleto.valor.toFixed(2) + ({ "03": " (recusado)", "09": " (baixado)" }[boleto.situacao] || "")); item.append(label); list.append(item);
           }
         } catch (error) { told.textContent = error.message; }
       };

@@ -60,7 +60,8 @@ rule(method.create, ({ vendaCartao = {} }, context) => {
   return { vendaCartao: cardSales(context).get(id!) };
 });
 
-beforeRestoring(VendaCartaoSchema, (context, { id, chave }) => {
+beforeRestoring(VendaCartaoSchema, (context, sale) => {
+  const { id = "", chave, situacao } = sale;
   if (
     chave &&
     cardSales(context)
@@ -68,6 +69,9 @@ beforeRestoring(VendaCartaoSchema, (context, { id, chave }) => {
       .some((one) => one.id !== id)
   )
     throw invalid("Esta venda já está aqui, com o mesmo NSU, dia e valor.");
+  // Another sale may stand for its payment by now: the day brings them together again.
+  if (situacao === "SITUACAO_CONCILIADA")
+    cardSales(context).update(id, { ...sale, ...unlinked, situacao: "SITUACAO_PENDENTE" });
 });
 
 /** What an acquirer has said stays as it said it, and so does what the till was settled by. */

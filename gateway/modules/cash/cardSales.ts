@@ -361,7 +361,10 @@ export function matchDay(context: Context, day: Day): DayOfCards {
           changes.has(sale.id!) ? cardSales(context).update(sale.id!, { ...sale, ...changes.get(sale.id!) }) : sale,
         );
     };
-    const back = sales.filter((sale) => sale.situacao === "SITUACAO_CONCILIADA" && isTakenBack(context, sale));
+    // Also one that was rung up as cash: its payment may have been made again as a card since.
+    const isLinked = ({ situacao, pagamentoId }: VendaCartaoJson) =>
+      situacao === "SITUACAO_CONCILIADA" || (situacao === "SITUACAO_PENDENTE" && Boolean(pagamentoId));
+    const back = sales.filter((sale) => isLinked(sale) && isTakenBack(context, sale));
     change(new Map(back.map(({ id }) => [id!, { ...unlinked, situacao: "SITUACAO_PENDENTE" }])));
     const nameOf = ({ movimentoCaixaId, pagamentoId }: { movimentoCaixaId?: string; pagamentoId?: string }) =>
       movimentoCaixaId || pagamentoId || "";

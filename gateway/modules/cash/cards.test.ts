@@ -4,6 +4,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type {
   AcertoJson,
@@ -172,6 +173,21 @@ it("takes what acquirers send to their secret address once, and finds the paymen
   expect(await state()).toEqual(["SITUACAO_PENDENTE", ""]);
   await send(path, { ...sale, situacao: "refunded" });
   expect((await state())[0]).toBe("SITUACAO_CANCELADA");
+});
+
+it("settles no card sale as cash whose payment was made again by card", async () => {
+  const orders = ana.records(PedidoSchema);
+  const payment = { id: "p1", situacao: "EFETIVADO", tipoPagamento: "DINHEIRO", valorPago: 64 };
+  const { id = "" } = orders.create({ tipo: "ped", situacao: "FECHADO", numero: 7, pagamentos: [payment] });
+  const { vendaCartao } = await shop.call<{ vendaCartao: VendaCartaoJson }>(ana, "POST", "/vendas-cartao", {
+    vendaCartao: { dataHora: now, valorBruto: 64, tipoPagamento: "CARTAO CREDITO", nsu: "64" },
+  });
+  await call("vincula", { id: vendaCartao.id, pedidoId: id, pagamentoId: "p1" });
+  orders.update(id, { ...orders.get(id), pagamentos: [{ ...payment, situacao: "CANCELADO" }] });
+  sell("64", 64_00, "CARTAO CREDITO");
+  const before = both();
+  expect(await outcome(settle([vendaCartao.id!]))).toContain("já está no caixa como cartão");
+  expect(both()).toEqual(before);
 });
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));

@@ -3,10 +3,11 @@ import { CentroCustoSchema, CentroCustoService } from "#schema/centrocusto/centr
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { PlanoContaService, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
+import { PlanoContaSchema, PlanoContaService, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { savingName } from "./names.ts";
@@ -34,6 +35,17 @@ rule(method.update, async ({ planoConta = {}, ...request }, context, generic) =>
 rule(method.create, ({ planoConta = {} }, context, generic) => {
   demandBudgets(planoConta);
   return generic({ planoConta: placeAccount(context, planoConta) });
+});
+
+/** Its code may be another one's by now, and its group may have moved, or take postings itself. */
+beforeRestoring(PlanoContaSchema, (context, account) => {
+  const { id = "", codigo = "", nome, parentId = "" } = account;
+  if (parentId && !chart(context).find(parentId))
+    throw invalid(`O grupo da conta ${codigo} ${nome} foi excluído. Restaure o grupo antes.`);
+  const placed = placeAccount(context, { ...account, codigo: "" });
+  const isTaken = chart(context).count({ match: { codigo } }) > 1;
+  const [start] = (placed.codigo ?? "").split(/\d+$/);
+  if (isTaken || codigo.replace(/\d+$/, "") !== start) chart(context).update(id, placed);
 });
 
 rule(method.delete, ({ id = "", ...request }, context, generic) => {

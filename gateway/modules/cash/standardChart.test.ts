@@ -58,3 +58,18 @@ it("a new company books its sales on an account, once, and keeps its own chart w
   await call(own, "DELETE", "/onboarding/seed-data");
   expect(names()).toEqual(before);
 });
+
+it("an account that comes back gets a code of its own", async () => {
+  const own = as("loja.admin");
+  const make = (nome: string, parentId = "") =>
+    call<{ planoConta: { id: string; codigo: string } }>(own, "POST", "/plano-contas", {
+      planoConta: { nome, tipo: "D", parentId },
+    }).then(({ planoConta }) => planoConta);
+  const group = await make("Frota");
+  const former = await make("Pneus", group.id);
+  await call(own, "DELETE", `/plano-contas/${former.id}`);
+  const next = await make("Óleo", group.id);
+  const plan = own.records(PlanoContaSchema);
+  plan.restore(former.id);
+  expect([next.codigo, plan.get(former.id).codigo]).toEqual([former.codigo, `${group.codigo}.02`]);
+});

@@ -450,6 +450,18 @@ function takeBackFormer(
   if (source === "EXTRATO" && sourceId === id) reverseMovement(context, former, reason);
   if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`))
     cancelPayment(context, sourceId, key, reason);
+  if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
+}
+
+const MOVED = "TRANSFERENCIA";
+
+/** Both sides of the transfer that has brought a movement of another account to where the bank has it. */
+function movedHere(context: Context, twinId: string): MovimentoCaixaJson[] {
+  const movements = context.records(MovimentoCaixaSchema);
+  if (!movements.find(twinId)) return [];
+  return movements
+    .list({ match: { source: MOVED, sourceId: twinId } })
+    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
 }
 
 /** The payment of a line's title is booked once: what an earlier match has paid is found again. */
@@ -529,8 +541,6 @@ function twinOf(
     lines(context)
       .list({ match: { movimentoCaixaId } })
       .some(({ id }) => id !== lineId);
-  const isMoved = (sourceId = "") =>
-    movements.exists({ match: { source: "TRANSFERENCIA", sourceId, reversedById: "" } });
   const open = found.filter(
     ({ id, sourceKey, reversedById, reversesId }) =>
       // What an earlier match of the line has paid is taken back with it.
@@ -543,7 +553,7 @@ function twinOf(
         !neutralSources.includes(source) &&
         tipoPagamento !== "DINHEIRO" &&
         isSameCurrency(caixaTipoMoeda, currency) &&
-        !isMoved(id),
+        !movedHere(context, id!).length,
     )
   );
 }
@@ -556,8 +566,9 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
     from,
     to,
     items: [{ tipoPagamento: twin.tipoPagamento, amount: Math.abs(amount) }],
-    source: "TRANSFERENCIA",
+    source: MOVED,
     sourceId: twin.id!,
+    key: newId(),
     descricao: `Está em outra conta: ${twin.descricao}`.slice(0, 200),
     createdAt: line.data,
     turnoId: "",

@@ -162,6 +162,28 @@ it("takes the same lines in another format once, and money that was typed into a
   expect(balance() - before).toBe(77_70 + 61_00);
 });
 
+it("lets go of money that was brought from another account, when it turns out to be other money", async () => {
+  const other = ana.records(CaixaSchema).create({ nome: "Poupança", tipoMoeda: "BRL" }).id!;
+  await shop.call(ana, "POST", "/movimento-caixa", {
+    movimentoCaixa: { descricao: "Lia", valor: 43, operacao: "c", caixa: other, tipoPagamento: "PIX" },
+  });
+  const before = balance();
+  await send(ofx([[0, "43.00", "PIX LIA", "lia"]]));
+  const [line] = await list("PENDENTE");
+  const launch = (mesmoDinheiro: string) =>
+    post<LancarResponseJson>("lancar", { lancamentoId: line.id, descricao: "Pix", mesmoDinheiro });
+  const both = () => [balance() - before, balanceOf(ana, other)];
+  const { movimentoCaixaId } = await launch("SIM");
+  expect(both()).toEqual([43_00, 0]);
+  await shop.call(ana, "DELETE", `/movimento-caixa/${movimentoCaixaId}`);
+  expect(both()).toEqual([0, 43_00]);
+  await launch("SIM");
+  expect(both()).toEqual([43_00, 0]);
+  await post("desconciliar", { lancamentoIds: [line.id] });
+  await launch("NAO");
+  expect(both()).toEqual([43_00, 43_00]);
+});
+
 it("launches a line again under other words, and lets go of what was launched by mistake", async () => {
   const before = balance();
   await send(ofx([[1, "-12.30", "TAR EXTRATO", "again"]]));

@@ -16,7 +16,7 @@ import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { headerChanges, newDocument, PRESCRIBE, withWholeDay } from "./shared/documents.ts";
-import { joinSales } from "./shared/joining.ts";
+import { joinSales, stepsOf } from "./shared/joining.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { withAgreedTerms, withCustomersPrices } from "./shared/lines.ts";
@@ -312,8 +312,10 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
   demandCancellation(context, order);
   context.transaction(() => {
     demandLeast(context, undefined, order);
+    for (const end of stepsOf("remove", order)) end(context, order);
+    const last = orders(context).get(id);
     // Its goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.
-    context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, order) as JsonObject });
+    context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, last) as JsonObject });
     orders(context).delete(id, hard);
     reopenQuotes(context, order, "excluíd");
   });

@@ -244,6 +244,11 @@ joinSales("charges", {
         );
     }
   },
+  remove: (context, order) => {
+    const match = { originId: order.id, status: "TRANSACTION_STATUS_PENDING" as const };
+    for (const charge of charges(context).list({ match }))
+      if (!charge.timeout) endCharge(context, charge, "TRANSACTION_STATUS_CANCELED", "O documento foi excluído");
+  },
   /** Whatever changes what is owed, or by whom, ends the charges that say otherwise. Those that were paid, or may have been, stay. */
   complete: (context, order, before) => {
     if (!before || order.situacao !== "PENDENTE") return order;

@@ -109,6 +109,17 @@ it("makes one boleto for what is owed, and books it once as money that came in",
   ]);
 });
 
+it("takes no money for a document that was deleted", async () => {
+  const originId = await sale();
+  const { url } = await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId });
+  const [charge] = await chargesOf(originId);
+  await call("DELETE", `/pedidos/${originId}`);
+  expect(await outcome(call("POST", "/public/banco-pix", { id: charge!.id, action: "pay" }))).toContain(
+    "não está mais aberta",
+  );
+  expect(await call("GET", `/public/gateway/cobranca/${keyOf(url)}`)).toMatchObject({ situacao: "ENCERRADA" });
+});
+
 it("keeps the money of a discount whose giver has lost his right to it before the customer pays", async () => {
   const settings = ana.records(ConfigSchema);
   settings.create({ nome: "Loja", vendas: { descontoMaximo: 5 } }, "loja");

@@ -145,6 +145,19 @@ const unfinished = defineEvent({
   permission: "posto.convenio.consulta",
 });
 
+/** What stands in the way of one invoice keeps no other customer's from being made. */
+async function closed(context: Context, convenio: ConvenioJson, day: Day): Promise<FaturaResponseJson> {
+  try {
+    return await sendNote(
+      context,
+      context.transaction(() => invoiceWithNote(context, convenio, day)),
+    );
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { avisos: [`A fatura não foi gerada: ${error.message}`] };
+  }
+}
+
 /** What was sold until the last closing that has come, also if the agreement has ended since; a second run finds nothing. */
 export async function closeAgreements(context: Context): Promise<void> {
   for (const convenio of context.records(ConvenioSchema).list()) {
@@ -153,10 +166,7 @@ export async function closeAgreements(context: Context): Promise<void> {
     const day = dayOf(closing.fecha);
     // The closing day itself belongs to the invoice, so it is closed when it is over.
     if (day >= today()) continue;
-    const { avisos = [] } = await sendNote(
-      context,
-      context.transaction(() => invoiceWithNote(context, convenio, day)),
-    );
+    const { avisos = [] } = await closed(context, convenio, day);
     if (avisos.length)
       notify(context, {
         event: unfinished,
@@ -206,20 +216,25 @@ rule(ConvenioService.method.create, ({ convenio = {} }, context, generic) => {
 
 rule(ConvenioService.method.update, (request, context, generic) =>
   context.transaction(() => {
+    const before = context.records(ConvenioSchema).get(request.id || request.convenio?.id || "");
     const answer = generic(request);
     demandOnly(context, answer.convenio ?? {});
+    if (answer.convenio?.pessoaId !== before.pessoaId) demandInvoiced(context, before, "trocar o cliente");
     return answer;
   }),
 );
 
 /** Nobody else would ask its customer for what he took. */
-rule(ConvenioService.method.delete, (request, context, generic) => {
-  const convenio = context.records(ConvenioSchema).get(request.id ?? "");
+function demandInvoiced(context: Context, convenio: ConvenioJson, step: string): void {
   const waiting = sum(openTitles(context, convenio).map(({ valorAberto }) => valorAberto));
   const notes = withoutNote(context, convenio, today()).length;
   const what = waiting ? `${formataDinheiro(waiting)} esperam` : countText(notes, "venda espera", "vendas esperam");
   if (waiting || notes)
-    throw invalid(`${what} pela fatura do convênio de ${convenio.pessoaNome}. Use "Faturar agora" antes de excluir.`);
+    throw invalid(`${what} pela fatura do convênio de ${convenio.pessoaNome}. Use "Faturar agora" antes de ${step}.`);
+}
+
+rule(ConvenioService.method.delete, (request, context, generic) => {
+  demandInvoiced(context, context.records(ConvenioSchema).get(request.id ?? ""), "excluir");
   return generic(request);
 });
 

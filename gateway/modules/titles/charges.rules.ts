@@ -11,6 +11,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
+import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { drawQrcode } from "../../../src/modules/reports/shared/graphics.ts";
@@ -100,7 +101,13 @@ rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" 
     if (hasValidBoleto(now)) return { contas: now };
     const hasTerms =
       now.jurosMesPercentual || now.multaPercentual || now.jurosDiaValor || now.jurosDiaPercentual || now.multaDiaValor;
-    const terms = { boletoFormaPagamentoId: method.id, tipoPagamento: "BOLETO", ...(!hasTerms && lateCharges(method)) };
+    // Of what is late already, the bank was told what was owed without them.
+    const takesTerms = !hasTerms && dayOf(now.vencimento!) >= today();
+    const terms = {
+      boletoFormaPagamentoId: method.id,
+      tipoPagamento: "BOLETO",
+      ...(takesTerms && lateCharges(method)),
+    };
     return { contas: keepBoleto(context, now, boleto, terms) };
   });
 });
@@ -160,6 +167,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     const title = readTitle(context, id, "consulta");
     const label = `${titleLabel(title)}${title.pessoaNome ? ` (${title.pessoaNome})` : ""}`;
     if (title.tipo !== "rec" || title.situacao !== "PENDENTE") throw invalid(`${label} não está em aberto.`);
+    if (isCard(title.tipoPagamento)) throw invalid(`${label} é da operadora do cartão, que paga nos seus dias.`);
     const parcel = parcelOf(context, title, channel, email.trim(), typed.get(id));
     if (!parcel.to)
       throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);

@@ -116,6 +116,17 @@ rule(CashbackService.method.create, ({ cashback = {} }, context, generic) => {
   return generic({ cashback: { ...cashback, personName: person.name, personCpfCnpj: person.cpfCnpj } });
 });
 
+/** What he has earned is his: another customer gets an account of his own. */
+rule(CashbackService.method.update, (request, context, generic) =>
+  context.transaction(() => {
+    const { personId, personName } = context.records(CashbackSchema).get(request.id || request.cashback?.id || "");
+    const answer = generic(request);
+    if (answer.cashback?.personId !== personId)
+      throw invalid(`A conta de cashback é de ${personName}, e não muda de cliente.`, "cashback.personId");
+    return answer;
+  }),
+);
+
 rule(CashbackService.method.delete, (request, context, generic) => {
   const { balance, pending } = settledAccount(context.records(CashbackSchema).get(request.id ?? ""));
   if (Number(balance) + Number(pending) > 0) throw invalid("O cliente ainda tem cashback nesta conta.");

@@ -11,6 +11,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { findAccount } from "../cash/shared/accounts.ts";
 import { followRates } from "../cash/shared/rates.ts";
 import { everyDay } from "./shared/daily.ts";
 import { settled } from "./shared/debt.ts";
@@ -165,7 +166,8 @@ export async function settleAutomatically(context: Context): Promise<void> {
         id: `auto-${id}`,
         situacao: "EFETIVADO",
         formaPagamentoId,
-        caixaId,
+        // One that was deleted since leaves it to the method.
+        caixaId: findAccount(context, caixaId)?.id,
         dataHora: vencimento,
       });
     } catch (error) {

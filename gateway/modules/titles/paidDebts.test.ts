@@ -339,6 +339,10 @@ it("a customer has one agreement, and no duplicata of what was cancelled", async
     outcome(shop.call(ana, "PUT", `/convenios-frota/${id}`, { id, convenio: { ...agreements.get(id!), pessoaId } }));
   expect(await change("rita")).toContain("já tem um convênio");
   expect([agreements.get(id!).pessoaId, await change("davi")]).toEqual(["davi", "done"]);
+  // What he took would be on the next customer's invoice.
+  const taken = titles(ana).create({ tipo: "rec", situacao: "PENDENTE", valorAberto: 10, convenioId: id });
+  expect(await change("bia")).toContain("R$ 10,00 esperam");
+  titles(ana).remove(taken.id!);
   const gone = debt(10);
   cancelTitle(ana, gone, "Engano");
   expect(await outcome(shop.call(ana, "POST", "/contas/duplicata", { ids: [gone.id] }))).toContain("foi cancelada");

@@ -222,6 +222,8 @@ export interface Transfer {
   items: readonly { tipoPagamento?: string; amount: Cents; turnoId?: string }[];
   source: MovementSource;
   sourceId: string;
+  /** Names the transfer, where its source may have several. */
+  key?: string;
   descricao?: string;
   obs?: string;
   createdAt?: string;
@@ -232,7 +234,7 @@ export interface Transfer {
 /** Moves money from one account to another, both sides or none; answers them one after the other. */
 export function transferMoney(
   context: Context,
-  { from, to, items, source, sourceId, descricao, obs, createdAt, turnoId }: Transfer,
+  { from, to, items, source, sourceId, key = sourceId, descricao, obs, createdAt, turnoId }: Transfer,
 ): MovimentoCaixaJson[] {
   const [origin, target] = [accountOf(context, from), accountOf(context, to)];
   if (origin.id === target.id) throw invalid("Escolha duas contas diferentes.", "caixaDestinoId");
@@ -257,7 +259,7 @@ export function transferMoney(
       obs,
       createdAt,
       turnoId: account.nome === SALES_ACCOUNT ? own : "",
-      key: `${sourceId}:${index}:${amount < 0 ? "saida" : "entrada"}`,
+      key: `${key}:${index}:${amount < 0 ? "saida" : "entrada"}`,
       descricao: descricao || text,
     });
   return context.transaction(() =>

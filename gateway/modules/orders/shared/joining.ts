@@ -67,6 +67,8 @@ export interface SalesSteps {
   rehearse: (context: Context, order: PedidoJson, reason: string) => PedidoJson[];
   /** Runs before a document is cancelled; what it throws stops everything. */
   cancel: (context: Context, order: PedidoJson, reason: string) => PedidoJson;
+  /** Runs before a document is deleted: ends what others could still do with it, such as paying it. */
+  remove: (context: Context, order: PedidoJson) => void;
 }
 
 export interface SalesPart extends Partial<SalesSteps> {

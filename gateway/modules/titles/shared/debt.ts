@@ -111,6 +111,13 @@ export function debtOn(title: ContasJson, day: Day = today()): Debt {
   return debt;
 }
 
+/** The debt of a day for which somebody else, such as the bank, has asked for `total`. */
+export function debtOf(total: Cents, { open, fine, ...debt }: Debt): Debt {
+  const charges = Math.max(0, total - open);
+  const own = Math.min(fine, charges);
+  return { ...debt, open, discount: Math.max(0, open - total), fine: own, interest: charges - own, total };
+}
+
 /** How an amount covers fine, interest and then the title's own amount. What pays all of it takes the discount along. */
 export function divide(paid: Cents, debt: Debt): Pick<PagamentoJson, "valorMulta" | "valorJuros" | "valorDesconto"> {
   const fine = Math.min(paid, debt.fine);

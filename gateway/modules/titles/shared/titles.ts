@@ -24,7 +24,7 @@ import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
-import { accountOf, accountUntilPaid } from "../../cash/shared/accounts.ts";
+import { accountOf, accountUntilPaid, findAccount, SALES_ACCOUNT } from "../../cash/shared/accounts.ts";
 import { groupsOthers } from "../../cash/shared/chart.ts";
 import { placeMovements, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
@@ -34,7 +34,7 @@ import { demandUnspent, ownLetter, returnToLetter, spendLetter } from "./creditL
 import { followSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { replacedBy, replacementText, successorsOf, withSiblings } from "./successors.ts";
-import { debtOn, divide, inReais, isBooked, isReturn, principalLeft, settled } from "./debt.ts";
+import { debtOf, debtOn, divide, inReais, isBooked, isReturn, principalLeft, settled } from "./debt.ts";
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
 
@@ -308,6 +308,8 @@ export interface Payment extends PagamentoJson {
   movimentoCaixaId?: string;
   /** Where a card pays several titles at once: the one that bears the acquirer's fixed fee. */
   fixedFeeOn?: string;
+  /** The bank has reckoned fine and interest itself: the amount is all that was owed. */
+  isWhole?: boolean;
   /** The billing wallet through which the money came. */
   wallet?: Pick<MovimentoCaixaJson, "walletId" | "walletNome">;
 }
@@ -355,7 +357,7 @@ function paidAt(dataHora = new Date().toISOString()): string {
 export function bookPayment(
   context: Context,
   titleId: string,
-  { fixedFeeOn = titleId, wallet, ...payment }: Payment,
+  { fixedFeeOn = titleId, isWhole, wallet, ...payment }: Payment,
 ): { title: ContasJson; payment: PagamentoJson } {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
@@ -363,8 +365,9 @@ export function bookPayment(
     if (known) return { title, payment: known };
     demandPayable(context, title);
     const dataHora = paidAt(payment.dataHora);
-    const debt = debtOn(title, dayOf(dataHora));
-    const amount = payment.valor == null ? debt.total : toCents(payment.valor);
+    const reckoned = debtOn(title, dayOf(dataHora));
+    const amount = payment.valor == null ? reckoned.total : toCents(payment.valor);
+    const debt = isWhole ? debtOf(amount, reckoned) : reckoned;
     if (amount <= 0) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
     if (amount > debt.total) {
       const hint =
@@ -593,10 +596,12 @@ function moveMoney(
   if (credited) return credited;
   if (method?.naoMovimentaCaixa) return { ...payment, ...noAccount };
 
-  const place = payment.caixaId || method?.caixaId || title.formaPagamentoPadrao?.caixaId;
+  // What the title proposed may be gone by now, and what has arrived is booked in any case.
+  const place = payment.caixaId || method?.caixaId || findAccount(context, title.formaPagamentoPadrao?.caixaId)?.id;
+  const otherwise = payment.situacao === "EFETIVADO" ? SALES_ACCOUNT : undefined;
   const account = isOwedByAcquirer(title, payment, method)
-    ? accountUntilPaid(context, place)
-    : accountOf(context, place);
+    ? accountUntilPaid(context, place, otherwise)
+    : accountOf(context, place, otherwise);
   const isSame = isSameCurrency(tipoMoeda, account.tipoMoeda);
   const into = isSame ? 0 : demandRate(context, account.tipoMoeda, dayOf(payment.dataHora!));
   const moved = isSame ? amount : exchange(demandReais(title, amount), 1, into);
