@@ -8,7 +8,7 @@ import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { companiesLosing, warningsAfterDelete } from "./access/orgGroups.ts";
 import { keepReadOnly } from "./records.ts";
-import { demandUnused } from "./uses.ts";
+import { demandLiving, demandUnused } from "./uses.ts";
 import { actionOf, recordField, registers, routeOf, type Access, type Action, type Register } from "./schema.ts";
 
 type Operation = (request: JsonObject, context: Context) => JsonObject;
@@ -67,7 +67,9 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
     }),
     get: (request, context) => answer(idOf(request), context.records(record).get(idOf(request))),
     create: (request, context) => {
-      const created = context.records(record).create(keepReadOnly(record, recordIn(request), undefined) as JsonValue);
+      const given = keepReadOnly(record, recordIn(request), undefined);
+      demandLiving(context, record, given);
+      const created = context.records(record).create(given as JsonValue);
       return answer((created as JsonObject).id as string, created);
     },
     update: (request, context) => {
@@ -77,7 +79,9 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const mask = request.updateMask as FieldMaskJson | undefined;
       const stored = records.get(id) as JsonObject;
       const sent = mask?.paths?.length ? changes : wholeBesideColleagues(context, record, stored, changes);
-      return answer(id, records.update(id, changed(record, stored, sent, mask) as JsonValue));
+      const next = changed(record, stored, sent, mask);
+      demandLiving(context, record, next, stored);
+      return answer(id, records.update(id, next as JsonValue));
     },
     delete: (request, context) => {
       const id = idOf(request);

@@ -3,11 +3,14 @@
  * them does, a user can't delete what it lives on, or it would go on with something else unseen.
  *
  *     livesOn({ of: CategoriaSchema, by: ProdutoSchema, at: "categoriaId", words: ["o produto", "produtos"] });
+ *
+ * Nor can a form that was opened before name one that was deleted since.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
 import { invalid } from "./errors.ts";
+import { findPath } from "./filter.ts";
 import type { JsonObject } from "./protoJson.ts";
 
 interface Use {
@@ -67,4 +70,20 @@ export function demandUnused(context: Context, desc: DescMessage, id: string, co
     throw invalid(
       `"${nameOf(record)}" está em uso${company && ` em ${company}`}: ${found.join("; ")}. ${[...remedies].join(" e ")} antes de excluir.`,
     );
+}
+
+/** Refuses a record that begins to name something deleted. What it named `before` stays. */
+export function demandLiving(context: Context, desc: DescMessage, record: object, before: object = {}): void {
+  // Documents that are on their way say themselves what becomes of them.
+  for (const { of, at } of uses.filter(({ by, named, only }) => by === desc && !named && !only)) {
+    const { read } = findPath(desc, { fieldName: at });
+    const known = new Set(read(before as JsonObject));
+    const records = context.records(of);
+    for (const id of new Set(read(record as JsonObject).map((value) => String(value ?? "")))) {
+      if (!id || known.has(id) || records.find(id)) continue;
+      const [gone] = records.hidden({ ids: [id] });
+      if (gone)
+        throw invalid(`O registro${quoted(gone.data as JsonObject)} foi excluído. Restaure-o, ou escolha outro.`, at);
+    }
+  }
 }

@@ -12,6 +12,7 @@ import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { demandNoPendingRelease } from "./releases.ts";
 import { cancelOrder, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
+import { canGive } from "../stock/shared/batches.ts";
 import { asConverted } from "./quotes.rules.ts";
 import { copyOf, newDocument } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
@@ -87,7 +88,12 @@ rule(
           origem: "orcamento",
           origemId: quote.id,
           origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },
-          produtos: copy.produtos?.map((line, index) => ({ ...line, serial: serials.get(quote.produtos![index].id) })),
+          produtos: copy.produtos?.map((line, index) => {
+            const { id, batch, quantidade } = quote.produtos![index];
+            // A batch that has not enough any more is chosen anew in the order.
+            const holds = canGive(context, batch, Number(quantidade ?? 0));
+            return { ...line, serial: serials.get(id), batch: holds ? batch : undefined };
+          }),
         },
         quote,
       );

@@ -21,6 +21,7 @@ import { followRecords, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { demandLiving } from "../../core/uses.ts";
 import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
@@ -226,6 +227,7 @@ rule(DescontoService.method.get, (request, context, generic) => ({
 
 rule(DescontoService.method.create, ({ desconto = {} }, context) => {
   const { id: userId, name: userName } = context.user;
+  demandLiving(context, DescontoSchema, desconto);
   const record = withConsent(context, checked(context, changed(DescontoSchema, {}, desconto)), undefined);
   return { desconto: answered(context, context.records(DescontoSchema).create({ ...record, userId, userName })) };
 });
@@ -234,6 +236,7 @@ rule(DescontoService.method.update, ({ id = "", desconto = {}, updateMask }, con
   const records = context.records(DescontoSchema);
   const stored = records.get(id || desconto.id || "");
   const next = checked(context, changed(DescontoSchema, stored, desconto, updateMask), stored.id);
+  demandLiving(context, DescontoSchema, next, stored);
   return { desconto: answered(context, records.update(stored.id!, withConsent(context, next, stored))) };
 });
 

@@ -1,13 +1,16 @@
 /** Price tables, and the prices that follow from them. */
 import { TabelaPrecoSchema, TabelaPrecoService, type TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { besideColleagues } from "../../core/colleagues.ts";
+import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { demandLiving } from "../../core/uses.ts";
 import { resolvePrices, tablesOf } from "./shared/prices.ts";
 
 /** As it is kept: captioned, and each entry for one product or one maker alone. */
-function settleTable(table: TabelaPrecoJson): TabelaPrecoJson {
+function settleTable(context: Context, table: TabelaPrecoJson, stored?: TabelaPrecoJson): TabelaPrecoJson {
+  demandLiving(context, TabelaPrecoSchema, table, stored);
   const seen = new Set<string>();
   const itens = (table.itens ?? []).map((item, index) => {
     const { id = "", produtoId = "", fabricanteId = "", produtoNome, fabricanteNome } = item;
@@ -23,14 +26,15 @@ function settleTable(table: TabelaPrecoJson): TabelaPrecoJson {
 }
 
 rule(TabelaPrecoService.method.create, ({ tabelaPreco = {} }, context) => ({
-  tabelaPreco: context.records(TabelaPrecoSchema).create(settleTable(tabelaPreco)),
+  tabelaPreco: context.records(TabelaPrecoSchema).create(settleTable(context, tabelaPreco)),
 }));
 
 rule(TabelaPrecoService.method.update, ({ id = "", tabelaPreco = {}, updateMask }, context) => {
   const records = context.records(TabelaPrecoSchema);
   const stored = records.get(id || tabelaPreco.id || "");
   const sent = besideColleagues(context, TabelaPrecoSchema, stored, tabelaPreco, updateMask);
-  return { tabelaPreco: records.update(stored.id!, settleTable(changed(TabelaPrecoSchema, stored, sent, updateMask))) };
+  const next = changed(TabelaPrecoSchema, stored, sent, updateMask);
+  return { tabelaPreco: records.update(stored.id!, settleTable(context, next, stored)) };
 });
 
 rule(TabelaPrecoService.method.resolvePrecos, (request, context) => ({ precos: resolvePrices(context, request) }));

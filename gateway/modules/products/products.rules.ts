@@ -6,7 +6,8 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
 import { understood } from "../../core/catalogs.ts";
 import { besideColleagues } from "../../core/colleagues.ts";
-import type { Context } from "../../core/context.ts";
+import { companiesLosing } from "../../core/access/orgGroups.ts";
+import { Context } from "../../core/context.ts";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter, fold, pageOf, speaksOf } from "../../core/filter.ts";
@@ -250,25 +251,32 @@ rule(ProdutoService.method.update, ({ id = "", produto, updateMask }, context) =
 });
 
 const isMoved = (context: Context, id: string) =>
-  context.records(MovimentoEstoqueSchema).exists({ match: { produtoId: id } });
+  ["produtoId", "produtoPaiId"].some((field) =>
+    context.records(MovimentoEstoqueSchema).exists({ match: { [field]: id } }),
+  );
+
+/** What is missing of one size does not make up for what is there of another. */
+function demandNoneLeft(context: Context, id: string, company = ""): void {
+  const products = context.records(ProdutoSchema);
+  const { nome, un = "", variations = {}, quantidadeEstoqueTotal = 0 } = products.find(id) ?? {};
+  const family = Object.values(variations).map((entry) => products.find(entry.id ?? "")?.quantidadeEstoqueTotal ?? 0);
+  const left = Math.max(
+    quantidadeEstoqueTotal,
+    family.reduce((sum, quantity) => sum + Math.max(0, quantity), 0),
+  );
+  if (left <= 0) return;
+  const amount = [quantityText(left), un].filter(Boolean).join(" ");
+  throw invalid(
+    `${nome} ainda tem ${amount} em estoque${company && ` em ${company}`}. Ajuste o estoque antes, ou deixe o produto inativo.`,
+    "id",
+  );
+}
 
 rule(ProdutoService.method.delete, (request, context, generic) => {
-  const {
-    id = "",
-    nome,
-    un,
-    variation,
-    variations = {},
-    quantidadeEstoqueTotal = 0,
-  } = context.records(ProdutoSchema).get(request.id ?? "");
-  if (quantidadeEstoqueTotal > 0)
-    throw invalid(
-      `${nome} ainda tem ${quantityText(quantidadeEstoqueTotal)} ${un ?? ""} em estoque. Ajuste o estoque antes, ou deixe o produto inativo.`.replace(
-        "  ",
-        " ",
-      ),
-      "id",
-    );
+  const { id = "", nome, variation, variations = {} } = context.records(ProdutoSchema).get(request.id ?? "");
+  demandNoneLeft(context, id);
+  for (const { id: orgId, name } of companiesLosing(context.store, ProdutoSchema, context.orgId))
+    demandNoneLeft(new Context(context.store, { orgId }), id, name);
   if (request.hard && isMoved(context, id))
     throw invalid(`${nome} tem movimentação de estoque e não pode ser apagado de vez.`, "id");
   return context.transaction(() => {
@@ -293,9 +301,15 @@ beforeRestoring(ProdutoSchema, (context, product) => {
 });
 
 rule(ProdutoService.method.clone, ({ id = "" }, context) => {
-  const { nome = "", variation: _1, ecommerce, ...product } = context.records(ProdutoSchema).get(id);
+  const stored = context.records(ProdutoSchema).get(id);
+  const { nome = "", variation: _1, ecommerce, ...product } = stored;
+  const parent = parentOf(context, stored);
   const copy = {
     ...product,
+    // A variation has the prices that it lacks from its product.
+    valorUnitario: product.valorUnitario || parent?.valorUnitario,
+    precoVendaAprazo: product.precoVendaAprazo || parent?.precoVendaAprazo,
+    precoVendaAtacado: product.precoVendaAtacado || parent?.precoVendaAtacado,
     nome: `CÓPIA DE ${nome}`.slice(0, 120),
     codigoProduto: "",
     codigoBarra: "",

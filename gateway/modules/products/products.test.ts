@@ -23,6 +23,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { VariationSchema, type VariationJson } from "#schema/variation/variation_pb.js";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { runners } from "../../core/beside.ts";
+import type { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { startClock } from "../../core/starting.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
@@ -151,6 +152,44 @@ it("a category that companies share has one name in the products of all of them"
   await call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Infusões" } });
   expect(branch.records(ProdutoSchema).get(produto.id!).categoriaNome).toBe("Infusões");
   companies.store.remove(OrgGroupSchema.typeName, "", "grupo");
+});
+
+it("a product stays while some of it is left, of one size or in another company that would lose it", async () => {
+  companies.store.put(OrgGroupSchema.typeName, "", {
+    id: "grupo",
+    data: { id: "grupo", orgIds: ["emporio", "filial"], sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }] },
+  });
+  const branch = companies.as("filial.admin");
+  const move = (where: Context, produtoId: string, quantidade: number) =>
+    moveStock(where, { origem: "MANUAL", origemId: crypto.randomUUID() }, [{ lineId: "1", produtoId, quantidade }]);
+  const { id = "" } = await create({ nome: "Caneca" });
+  move(branch, id, 9);
+  expect(await outcome(call("DELETE", `/produtos/${id}`))).toContain("Caneca ainda tem 9 UN em estoque em Filial");
+  move(branch, id, -9);
+  expect(await outcome(call("DELETE", `/produtos/${id}`))).toBe("done");
+  expect(await outcome((async () => move(branch, id, 4))())).toContain("Caneca foi excluído do cadastro");
+  companies.store.remove(OrgGroupSchema.typeName, "", "grupo");
+
+  const variations = { m: { attributes: { Tamanho: "M" } }, g: { attributes: { Tamanho: "G" } } };
+  const shirt = await create({ nome: "Blusa", valorUnitario: 80, variations });
+  const [large, medium] = Object.values(shirt.variations!).map((entry) => entry.id!);
+  move(context, large!, 5);
+  move(context, medium!, -5);
+  expect(await outcome(call("DELETE", `/produtos/${shirt.id}`))).toContain("ainda tem 5 UN");
+  const { produto } = await call<{ produto: ProdutoJson }>("POST", `/produtos/${large}/clone`);
+  expect(produto.valorUnitario).toBe(80);
+});
+
+it("a form that was opened before names nothing that was deleted since", async () => {
+  const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", {
+    categoria: { nome: "Sazonais" },
+  });
+  const cake = await create({ nome: "Panetone" });
+  await call("DELETE", `/categorias/${categoria.id}`);
+  const changes = { filtro: { ids: [cake.id] }, categoria: { id: categoria.id, nome: categoria.nome } };
+  const refused = 'O registro "Sazonais" foi excluído';
+  expect(await outcome(call("POST", "/produtos/alteracoes-conjuntas", changes))).toContain(refused);
+  expect(await outcome(save({ ...cake, categoriaId: categoria.id }))).toContain(refused);
 });
 
 it("what is made of a product follows its cost, also through a dough, where the company wants it", async () => {

@@ -15,6 +15,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { demandLiving } from "../../core/uses.ts";
 
 interface Named {
   id?: string;
@@ -117,6 +118,7 @@ function saveCategory(context: Context, categoria: CategoriaJson, id = ""): Cate
   const next = { ...categoria, id, nome: categoria.nome?.trim() };
   checkName(others, next, "a categoria", "categoria.nome");
   checkParent(others, next);
+  demandLiving(context, CategoriaSchema, next, records.find(id));
   return id ? records.update(id, next) : records.create(next);
 }
 

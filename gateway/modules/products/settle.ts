@@ -14,6 +14,7 @@ import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts"
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
+import { demandLiving } from "../../core/uses.ts";
 import { findByOwnCode } from "./shared/find.ts";
 
 const trimmed = (texts: readonly string[] = []) => [...new Set(texts.map((text) => text.trim()).filter(Boolean))];
@@ -139,4 +140,5 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
       "produto.composicao",
     );
   demandOwnCodes(context, { ...product, id }, stored);
+  demandLiving(context, ProdutoSchema, product, stored);
 }

@@ -374,3 +374,51 @@ it("an entry that was typed by mistake is missing once, whether it is cancelled 
   expect(await ask("/finaliza", { ajusteId })).toMatchObject({ produtos: [{ saldo: 40, diferenca: -1 }] });
   expect(stock("cevada")).toBe(39);
 });
+
+it("a mistake that a count has corrected is not taken out again, and another finding of the count stays", async () => {
+  const finish = async (produto: object) => {
+    const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+    await ask("/produto", { ajusteId, produto });
+    return () => ask("/finaliza", { ajusteId });
+  };
+  const typed = (produtoId: string, quantidade: number, more = {}) => {
+    const document = { origem: "MANUAL" as const, origemId: crypto.randomUUID() };
+    moveStock(ana, document, [{ lineId: "1", produtoId, quantidade, ...more }]);
+    return () => reverseStock(ana, document);
+  };
+  // What there was, what was typed by mistake, what the count has found, and what there is once the mistake is cancelled.
+  for (const [id, held, mistake, found, left] of [
+    ["farelo", 40, 10, 40, 40],
+    ["palha", 0, 10, 0, 0],
+    ["feno", 40, -10, 40, 40],
+    ["milho", 40, 100, 50, 40],
+    ["sorgo", 40, 10, 47, 37],
+  ] as const) {
+    product(id, held);
+    const cancel = typed(id, mistake);
+    await (
+      await finish({ produtoId: id, quantidade: found })
+    )();
+    cancel();
+    expect([id, stock(id)]).toEqual([id, left]);
+  }
+
+  product("queijo", 0, { hasBatchControl: true });
+  move("queijo", 20, { batch: { batchNumber: "Q1" } });
+  const cancel = typed("queijo", 10, { batch: { batchNumber: "Q2" } });
+  const [batch] = ana.records(BatchSchema).list({ match: { productId: "queijo", batchNumber: "Q2" } });
+  const finalise = await finish({ produtoId: "queijo", quantidade: 0, batch: { id: batch!.id } });
+  cancel();
+  await finalise();
+  expect(stock("queijo")).toBe(20);
+
+  // A sale that changes while its goods are counted was no mistake.
+  product("ovo", 40);
+  const sale = { origem: "VENDA" as const, origemId: "ovo" };
+  moveStock(ana, sale, [{ lineId: "1", produtoId: "ovo", quantidade: -3 }]);
+  const count = await finish({ produtoId: "ovo", quantidade: 38 });
+  reverseStock(ana, sale);
+  moveStock(ana, sale, [{ lineId: "1", produtoId: "ovo", quantidade: -4 }]);
+  await count();
+  expect(stock("ovo")).toBe(37);
+});

@@ -1,4 +1,5 @@
 /** Stock locations: products name their balances and shelves by them. */
+import { AjusteEstoqueSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema, EstoqueService, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -10,6 +11,7 @@ import { fold } from "../../core/filter.ts";
 import { inPieces } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
+import { livesOn } from "../../core/uses.ts";
 import { isActive, isStandard, tellNewName } from "./shared/locations.ts";
 
 function checkName(context: Context, { id, nome = "" }: EstoqueJson): void {
@@ -117,4 +119,13 @@ rule(EstoqueService.method.delete, async (request, context, generic) => {
       "id",
     );
   return generic(request);
+});
+
+livesOn({
+  of: EstoqueSchema,
+  by: AjusteEstoqueSchema,
+  at: "estoqueId",
+  words: ["o ajuste nº", "ajustes em aberto"],
+  only: [{ fieldName: "situacao", value: "SITUACAO_PENDENTE" }],
+  remedy: "Finalize o ajuste",
 });

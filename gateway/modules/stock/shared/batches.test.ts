@@ -61,6 +61,22 @@ describe("batches", () => {
     expect(held()).toEqual({ A: 2.4, B: 5, X: 9 });
   });
 
+  it("take back what is theirs, though another one has the same number", () => {
+    product = products.create({ nome: `Iogurte ${turn}`, un: "UN", hasBatchControl: true }).id!;
+    const days = { "2027-05-01T03:00:00.000Z": 3, "2027-12-01T03:00:00.000Z": 4 };
+    for (const [expirationDate, quantity] of Object.entries(days))
+      moveStock(context, { origem: "MANUAL", origemId: `${product} ${expirationDate}` }, [
+        line(quantity, { batch: { batchNumber: "F1", expirationDate } }),
+      ]);
+    moveStock(context, sale(product), [line(-7)]);
+    for (const quantity of [3, 2, 2])
+      moveStock(context, { origem: "DEVOLUCAO", origemId: crypto.randomUUID() }, [
+        line(quantity, { returnOf: { ...sale(product), lineId: "1" } }),
+      ]);
+    const there = context.records(BatchSchema).list({ match: { productId: product } });
+    expect(Object.fromEntries(there.map(({ expirationDate, quantity }) => [expirationDate, quantity]))).toEqual(days);
+  });
+
   it("that have expired are not there for whoever may not sell below zero", () => {
     const configs = context.records(ConfigSchema);
     const config = configs.find(context.orgId) ?? configs.create({ nome: "Loja" }, context.orgId);

@@ -69,6 +69,12 @@ const spoiledBatches = (context: Context, match: { productId?: string; stockId?:
 export const isBlockedBatch = (context: Context, id: string): boolean =>
   isBlocked(context.records(BatchSchema).find(id) ?? {});
 
+/** Whether a chosen batch can be sold, and holds as much. */
+export function canGive(context: Context, { id = "" }: BatchInfoJson = {}, quantity: number): boolean {
+  const batch = id ? context.records(BatchSchema).find(id) : undefined;
+  return batch !== undefined && isUsable(batch) && (batch.quantity ?? 0) >= quantity;
+}
+
 /** What is there of a product and cannot be sold or used, in one location or in all, but for batches that are `known` to be good. */
 export function spoiled(
   context: Context,
@@ -283,9 +289,13 @@ export function returnedBatches(
 ): MovedBatchJson[] {
   let open = quantity;
   return (sold.lotes ?? []).flatMap((share) => {
+    // In another location it goes on as a batch of its own, with the same number and last day.
     const back = earlier
       .flatMap(({ lotes = [] }) => lotes)
-      .filter(({ batchNumber }) => batchNumber === share.batchNumber);
+      .filter(
+        ({ id, batchNumber, expirationDate }) =>
+          id === share.id || (batchNumber === share.batchNumber && expirationDate === share.expirationDate),
+      );
     const left = exactly(share.quantidade! - back.reduce((sum, { quantidade = 0 }) => sum + quantidade, 0));
     const taken = Math.min(open, left);
     if (taken <= 0) return [];

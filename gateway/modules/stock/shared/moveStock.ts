@@ -160,6 +160,9 @@ function moveLine(
   if (quantity === 0) return undefined;
   const product = storedProduct(context, productId);
   if (!product) throw notFound("O produto não está mais no cadastro.");
+  const isNew = quantity > 0 && !last && !line.returnOf && !line.corrigeId;
+  if (isNew && !context.records(ProdutoSchema).find(productId))
+    throw invalid(`${product.nome} foi excluído do cadastro. Restaure o produto para dar entrada da mercadoria.`);
   if (document.origem !== "AJUSTE") checkVariation(product, line);
   const former = takenBefore(context, line, productId, quantity);
   const place = former?.estoqueId || line.estoqueId || placeOf(context, line) || open?.estoqueId;
@@ -190,13 +193,18 @@ function moveLine(
 
 type BatchShare = ReturnType<typeof byBatch>[number];
 
-/** Which of these goods are which of those, while there are any: the same batch first. */
+/** Which of these goods are which of those, while there are any: the same batch first, then one of the same number. */
 function* matched(here: BatchShare[], there: BatchShare[], onlySame = false) {
-  for (const isSame of onlySame ? [true] : [true, false])
+  const isLike = [
+    (a: BatchShare, b: BatchShare) => Boolean(a.id) && a.id === b.id,
+    (a: BatchShare, b: BatchShare) => a.batchNumber === b.batchNumber,
+    () => !onlySame,
+  ];
+  for (const isSame of isLike)
     for (const from of here)
       for (const to of there) {
         const amount = Math.min(from.quantidade, to.quantidade);
-        if (amount <= 0 || (isSame && from.batchNumber !== to.batchNumber)) continue;
+        if (amount <= 0 || !isSame(from, to)) continue;
         from.quantidade = exactly(from.quantidade - amount);
         to.quantidade = exactly(to.quantidade - amount);
         yield { from, to, amount };
@@ -507,6 +515,19 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     emptyBatches(context, back);
   } else undoCorrections();
   return back;
+}
+
+/** Not all of what a movement has moved was so: it is taken back, and only the rest moves anew. */
+export function keepRest(
+  context: Context,
+  movement: MovimentoEstoqueJson,
+  rest: Required<Pick<MovimentoEstoqueJson, "quantidade" | "lotes">> & Pick<MovimentoEstoqueJson, "serial">,
+): void {
+  takeBack(context, movement);
+  if (rest.quantidade <= 0) return;
+  const { id = "", createdAt: _1, fields: _2, saldo: _3, ...same } = movement;
+  const quantidade = movement.tipo === "SAIDA" ? -rest.quantidade : rest.quantidade;
+  post(context, storedProduct(context, movement.produtoId!), idOf("resto", id), { ...same, ...rest, quantidade });
 }
 
 /** Goods that came in without a batch may have been put into one since: that one can't hold more than there is. */

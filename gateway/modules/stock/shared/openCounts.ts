@@ -1,11 +1,12 @@
 /** Two people may count the same goods in two places of the system: what one of them has booked, the other does not book again. */
 import { AjusteEstoqueSchema, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
-import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
-import { followTakenBack, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
+import { byBatch } from "./batches.ts";
+import { followTakenBack, keepRest, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
 /** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */
 function bookedOf(
@@ -51,39 +52,87 @@ export function tellOpenCounts(
   }
 }
 
-/**
- * An entry that was typed by mistake is cancelled after somebody has counted, and found its goods missing: what the count
- * has seen already is no difference any more. Goods that go back after the count were there, and leave none to explain.
- */
-followTakenBack((context, movement) => {
-  const { produtoId = "", produtoPaiId, estoqueId, createdAt = "", tipo, quantidade = 0, lotes, serial } = movement;
-  if (lotes?.length || serial?.ids?.length) return;
-  const goods = produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId };
-  const change = tipo === "ENTRADA" ? -quantidade : quantidade;
-  const adjustments = context.records(AjusteEstoqueSchema);
-  for (const open of adjustments.list({ match: { situacao: "SITUACAO_PENDENTE", estoqueId } })) {
-    const line = lineOfGoods(context, open, goods);
-    const { diferenca = 0, saldo = 0, contadoEm = "" } = line ?? {};
-    if (!line || !isCounted(line) || contadoEm < createdAt || diferenca * change <= 0) continue;
-    const seen = Math.sign(change) * Math.min(Math.abs(diferenca), Math.abs(change));
-    const next = saveLines(context, open, [{ ...line, saldo: round(saldo + seen, 6) }]);
-    adjustments.update(open.id!, next, { version: false });
-  }
-});
-
 /** The goods of a movement as counts name them. */
-function countedIn(
-  context: Context,
-  { produtoId = "", produtoPaiId, lotes = [] }: MovimentoEstoqueJson,
-  contadoEm: string,
-): LineJson[] {
-  const goods = {
-    ...(produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId }),
-    contadoEm,
-  };
+function goodsOf(context: Context, { produtoId = "", produtoPaiId, lotes = [] }: MovimentoEstoqueJson): LineJson[] {
+  const goods = produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId };
   const hasBatches = lotes.length && context.records(ProdutoSchema).find(produtoId)?.hasBatchControl;
   return hasBatches ? lotes.map(({ id }) => ({ ...goods, batch: { id } })) : [goods];
 }
+
+/**
+ * What a count has missed, or found too much, of the goods of a movement that is taken back now. Where that is the greater
+ * part of them, the movement was a mistake, and the count has seen that; a smaller part has a reason of its own.
+ */
+const explainedBy = (movement: number, difference: number): number =>
+  difference * 2 > movement ? Math.min(difference, movement) : 0;
+
+/** An open count has seen already that these goods are not there, or still are: that is no difference any more. */
+function tellOpen(context: Context, movement: MovimentoEstoqueJson): void {
+  const { estoqueId, createdAt = "", serial } = movement;
+  // Finalising compares units one by one.
+  if (serial?.ids?.length) return;
+  const adjustments = context.records(AjusteEstoqueSchema);
+  for (const open of adjustments.list({ match: { situacao: "SITUACAO_PENDENTE", estoqueId } })) {
+    const changed = goodsOf(context, movement).flatMap((goods): LineJson[] => {
+      const line = lineOfGoods(context, open, goods);
+      const { diferenca = 0, saldo = 0, contadoEm = "" } = line ?? {};
+      const change = -bookedOf(context, goods, [movement]);
+      if (!line || !isCounted(line) || contadoEm < createdAt || diferenca * change <= 0) return [];
+      const seen = Math.sign(change) * explainedBy(Math.abs(change), Math.abs(diferenca));
+      return seen ? [{ ...line, saldo: round(saldo + seen, 6) }] : [];
+    });
+    if (changed.length) adjustments.update(open.id!, saveLines(context, open, changed), { version: false });
+  }
+}
+
+/** When these goods were counted: the list of a count may have been finalised much later. */
+function countedAt(context: Context, count: MovimentoEstoqueJson): string {
+  const adjustment = context.records(AjusteEstoqueSchema).find(count.origemId ?? "");
+  const lines = adjustment ? goodsOf(context, count).map((goods) => lineOfGoods(context, adjustment, goods)) : [];
+  return lines.find((line) => line?.contadoEm)?.contadoEm ?? count.createdAt ?? "";
+}
+
+/** A count that is over has corrected the mistake: what it has booked for it goes back, or it would be corrected twice. */
+function correctOver(context: Context, movement: MovimentoEstoqueJson): void {
+  const { produtoId, estoqueId, createdAt = "", tipo, origem } = movement;
+  // What was sold and comes back comes from its customer.
+  if (tipo === "SAIDA" && origem !== "MANUAL") return;
+  const counts = context.records(MovimentoEstoqueSchema).list({
+    match: { produtoId, estoqueId, origem: "AJUSTE", tipo: tipo === "SAIDA" ? "ENTRADA" : "SAIDA" },
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }],
+    orderBy: [{ fieldName: "createdAt", direction: "ASC" }],
+    limit: 0,
+  });
+  const open = new Map(byBatch(movement).map(({ id = "", quantidade }) => [id, quantidade]));
+  const units = new Set(movement.serial?.ids);
+  for (const count of counts) {
+    if (count.estornadoPorId || count.estornoDeId || countedAt(context, count) < createdAt) continue;
+    const { ids = [], serialNumbers = [] } = count.serial ?? {};
+    const missed = ids.filter((id) => units.has(id)).length;
+    const shares = byBatch(count).map((share) => {
+      const left = ids.length ? missed : (open.get(share.id ?? "") ?? 0);
+      return { ...share, gone: Math.max(0, Math.min(left, share.quantidade)) };
+    });
+    const gone = shares.reduce((sum, share) => sum + share.gone, 0);
+    if (!explainedBy(movement.quantidade ?? 0, gone)) continue;
+    for (const share of shares) open.set(share.id ?? "", (open.get(share.id ?? "") ?? 0) - share.gone);
+    const rest = ids.flatMap((id, index) => (units.has(id) ? [] : [{ id, number: serialNumbers[index]! }]));
+    keepRest(context, count, {
+      quantidade: round(count.quantidade! - gone, 6),
+      lotes: shares.flatMap(({ gone: part, quantidade, ...batch }) =>
+        batch.id && quantidade > part ? [{ ...batch, quantidade: round(quantidade - part, 6) }] : [],
+      ),
+      serial: ids.length
+        ? { ids: rest.map(({ id }) => id), serialNumbers: rest.map(({ number }) => number) }
+        : undefined,
+    });
+  }
+}
+
+followTakenBack((context, movement) => {
+  tellOpen(context, movement);
+  correctOver(context, movement);
+});
 
 /** Who may set the stock to what he has counted, wherever he does it. */
 export const COUNT_STOCK = "estoque.produto.movimentoestoque";
@@ -102,9 +151,12 @@ export function bookCounted(
     for (const movement of moved) {
       // A repeated call has told it already.
       if (movement.createdAt! >= contadoEm)
-        tellOpenCounts(context, { estoqueId: movement.estoqueId, label }, countedIn(context, movement, contadoEm), [
-          movement,
-        ]);
+        tellOpenCounts(
+          context,
+          { estoqueId: movement.estoqueId, label },
+          goodsOf(context, movement).map((goods) => ({ ...goods, contadoEm })),
+          [movement],
+        );
     }
     return moved;
   });
