@@ -188,6 +188,16 @@ it("keeps what the floor has reported when the office saves an old form", async 
     entries: [{ goodQuantity: 8 }],
     inputs: [{ consumedQuantity: 4, consumedBatches: [{ batchNumber: "F1" }] }, {}, {}],
   });
+  // Another fruit takes its place: what has gone into the jars stays told under its own name.
+  const other = product({ nome: "Outra fruta", un: "KG" });
+  const inputs = old.inputs!.map((row, index) => (index ? row : { ...row, productId: other.id }));
+  await ask("PUT", `/production/orders/${old.id}`, { productionOrder: { ...old, inputs } });
+  expect((await read()).inputs).toMatchObject([
+    { productName: "Outra fruta", consumedQuantity: 0 },
+    {},
+    {},
+    { productName: "Fruta", requiredQuantity: 0, consumedQuantity: 4, consumedBatches: [{ batchNumber: "F1" }] },
+  ]);
 });
 
 it("promises nothing twice, and lets go what a sale no longer wants", async () => {

@@ -92,8 +92,12 @@ export function settledInputs(
 ): ProductionInputJson[] {
   const products = context.records(ProdutoSchema);
   const settled = inputs.map((input): ProductionInputJson => {
-    const { id = newId(), productId = "" } = input;
-    const known = stored.find((row) => row.id === id);
+    const { productId = "" } = input;
+    const same = stored.find((row) => row.id === input.id);
+    // What has gone into the goods stays in a row of its own when another product takes its place.
+    const isOther = Boolean(same?.consumedQuantity) && same!.productId !== productId;
+    const known = isOther ? undefined : same;
+    const id = isOther ? newId() : (input.id ?? newId());
     const part = products.find(productId);
     if (!part && !known) throw invalid(`O insumo ${input.productName ?? ""} não está no cadastro.`, "inputs");
     if (productId === product.id) throw invalid(`${product.nome} não pode ser insumo dele mesmo.`, "inputs");

@@ -206,6 +206,21 @@ describe("a bill of lading", () => {
     expect((await ask("GET", `/cte/${id}`)).cte).toMatchObject({ situacao: 5 });
   });
 
+  it("is replaced once, and stands for its successor from then on", async () => {
+    const { cte } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
+    const issue = async (tipoCte: number, chave = cte.chave) => {
+      const { id } = await ready({ tipoCte });
+      if (chave) await ask("POST", "/cte/documentos-referenciados", { cteId: id, documento: { chave } });
+      return outcome(ask("POST", `/cte/${id}/emitir`));
+    };
+    const [COMPLEMENT, SUBSTITUTE] = [2, 4];
+    expect(await issue(SUBSTITUTE, "")).toMatch(/também a chave do CT-e que este substitui/);
+    expect(await issue(SUBSTITUTE)).toBe("done");
+    for (const type of [SUBSTITUTE, COMPLEMENT]) expect(await issue(type)).toMatch(/já foi substituído pelo CT-e/);
+    const cancel = ask("POST", `/cte/${cte.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" });
+    expect(await outcome(cancel)).toMatch(/foi substituído pelo CT-e \d+\. Cancele antes/);
+  });
+
   it("is not cancelled while it travels in an open manifest", async () => {
     const { cte } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
     const manifests = companies.as("frota.admin").records(MdfeSchema);

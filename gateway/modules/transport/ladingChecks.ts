@@ -35,12 +35,15 @@ function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boole
 
 const ROAD = 1;
 const COMPLEMENT = 2;
+const ANNULMENT = 3;
+export const SUBSTITUTE = 4;
 
 export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean, outsider?: ParteJson): string[] {
   const { tomador = {}, documentosReferenciados = [] } = cte;
   const role = normalizaEnum(tomador.servico, optionsTomadorServico);
   const isOther = optionsTomadorServico.find(({ value }) => value === role)?.text === "Outros";
   const isComplement = cte.tipoCte === COMPLEMENT;
+  const hasOriginal = documentosReferenciados.some(({ modelo }) => modelo === "57");
   const faults: (string | false)[] = [
     ...companyFaults(issuer, hasCertificate),
     (cte.modal || ROAD) !== ROAD && "Este sistema emite CT-e do modal rodoviário. Escolha o modal rodoviário.",
@@ -66,9 +69,12 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
       !(Number(cte.pesoTotal) || Number(cte.quantidadeCarga)) &&
       "Informe o peso ou os volumes da carga.",
     !isComplement && !documentosReferenciados.length && "Informe as notas que viajam com este CT-e, na aba Documentos.",
-    isComplement &&
-      !documentosReferenciados.some(({ modelo }) => modelo === "57") &&
-      "Informe, na aba Documentos, a chave do CT-e que este complementa.",
+    isComplement && !hasOriginal && "Informe, na aba Documentos, a chave do CT-e que este complementa.",
+    cte.tipoCte === SUBSTITUTE &&
+      !hasOriginal &&
+      "Informe, na aba Documentos, também a chave do CT-e que este substitui.",
+    cte.tipoCte === ANNULMENT &&
+      "A SEFAZ não recebe mais CT-e de anulação. Para corrigir o valor de um frete, emita um CT-e de substituição.",
     onlyNumber(cte.rntrc).length !== 8 && "O RNTRC da transportadora precisa ter 8 dígitos.",
     issuer.regime === "NORMAL" && !cte.icmsCst && "Escolha o CST do ICMS.",
     ...documentosReferenciados.map(

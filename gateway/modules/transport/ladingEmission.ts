@@ -12,12 +12,13 @@ import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { findSigner, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { ladingAuthority, judgeLading, type LadingRequest } from "./ladingAuthority.ts";
-import { ladingFaults } from "./ladingChecks.ts";
+import { ladingFaults, SUBSTITUTE } from "./ladingChecks.ts";
 import { CTE, signedLading } from "./ladingDocument.ts";
 import { computed, demandAuthorised, keepLading, labelOf, ladings, outsiderOf, rejection } from "./ladings.ts";
 import { tellLate } from "./late.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { nextNumber } from "./shared/numbers.ts";
+import { unfitNotes } from "./travelling.ts";
 
 export const xmlOf = (
   { store, orgId }: Context,
@@ -30,6 +31,29 @@ export function demandNone(faults: readonly string[]): void {
   if (faults.length) throw inconsistent(faults);
 }
 
+const keysOf = ({ documentosReferenciados = [] }: CteJson, model: string): string[] =>
+  documentosReferenciados.flatMap(({ chave = "", modelo }) => (modelo === model ? chave : []));
+
+/** Those that take the place of this one, or add to its price. */
+const successorsOf = (context: Context, { id, chave }: CteJson): CteJson[] =>
+  chave
+    ? ladings(context)
+        .list({ match: { situacao: [STATE.authorised, STATE.pending], "documentosReferenciados[*].chave": chave } })
+        .filter((other) => other.id !== id)
+    : [];
+
+/** A freight is replaced once, and nothing is added to one that holds no more. */
+function demandStanding(context: Context, cte: CteJson, chave: string): void {
+  const original = ladings(context).first({ match: { chave } });
+  if (!original) return;
+  demandAuthorised(original, cte.tipoCte === SUBSTITUTE ? "substituído" : "complementado");
+  const other = successorsOf(context, original).find(({ id, tipoCte }) => id !== cte.id && tipoCte === SUBSTITUTE);
+  if (other)
+    throw invalid(
+      `O ${labelOf(original)} já foi substituído pelo ${labelOf(other)}. Refira-se a este, na aba Documentos.`,
+    );
+}
+
 function start(context: Context, id: string, at = new Date().toISOString()): CteJson {
   const stored = ladings(context).get(id);
   if (stored.situacao === STATE.pending || stored.situacao === STATE.authorised || stored.situacao === STATE.cancelled)
@@ -38,7 +62,11 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
   const signer = findSigner(context);
   const cte = computed(stored, issuer, stored);
   const outsider = outsiderOf(context, cte);
-  demandNone(ladingFaults(cte, issuer, Boolean(signer), outsider));
+  demandNone([
+    ...ladingFaults(cte, issuer, Boolean(signer), outsider),
+    ...unfitNotes(context, keysOf(cte, noteKinds.nfe.model), "CT-e"),
+  ]);
+  for (const key of keysOf(cte, noteKinds.cte.model)) demandStanding(context, cte, key);
   const serie = Number(cte.serie) || 1;
   const numero = Number(cte.numero) || nextNumber(context, "cteConfig", serie);
   const chave = keyOf(issuer, { model: noteKinds.cte.model, series: serie, number: numero, at, before: stored.chave });
@@ -121,12 +149,19 @@ export function issueSampleLading(context: Context, id: string, at: string): Cte
 
 const CANCEL = "110111";
 const CORRECT = "110110";
+/** More than seven days. */
+const TOO_LATE = "220";
 
 type Step = { type: typeof CANCEL; motivo: string } | { type: typeof CORRECT; correcao: string; sequencia: number };
 
 function demandFree(context: Context, cte: CteJson): void {
   if (cte.correcoes?.length)
     throw invalid(`O ${labelOf(cte)} já foi corrigido, e por isso não pode mais ser cancelado.`);
+  const [successor] = successorsOf(context, cte);
+  if (successor)
+    throw invalid(
+      `O ${labelOf(cte)} foi ${successor.tipoCte === SUBSTITUTE ? "substituído" : "complementado"} pelo ${labelOf(successor)}. Cancele antes o ${labelOf(successor)}.`,
+    );
   const manifests = context.records(MdfeSchema).list({
     match: { situacao: ["AUTORIZADO", "PENDENTE"], "descarregamentos[*].ctes[*].chave": cte.chave },
     limit: 1,
@@ -187,6 +222,8 @@ const steps = defineSteps<CteJson, Step, LadingRequest, Verdict>({
       : corrected(context, cte, step.correcao, step.sequencia, verdict),
   busy: (cte, { type }) =>
     `${type === CANCEL ? "O cancelamento" : "A correção"} do ${labelOf(cte)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`,
+  refusal: ({ code, text }) =>
+    `Rejeicao ${code}: ${text}${code === TOO_LATE ? ". Para corrigir o valor do frete, emita um CT-e de substituição." : ""}`,
   silent: "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.",
   endedElsewhere(context, cte, { type }, { code }) {
     if (code !== "218") return undefined;

@@ -1,20 +1,17 @@
 /** Manifests at the authority: issued, closed and cancelled once. */
-import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
-import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { validaMdfe } from "../../../src/modules/transport/shared/manifestChecks.ts";
-import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { CONTINGENCY_EMISSION, NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
 import { invalid, rejected } from "../../core/errors.ts";
-import { demandReason, isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
+import { demandReason } from "../nfe/shared/cancellation.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { findSigner, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
@@ -26,6 +23,7 @@ import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manife
 import { documentsOf, MDFE, signedManifest } from "./manifestDocument.ts";
 import { completed, keepManifest, labelOf, manifests, rejection } from "./manifests.ts";
 import { nextNumber } from "./shared/numbers.ts";
+import { unfitLadings, unfitNotes } from "./travelling.ts";
 
 export const xmlOf = (
   { store, orgId }: Context,
@@ -33,24 +31,12 @@ export const xmlOf = (
   kind: "sent" | "authorised" | "cancelled" | "received" = "authorised",
 ): string => readXmlFile(store, orgId, kind, chave);
 
-/** Whoever is stopped on the road with a cancelled document is fined for it. */
-function cancelledOf(context: Context, mdfe: MdfeJson): string[] {
+function unfitOf(context: Context, mdfe: MdfeJson): string[] {
   const { nfes, ctes } = documentsOf(mdfe);
-  const notes = nfes.flatMap((chave) => context.records(NfeSchema).first({ match: { chave } }) ?? []);
-  const ladings = ctes.flatMap((chave) => context.records(CteSchema).first({ match: { chave } }) ?? []);
-  const gone = "e não pode viajar. Tire o documento do manifesto";
   return [
-    ...notes.map(
-      ({ id, numero, situacao }) =>
-        (situacao === "CANCELADA" && `A NF-e ${numero} foi cancelada ${gone}`) ||
-        (isNoteBeingCancelled(context, id) && `A NF-e ${numero} está sendo cancelada ${gone}`),
-    ),
-    ...ladings.map(
-      ({ id, numero, situacao }) =>
-        (situacao === STATE.cancelled && `O CT-e ${numero} foi cancelado ${gone}`) ||
-        (isLadingBeingCancelled(context, id) && `O CT-e ${numero} está sendo cancelado ${gone}`),
-    ),
-  ].filter((fault) => fault !== false);
+    ...unfitNotes(context, nfes, "manifesto"),
+    ...unfitLadings(context, ctes, "manifesto", (id) => isLadingBeingCancelled(context, id)),
+  ];
 }
 
 function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
@@ -79,7 +65,7 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
   const issuer = issuerOf(context);
   const signer = findSigner(context);
   const mdfe = completed(context, stored);
-  demandNone([...faultsOf(mdfe, issuer, Boolean(signer)), ...cancelledOf(context, mdfe)]);
+  demandNone([...faultsOf(mdfe, issuer, Boolean(signer)), ...unfitOf(context, mdfe)]);
   const paper = printed(stored);
   const at = paper?.at ?? now;
   const serie = Number(mdfe.serie) || 1;

@@ -1,11 +1,14 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import type { AbreLinkDownloadResponseJson, EnviaEmailWhatsappResponseJson } from "#schema/mdfe/service_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { validaMdfe } from "../../../src/modules/transport/shared/manifestChecks.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import type { Refusal } from "../../core/errors.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { readXml, textAt } from "../../core/xml.ts";
@@ -138,18 +141,26 @@ describe("a manifest", () => {
     expect(proof).toContain("<cMun>3106200</cMun>");
   });
 
-  it("leaves with no cancelled document", async () => {
-    const chave = keyFor("55", 9);
-    companies
-      .as("frota.admin")
-      .records(NfeSchema)
-      .create({ tipo: "nfe", chave, numero: 9, situacao: "CANCELADA", total: 10 });
+  it("leaves with no document that was cancelled, waits for the authority, or has got another key since", async () => {
+    const context = companies.as("frota.admin");
+    const own = "12345678000276";
+    const nfes = [9, 10].map((number) => keyFor("55", number, own));
+    const ctes = [11, 12].map((number) => keyFor("57", number, own));
+    const [notes, ladings] = [context.records(NfeSchema), context.records(CteSchema)];
+    notes.create({ tipo: "nfe", chave: nfes[0], numero: 9, situacao: "CANCELADA", total: 10 });
+    notes.create({ tipo: "nfe", chave: nfes[1], numero: 10, situacao: "REJEITADA", total: 10 });
+    ladings.create({ chave: ctes[0], serie: 1, numero: 11, situacao: STATE.pending });
+    // It was refused in December, and taken in January.
+    ladings.create({ chave: ctes[1]!.replace("2612", "2701"), serie: 1, numero: 12, situacao: STATE.authorised });
+    const place = { uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308" };
+    const named = (keys: string[]) => keys.map((chave) => ({ chave }));
     const mdfe = await made("GON1A23", {
-      descarregamentos: [
-        { uf: "SP", municipio: "São Paulo", municipioCodigo: "3550308", nfes: [{ chave: first }, { chave }] },
-      ],
+      descarregamentos: [{ ...place, nfes: named([first, ...nfes]), ctes: named(ctes) }],
     });
-    expect(await outcome(sent({ id: mdfe.id }))).toMatch(/A NF-e 9 foi cancelada e não pode viajar/);
+    const refusal = await ask("POST", "/mdfe/emitir", { mdfe: { id: mdfe.id } }).catch((error: Refusal) => error);
+    expect(JSON.stringify(refusal)).toMatch(
+      /A NF-e 9 foi cancelada.*A NF-e 10 ainda não foi autorizada.*O CT-e 11 ainda não foi autorizado.*O CT-e 12 tem outra chave/,
+    );
   });
 
   it("waits for a silent authority: a second click sends nothing, and a minute later it is authorised", async () => {

@@ -1,0 +1,79 @@
+/** The company's own papers that a load can't travel with: whoever is stopped on the road with them is fined. */
+import { CteSchema } from "#schema/cte/cte_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import type { Context } from "../../core/context.ts";
+import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
+import { issuerOf } from "../nfe/shared/issuer.ts";
+
+/** Series and number of an own document; sent again in another month, it has another key. */
+function numberIn(context: Context, chave: string): { serie: number; numero: number } | undefined {
+  const { cpfCnpj, serie, numero } = parseChaveAcesso(chave) ?? {};
+  return cpfCnpj === issuerOf(context).cnpj ? { serie: Number(serie), numero: Number(numero) } : undefined;
+}
+
+interface Standing {
+  isCancelled: boolean;
+  isLeaving: boolean;
+  isOpen: boolean;
+  isRenamed: boolean;
+}
+
+/** `ending`: that of its participles, "a" or "o". */
+function faultOf(
+  name: string,
+  ending: "a" | "o",
+  place: string,
+  { isCancelled, isLeaving, isOpen, isRenamed }: Standing,
+) {
+  const remedy = `Tire o documento do ${place}`;
+  if (isCancelled) return `${name} foi cancelad${ending} e não pode viajar. ${remedy}`;
+  if (isLeaving) return `${name} está sendo cancelad${ending} e não pode viajar. ${remedy}`;
+  if (isOpen)
+    return `${name} ainda não foi autorizad${ending} e não pode viajar. Espere a autorização, ou tire o documento do ${place}`;
+  if (isRenamed) return `${name} tem outra chave desde que foi transmitid${ending} de novo. Troque a chave no ${place}`;
+  return "";
+}
+
+/** Of the notes with these keys. `place`: what names them, such as "manifesto". */
+export const unfitNotes = (context: Context, keys: readonly string[], place: string): string[] =>
+  keys.flatMap((chave) => {
+    const notes = context.records(NfeSchema);
+    const number = chave.slice(20, 22) === noteKinds.nfe.model ? numberIn(context, chave) : undefined;
+    const note = notes.first({ match: { chave } }) ?? (number && notes.first({ match: { tipo: "nfe", ...number } }));
+    if (!note) return [];
+    const { id, numero, tipo, situacao = "" } = note;
+    return (
+      faultOf(`A NF-e ${numero}`, "a", place, {
+        isCancelled: situacao === "CANCELADA",
+        isLeaving: isNoteBeingCancelled(context, id),
+        isOpen: tipo === "nfe" && Boolean(situacao) && situacao !== "AUTORIZADA",
+        isRenamed: note.chave !== chave,
+      }) || []
+    );
+  });
+
+/** Of the bills of lading with these keys. */
+export const unfitLadings = (
+  context: Context,
+  keys: readonly string[],
+  place: string,
+  isLeaving: (id?: string) => boolean,
+): string[] =>
+  keys.flatMap((chave) => {
+    const ladings = context.records(CteSchema);
+    const number = numberIn(context, chave);
+    const lading = ladings.first({ match: { chave } }) ?? (number && ladings.first({ match: number }));
+    if (!lading) return [];
+    const { id, numero, situacao } = lading;
+    return (
+      faultOf(`O CT-e ${numero}`, "o", place, {
+        isCancelled: situacao === STATE.cancelled,
+        isLeaving: isLeaving(id),
+        isOpen: situacao !== STATE.authorised,
+        isRenamed: lading.chave !== chave,
+      }) || []
+    );
+  });
