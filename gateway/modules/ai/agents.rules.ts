@@ -3,6 +3,7 @@ import { AgentSchema, AgentService, type AgentJson } from "#schema/ai/agent/agen
 import { AutomationSchema } from "#schema/supportcenter/automation/automation_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { agentTones } from "../../../src/modules/ai/shared/agentFields.ts";
+import { besideColleagues } from "../../core/colleagues.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { agentTemplates } from "./agentTemplates.ts";
@@ -54,9 +55,10 @@ function checked(agent: AgentJson = {}): AgentJson {
 rule(agents.create, ({ agent }, _, generic) =>
   generic({ agent: { ...checked(agent), agentType: "AGENT_TYPE_CUSTOM" } }),
 );
-rule(agents.update, (request, _, generic) => {
-  checked(request.agent);
-  return generic(request);
+rule(agents.update, (request, context, generic) => {
+  const agent = checked(request.agent);
+  const before = context.records(AgentSchema).get(request.id || agent.id || "");
+  return generic({ ...request, agent: besideColleagues(context, AgentSchema, before, agent, request.updateMask) });
 });
 rule(agents.delete, (request, context, generic) => {
   const channel = context

@@ -172,6 +172,16 @@ rule(service.create, ({ automation = {} }, context, generic) =>
   }),
 );
 
+/** A text that is gone would be missed only on the day on which its step comes. */
+function demandCreatives(context: Context, { steps = [] }: AutomationJson): void {
+  for (const [index, step] of steps.entries()) {
+    const { creativeId = "", creativeName } = readConfiguration(step);
+    const campaign = context.records(CampaignSchema).find(step.campaignId ?? "");
+    if (creativeId && !(campaign && hasBegun(campaign)) && !context.records(CreativeSchema).find(creativeId))
+      throw invalid(`Etapa ${index + 1}: o criativo "${creativeName}" foi excluído. Escolha outro.`, "steps");
+  }
+}
+
 rule(service.update, (request, context, generic) =>
   context.transaction(() => {
     const before = journeys(context).get(request.id || request.automation?.id || "");
@@ -193,6 +203,7 @@ rule(service.update, (request, context, generic) =>
           "steps",
         );
     }
+    if (journey.status === "active" && before.status !== "active") demandCreatives(context, journey);
     if (journey.status === "active" && (before.status !== "active" || saysOther(journey, before)))
       demandSender(context, "Uma jornada ativa envia mensagens");
     const stored = journeys(context).update(before.id!, journey, { version: false });
@@ -218,7 +229,15 @@ rule(service.list, (request, _context, generic) => {
 
 rule(service.delete, (request, context, generic) =>
   context.transaction(() => {
-    plan(context, { ...journeys(context).get(request.id!), status: "draft" });
+    const journey = journeys(context).get(request.id!);
+    plan(context, { ...journey, status: "draft" });
+    // Whoever takes it out of the bin again wants to see it: it would call its webhooks at once.
+    if (journey.status === "active")
+      journeys(context).update(
+        journey.id!,
+        { ...journey, status: "paused", statusLabel: labels.paused },
+        { version: false },
+      );
     generic(request);
     return { id: request.id };
   }),

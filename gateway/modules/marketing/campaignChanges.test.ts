@@ -228,3 +228,23 @@ it("respects in all lists and segments what somebody has told the staff", async 
   await set({ status: "active", subscribedAt: new Date().toISOString() });
   expect(await reaches(elsewhere)).toBe(1);
 });
+
+it("tells who has written another text meanwhile, in place of replacing it unseen", async () => {
+  const bia = colleague("marketing.criativo.altera", "social.post.altera");
+  const text = ana.records(CreativeSchema).create({ name: "Texto", htmlContent: "<p>um</p>", folderName: "" });
+  const post = ana.records(SocialPostSchema).create({ title: "Queijo", content: "um" });
+  const write = (by: Context, content: string) => {
+    later(1);
+    const [creative, socialPost] = [
+      { ...text, htmlContent: content },
+      { ...post, content },
+    ];
+    return Promise.all([
+      outcome(call("PUT", "creatives", { id: text.id, creative, updateMask: { paths: ["html_content"] } }, by)),
+      outcome(shop.call(by, "PUT", "/social-posts", { id: post.id, socialPost, updateMask: { paths: ["content"] } })),
+    ]);
+  };
+  expect(await write(bia, "<p>dois</p>")).toEqual(["done", "done"]);
+  expect(await write(ana, "<p>três</p>")).toEqual(Array(2).fill(expect.stringContaining("Bia gravou outro valor em")));
+  expect(ana.records(CreativeSchema).get(text.id!).htmlContent).toBe("<p>dois</p>");
+});

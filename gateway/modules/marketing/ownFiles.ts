@@ -1,4 +1,6 @@
 /** Files that were made for the media of a post go with them, unless another record shows them too. */
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -16,7 +18,13 @@ function isShownElsewhere(context: Context, id: string): boolean {
     context.records(SocialPostSchema).exists(contains("medias[*].fileId")) ||
     context.records(CreativeSchema).exists(contains("htmlContent")) ||
     context.records(ProdutoSchema).exists(contains("media[*].fileId")) ||
-    context.records(ServicoSchema).exists(contains("ecommerce.media[*].fileId"))
+    context.records(ServicoSchema).exists(contains("ecommerce.media[*].fileId")) ||
+    context.records(CategoriaSchema).exists(contains("imageUrl")) ||
+    // Banners, logos and slides, by the address that somebody has copied.
+    context
+      .records(EcommerceSchema)
+      .list()
+      .some((store) => JSON.stringify(store).includes(id))
   );
 }
 

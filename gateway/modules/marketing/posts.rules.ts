@@ -2,6 +2,7 @@
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import {
   PublicationSchema,
+  SocialPostSchema,
   SocialPostService,
   type PublicationJson,
   type SocialMediaJson,
@@ -15,6 +16,7 @@ import {
   isOver,
   networkOptions,
 } from "../../../src/modules/marketing/shared/networks.ts";
+import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -207,7 +209,11 @@ rule(service.create, ({ socialPost = {} }, context, generic) =>
 rule(service.update, (request, context, generic) =>
   context.transaction(() => {
     const before = postsOf(context).get(request.id || request.socialPost?.id || "");
-    const { socialPost } = generic(request);
+    // Publications and their states have rules of their own.
+    const sent = besideColleagues(context, SocialPostSchema, before, request.socialPost ?? {}, request.updateMask, [
+      "publications",
+    ]);
+    const { socialPost } = generic({ ...request, socialPost: sent });
     const stored = keepPost(
       context,
       scored(

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
+import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
@@ -214,11 +215,13 @@ it("chooses the time where the user leaves it open: the next free morning, and t
 it("removes a picture's file once the post is saved without it, and no other record shows it", async () => {
   const file = (name: string) =>
     storeFile(ana, { base64Content: "aGk=", fileName: `${name}.png`, contentType: "image/png" });
-  const [own, shared, chosen] = [file("a"), file("b"), file("c")];
+  const [own, shared, chosen, banner] = [file("a"), file("b"), file("c"), file("d")];
+  ana.records(EcommerceSchema).create({ banners: [{ imageUrl: banner.link }] });
   const media = [
     { fileId: own.id, url: own.link, mediaOrigin: "upload" },
     { fileId: shared.id, url: shared.link, mediaOrigin: "upload" },
     { fileId: chosen.id, url: chosen.link, mediaOrigin: "gallery" },
+    { fileId: banner.id, url: banner.link, mediaOrigin: "upload" },
   ];
   const post = await create({ medias: media });
   await create({ medias: [media[1]!] });
@@ -229,7 +232,7 @@ it("removes a picture's file once the post is saved without it, and no other rec
       .map(({ name }) => name)
       .toSorted();
   await save(post, { title: "Ainda com elas" });
-  expect(files()).toHaveLength(3);
+  expect(files()).toHaveLength(4);
   await save(post, { medias: [] });
-  expect(files()).toEqual(["b.png", "c.png"]);
+  expect(files()).toEqual(["b.png", "c.png", "d.png"]);
 });

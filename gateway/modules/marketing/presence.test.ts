@@ -361,6 +361,36 @@ it("calls a webhook once, when its step has come", async () => {
   expect(called).toHaveLength(2);
 });
 
+it("a journey that comes back out of the bin waits for somebody to start it, and for its texts", async () => {
+  const segment = ana.records(SegmentSchema).create({ kind: "list", name: "Clube" });
+  const creative = ana.records(CreativeSchema).create({ name: "Convite", templateType: "whatsapp", textContent: "Oi" });
+  const steps = [
+    { type: "WEBHOOK", configuration: JSON.stringify({ url: "https://x.example/f" }) },
+    { type: "WAIT", configuration: JSON.stringify({ days: 1 }) },
+    {
+      type: "WHATSAPP",
+      configuration: JSON.stringify({ integrationId: "zap", creativeId: creative.id, creativeName: "Convite" }),
+    },
+  ];
+  const { automation } = await call<{ automation: AutomationJson }>("POST", "/marketing/automations", {
+    automation: { name: "Volta", segmentId: segment.id, steps },
+  });
+  const start = () =>
+    call("PUT", "/marketing/automations", {
+      id: automation.id,
+      automation: { status: "active" },
+      updateMask: { paths: ["status"] },
+    });
+  await start();
+  await call("DELETE", `/marketing/automations/${automation.id}`);
+  ana.records(AutomationSchema).restore(automation.id!);
+  const called = vi.fn().mockResolvedValue({ status: 200, text: "" });
+  await callDue(ana.store, called);
+  expect(called.mock.calls.filter(([url]) => url === "https://x.example/f")).toEqual([]);
+  ana.records(CreativeSchema).hide(creative.id!);
+  expect(await outcome(start())).toContain('Etapa 3: o criativo "Convite" foi excluído');
+});
+
 it("calls nothing more for a journey that is paused while a call is under way, and tells of the one that failed", async () => {
   const steps = ["d", "e"].map((page) => ({
     type: "WEBHOOK",

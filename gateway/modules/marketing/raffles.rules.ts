@@ -3,6 +3,7 @@ import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { CupomSchema, SorteioSchema, SorteioService, type SorteioJson } from "#schema/sorteio/sorteio_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Layout } from "../../../src/modules/reports/shared/layout.ts";
@@ -111,6 +112,17 @@ const demandDays = ({ inicio = "", fim = "" }: SorteioJson = {}) => {
 };
 rule(service.create, (request, _context, generic) => (demandDays(request.sorteio), generic(request)));
 rule(service.update, (request, _context, generic) => (demandDays(request.sorteio), generic(request)));
+/** Customers hold its coupons until it is over. */
+rule(service.delete, (request, context, generic) => {
+  const { id = "", fim = "" } = context.records(SorteioSchema).get(request.id!);
+  const held = coupons(context).count({ match: { sorteioId: id, anuladoEm: undefined } });
+  if (held && !(fim && fim < dayOf(new Date())))
+    throw invalid(
+      `${countText(held, "cupom deste sorteio está", "cupons deste sorteio estão")} com clientes. Informe o dia em que ele termina, e exclua-o depois.`,
+      "id",
+    );
+  return generic(request);
+});
 
 const layout: Layout = {
   page: { size: "80mm" },

@@ -6,7 +6,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { CupomSchema, SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
 import type { Context } from "../../core/context.ts";
-import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -49,4 +49,5 @@ it("takes the coupons of goods that came back, and no others", async () => {
   await post(`/devolucao/${devolucao.id}/finaliza`);
   // 140 are left of 210.
   expect(valid()).toEqual([1, 2]);
+  expect(await outcome(shop.call(ana, "DELETE", "/sorteios/natal"))).toContain("2 cupons deste sorteio estão com");
 });
