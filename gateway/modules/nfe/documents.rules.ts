@@ -18,7 +18,7 @@ import { zipInTurns } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
 import { readOrder } from "../orders/shared/orders.ts";
-import { noteXmlDelivery } from "../partner/shared/deliveries.ts";
+import { beginXmlDelivery } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfePdf, reportKey } from "./danfe.ts";
@@ -133,6 +133,8 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
   const [first = "", last = ""] = [dataInicial, dataFinal].map(boundDay);
+  const isDelivery = !tipoDocumento && isWholeMonth(first, last);
+  const delivered = isDelivery ? beginXmlDelivery(context.store, context.orgId, first.slice(0, 7)) : undefined;
   const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao, cancelled } = await periodXmls(
     context,
     first,
@@ -145,7 +147,7 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
     text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
     files: [{ name, contentType: "application/zip", content }],
   });
-  if (!tipoDocumento && isWholeMonth(first, last)) noteXmlDelivery(context.store, context.orgId, first.slice(0, 7));
+  delivered?.();
   return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao, qtdeNfse };
 });
 

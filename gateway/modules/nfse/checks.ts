@@ -11,6 +11,7 @@ import { cancelledSales } from "../nfe/shared/orders.ts";
 import { BRAZIL } from "./document.ts";
 import { cityOfProperty, hasLease, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
 import { supportedCity } from "./shared/cityHall.ts";
+import { notedElsewhere } from "./shared/orders.ts";
 import { goneProfiles, missingRates } from "./taxes.ts";
 
 const missingOf = (parts: Record<string, unknown>): string =>
@@ -179,6 +180,7 @@ export function faultsOf(
   const codes = new Set(servicos.map(({ codigoTributacaoNacional = "" }) => codigoTributacaoNacional).filter(Boolean));
   const faults: (string | false | undefined)[] = [
     ...cancelledSales(context, note),
+    ...notedElsewhere(context, note),
     ...goneProfiles(context, note),
     ...obstaclesOf({
       hasCertificate,

@@ -224,7 +224,6 @@ rule(method.report, async ({ tipoRelatorio, listNfseRequest = {} }, context) => 
 // --- A month in one file
 
 type Bundle = {
-  ids: string[];
   mes: number;
   ano: number;
   isOneFile: boolean;
@@ -250,8 +249,9 @@ function monthOf(context: Context, { mes = 0, ano = 0 }: DownloadXmlCompetenciaR
   return list;
 }
 
+/** The month as it stands: behind a link that is opened later, a note that was cancelled meanwhile counts no more. */
 async function contentOf(context: Context, bundle: Bundle): Promise<Uint8Array> {
-  const list = bundle.ids.flatMap((id) => notes(context).find(id) ?? []);
+  const list = monthOf(context, bundle);
   const all = () =>
     strToU8(
       `<?xml version="1.0" encoding="UTF-8"?><ListaNFSe>${list.map((note) => xmlOf(context, note)).join("")}</ListaNFSe>`,
@@ -273,7 +273,6 @@ async function contentOf(context: Context, bundle: Bundle): Promise<Uint8Array> 
 function bundleOf(context: Context, request: DownloadXmlCompetenciaRequestJson) {
   const list = monthOf(context, request);
   const bundle: Bundle = {
-    ids: list.map(({ id }) => id!),
     mes: request.mes!,
     ano: request.ano!,
     isOneFile: request.formato === "FORMATO_XML_COMPETENCIA_CONSOLIDADO",

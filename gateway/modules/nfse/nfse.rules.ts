@@ -21,6 +21,7 @@ import { explain } from "../nfe/shared/explain.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { notesFromOrders, otherwiseSold } from "./shared/fromOrders.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
 import { cancelNote, replaceNote } from "./shared/cancellation.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { followUp, issueNote, xmlOf } from "./shared/emission.ts";
@@ -109,6 +110,7 @@ rule(method.clone, ({ id = "" }, context) => {
   const first = notes(context).get(id);
   const header = headerOf(first);
   const person = first.tomador?.id ? context.records(PersonSchema).find(first.tomador.id) : undefined;
+  const isMei = header.regimeEspecial === "REGIME_ESPECIAL_MEI";
   return {
     nfse: makeNote(context, {
       ...header,
@@ -118,7 +120,9 @@ rule(method.clone, ({ id = "" }, context) => {
       regApTribSn: undefined,
       aliquotaSimplesNacional: undefined,
       numeroNotaSubstituta: undefined,
-      regimeEspecial: header.regimeEspecial === "REGIME_ESPECIAL_MEI" ? undefined : header.regimeEspecial,
+      regimeEspecial: isMei ? undefined : header.regimeEspecial,
+      // Outside these two regimes IBS and CBS are shown by law, and were no choice.
+      ibsCbsHabilitado: isMei || header.optanteSimplesNacional ? header.ibsCbsHabilitado : undefined,
       tomador: person ? customerOf(person) : header.tomador,
       servicos: first.servicos?.map((item) => ({ ...item, id: "", vendaItemId: "" })),
     }),
@@ -252,12 +256,23 @@ function whatIsLeft(context: Context, note: NfseJson): string {
   const facts = `${labels} ainda cobra ${formataDinheiro(total)} por estes serviços, e a nova nota é de ${formataDinheiro(note.total)}.`;
   if (sales.every(({ situacao }) => situacao === "PENDENTE"))
     return `${facts} Corrija os serviços também na venda, para que o cliente deva o valor da nota.`;
-  const less = formataDinheiro(fromCents(Math.abs(toCents(total) - toCents(note.total))));
-  if (toCents(total) < toCents(note.total)) return `${facts} Cobre do cliente mais ${less}.`;
-  const open = sales
-    .flatMap((order) => debtsOfSale(context, order))
-    .find(({ situacao, valorAberto }) => situacao === "PENDENTE" && toCents(valorAberto) > 0);
-  return `${facts} ${open ? `Dê a ele um desconto de ${less} na conta nº ${open.numero}.` : `Devolva a ele ${less}, ou deixe esse valor em uma carta de crédito.`}`;
+  const less = toCents(total) - toCents(note.total);
+  if (less < 0) return `${facts} Cobre do cliente mais ${formataDinheiro(fromCents(-less))}.`;
+  const debts = sales.flatMap((order) => debtsOfSale(context, order));
+  const open = withSuccessors(context, debts)
+    .filter(({ situacao, valorAberto }) => situacao === "PENDENTE" && toCents(valorAberto) > 0)
+    .sort((a, b) => Number(a.numero) - Number(b.numero));
+  const enough = open.find(({ valorAberto }) => toCents(valorAberto) >= less);
+  const lowered = enough ? [enough] : open;
+  const owed = lowered.reduce((sum, { valorAberto }) => sum + toCents(valorAberto), 0);
+  const numbers = new Intl.ListFormat("pt-BR").format(lowered.map(({ numero }) => String(numero)));
+  const steps = [
+    owed > 0 &&
+      `Dê a ele um desconto de ${formataDinheiro(fromCents(Math.min(less, owed)))} ${lowered.length === 1 ? "na conta" : "nas contas"} nº ${numbers}.`,
+    less > owed &&
+      `Devolva a ele ${formataDinheiro(fromCents(less - owed))}, ou deixe esse valor em uma carta de crédito.`,
+  ];
+  return [facts, ...steps.filter(Boolean)].join(" ");
 }
 
 rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, descricaoMotivo }, context) => {

@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
-import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import { NfseSchema, type NfseJson, type ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import type {
   AbreLinkDownloadResponseJson,
   ConsultarLoteResponseJson,
@@ -27,7 +27,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { fillCities } from "../cities/cidade.rules.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
-import { noteXmlDelivery, xmlDeliveredAt } from "../partner/shared/deliveries.ts";
+import { beginXmlDelivery, xmlDeliveredAt } from "../partner/shared/deliveries.ts";
 import { fillCodes } from "./shared/codes.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
@@ -615,10 +615,14 @@ describe("at the city hall", () => {
       "brought in": () => importXml(asOther(known, 903)),
     };
     for (const [name, change] of Object.entries(changes)) {
-      noteXmlDelivery(companies.store, "oficina", "2026-12");
+      beginXmlDelivery(companies.store, "oficina", "2026-12")();
       await change();
       expect([name, xmlDeliveredAt(companies.store, "oficina", "2026-12")]).toEqual([name, undefined]);
     }
+    const packed = beginXmlDelivery(companies.store, "oficina", "2026-12");
+    await changes.issued();
+    packed();
+    expect(xmlDeliveredAt(companies.store, "oficina", "2026-12")).toBeUndefined();
   });
 });
 
@@ -658,6 +662,15 @@ describe("from a sale", () => {
     expect(note.total).toBe(290);
     expect(pedido).toMatchObject({ nfseSituacao: "AUTORIZADA", nfseNumero: note.numero, nfseChave: note.chaveAcesso });
     expect(await outcome(ask("POST", `/pedidos/${order.id}/cancel`, { reason: "Engano" }))).toContain("NFS-e");
+  });
+
+  it("a draft that comes back from the bin says nothing again that another note has said meanwhile", async () => {
+    const order = await sale();
+    const first = (await make(order, true)).nfseId!;
+    await ask("DELETE", `/nfse/${first}`);
+    await make(order);
+    companies.as("oficina.admin").records(NfseSchema).restore(first);
+    expect(await outcome(emit(first))).toContain("da mesma venda");
   });
 
   it("a typed note follows its sale, and blocks nothing", async () => {
@@ -870,6 +883,28 @@ it.each([
   },
 );
 
+it("who paid before his note withheld taxes gets back what he gave too much, also after another note has taken its place", async () => {
+  const sold = await soldHours();
+  sold.context.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "notes-cash");
+  const payments = [{ id: "cash-first", formaPagamentoId: "notes-cash", valorPago: 300 }];
+  await ask("POST", `/pedidos/${sold.pedido.id}/payments`, { payments });
+  expect((await sold.issue()).eventos!.at(-1)!.descricao).toMatch(/já pagou a venda .+ Devolva a ele R\$\s15,00/);
+
+  // 285.00 were paid. One hour costs 142.50 without its tax.
+  const owing = await soldHours();
+  await owing.sell("paid-later");
+  const note = await owing.issue();
+  for (const { id = "", valorAberto: valor } of owing.debts())
+    bookPayment(owing.context, id, { valor, tipoPagamento: "PIX" });
+  const { mensagem } = await ask<{ mensagem: string }>("POST", "/nfse/substituir", {
+    nfseIdOriginal: note.id,
+    codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+    descricaoMotivo: "Foi uma hora, e não duas",
+    novaNfse: { ...note, servicos: note.servicos!.map((item) => ({ ...item, quantidade: 1 })) },
+  });
+  expect(mensagem).toMatch(/desconto de R\$\s7,50 nas contas nº .+ Devolva a ele R\$\s142,50/);
+});
+
 describe("by themselves", () => {
   const cycle = (emissaoAutomatica: EmissaoAutomaticaJson, more: PedidoJson = {}): PedidoJson => ({
     situacao: "PENDENTE",
@@ -918,12 +953,19 @@ describe("files", () => {
     // At 22:30 it is December in Greenwich already.
     vi.setSystemTime(new Date("2026-12-01T01:30:00Z"));
     await emit(await typed([{ quantidade: 1, valorUnitario: 100 }]));
-    const { id } = await emit(await typed([{ quantidade: 1, valorUnitario: 70 }]));
-    await ask("POST", "/nfse/cancelar", {
-      id,
-      codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
-      motivoCancelamento: "Emitida para o cliente errado",
-    });
+    const cancelled = async (valorUnitario: number) => {
+      const { id } = await emit(await typed([{ quantidade: 1, valorUnitario }]));
+      return () =>
+        ask("POST", "/nfse/cancelar", {
+          id,
+          codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
+          motivoCancelamento: "Emitida para o cliente errado",
+        });
+    };
+    await (
+      await cancelled(70)
+    )();
+    const cancelLater = await cancelled(30);
     vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
     const month = { mes: 11, ano: 2026, formato: "FORMATO_XML_COMPETENCIA_ZIP", incluirPdf: false };
     const { nfseList } = await ask<{ nfseList: NfseJson[] }>("POST", "/nfse/list", {
@@ -932,9 +974,11 @@ describe("files", () => {
       dataCompetenciaLte: "2026-12-01T02:59:59.000Z",
       filter: { limit: 500 },
     });
-    expect(nfseList.map(({ total }) => total).sort()).toEqual([100, 1710]);
+    expect(nfseList.map(({ total }) => total).sort()).toEqual([100, 1710, 30]);
     const bundle = await ask<DownloadXmlCompetenciaResponseJson>("POST", "/nfse/download-xml-competencia", month);
-    expect(bundle).toMatchObject({ quantidadeNfse: 2, valorTotal: 1810 });
+    expect(bundle).toMatchObject({ quantidadeNfse: 3, valorTotal: 1840 });
+    // The link is opened days later.
+    await cancelLater();
     const { bytes } = await ask<Content>("GET", new URL(bundle.link!, "http://x").pathname.slice(4));
     expect(Object.keys(unzipSync(bytes))).toHaveLength(2);
     await ask("POST", "/nfse/envia-xml-competencia", { ...month, email: "contador@x.example" });

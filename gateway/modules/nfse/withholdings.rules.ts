@@ -4,32 +4,35 @@ import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
-import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isEffective, openCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { debtsOfSale, givenFor } from "../orders/shared/saleTitles.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { followSale } from "../titles/shared/receivables.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
 import { lowerPayable, raisePayable } from "../titles/shared/titles.ts";
 import { followCancellations } from "./shared/cancellation.ts";
 import { afterDecision } from "./shared/emission.ts";
-import { noteEvent, notes } from "./shared/notes.ts";
+import { keepNote, noteEvent, notes } from "./shared/notes.ts";
 
 const KEY = "nfse-";
 const keyOf = ({ id = "" }: NfseJson) => KEY + id;
 /** With the invoices and renegotiated instalments that stand for them now. */
+const salesOf = (context: Context, note: NfseJson) => ordersOf(note).flatMap((id) => orders(context).find(id) ?? []);
 const titlesFor = (context: Context, note: NfseJson) =>
   withSuccessors(
     context,
-    ordersOf(note).flatMap((id) => {
-      const order = orders(context).find(id);
-      return order ? debtsOfSale(context, order) : [];
-    }),
+    salesOf(context, note).flatMap((order) => debtsOfSale(context, order)),
   );
+
+const isPaidAtSight = (context: Context, note: NfseJson): boolean => {
+  const sales = salesOf(context, note);
+  return sales.length > 0 && sales.every((order) => openCents(order) <= 0 && givenFor(context, order).money > 0);
+};
 
 const told = (context: Context, note: NfseJson, text: string): NfseJson => ({
   ...note,
@@ -37,7 +40,7 @@ const told = (context: Context, note: NfseJson, text: string): NfseJson => ({
 });
 
 /**
- * Once for each note, whether it or the debt was there first. A sale that was paid in full at sight has nothing left to lower.
+ * Once for each note, whether it or the debt was there first. A sale that was paid in full has nothing left to lower.
  * Answers what the customer has paid too much, as he had paid his debt already.
  */
 function lowerDebts(context: Context, note: NfseJson): { excess: Cents; paid: ContasJson[] } {
@@ -76,20 +79,24 @@ function lowerDebts(context: Context, note: NfseJson): { excess: Cents; paid: Co
         pagamentos.filter((payment) => !payment.id?.startsWith(KEY) && isBooked(payment)),
       )
       .reduce((sum, { valorDesconto }) => sum + toCents(valorDesconto), 0);
-    return { excess: paid.length ? Math.max(0, left - owed - letOff) : 0, paid };
+    const hasPaid = paid.length > 0 || isPaidAtSight(context, note);
+    return { excess: hasPaid ? Math.max(0, left - owed - letOff) : 0, paid };
   });
+}
+
+/** The note with what is to be given back to the customer, if anything is and it does not say so yet. */
+function withExcess(context: Context, note: NfseJson): NfseJson | undefined {
+  const { excess, paid } = lowerDebts(context, note);
+  if (!excess) return undefined;
+  const numbers = paid.map(({ numero }) => numero).join(", ");
+  const what = paid.length ? `${paid.length === 1 ? "a conta" : "as contas"} nº ${numbers}` : "a venda";
+  const text = `O cliente já pagou ${what} sem o desconto dos impostos retidos, que ele mesmo recolhe. Devolva a ele ${formataDinheiro(fromCents(excess))}, ou deixe esse valor em uma carta de crédito.`;
+  return note.eventos?.some(({ descricao }) => descricao === text) ? undefined : told(context, note, text);
 }
 
 afterDecision((context, note) => {
   try {
-    const { excess, paid } = lowerDebts(context, note);
-    if (!excess) return undefined;
-    const numbers = paid.map(({ numero }) => numero).join(", ");
-    return told(
-      context,
-      note,
-      `O cliente já pagou ${paid.length === 1 ? "a conta" : "as contas"} nº ${numbers} sem o desconto dos impostos retidos, que ele mesmo recolhe. Devolva a ele ${formataDinheiro(fromCents(excess))}, ou deixe esse valor em uma carta de crédito.`,
-    );
+    return withExcess(context, note);
   } catch (error) {
     // What the city hall has decided stays: the note tells of what did not follow.
     if (!(error instanceof Refusal)) throw error;
@@ -121,7 +128,8 @@ joinSales("withheldTaxes", {
     if (!isEffective(payment)) return;
     for (const { id } of serviceNotesOn(order)) {
       const note = notes(context).find(id);
-      if (note) lowerDebts(context, note);
+      const next = note && withExcess(context, note);
+      if (next) keepNote(context, next);
     }
   },
 });

@@ -51,6 +51,12 @@ export const sendingIcons = (eventos: readonly EventoJson[] = []): { icon: strin
     return event ? [{ icon, color, title: to && event.destinatario ? `${to} ${event.destinatario}` : alone }] : [];
   });
 
+/** What did not follow from the note by itself, such as money that the customer gets back. */
+export const adviceOf = (eventos: readonly EventoJson[] = []): EventoJson[] =>
+  eventos.filter(({ tipo = "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO", descricao }) =>
+    Boolean(tipo === "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO" && descricao),
+  );
+
 export const sendingHtml = (eventos?: readonly EventoJson[]): string =>
   sendingIcons(eventos)
     .map(

@@ -4,7 +4,9 @@ import type { NfseJson as SaleNoteJson } from "#schema/pedido/dfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { ordersOf, storeInOrders } from "../../nfe/shared/orders.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import type { Context } from "../../../core/context.ts";
+import { labelOf, mayChange, notes } from "./notes.ts";
 
 /** An authorised note keeps its key in the sale after it was cancelled, so that people find it. */
 const withKey = new Set<string>(["AUTORIZADA", "CANCELADA", "SUBSTITUIDA"]);
@@ -29,6 +31,24 @@ function notesWith(sale: PedidoJson, own: SaleNoteJson | undefined, { id, notaSu
   return others
     .toSpliced(place < 0 ? others.length : place, 0, ...(own ? [own] : []))
     .sort((a, b) => rankOf(a) - rankOf(b) || Number(a.numero) - Number(b.numero));
+}
+
+/** What a sale's services have in another note already, such as one made while this one lay in the bin. */
+export function notedElsewhere(context: Context, { id, servicos = [], notaSubstituta, ...note }: NfseJson): string[] {
+  const own = new Set(servicos.flatMap(({ vendaItemId }) => vendaItemId || []));
+  const ids = ordersOf(note).flatMap((order) => sentNotesOn(orders(context).find(order) ?? {}));
+  const others = [...new Set(ids.flatMap((sent) => (sent.kind === "nfse" ? sent.id : [])))]
+    .filter((other) => other !== id && other !== notaSubstituta?.nfseIdSubstituida)
+    .flatMap((other) => notes(context).find(other) ?? []);
+  return others
+    .filter((other) => !mayChange(other))
+    .flatMap((other) => {
+      const names = (other.servicos ?? []).flatMap(({ vendaItemId, servicoNome }) =>
+        own.has(vendaItemId ?? "") ? `"${servicoNome}"` : [],
+      );
+      const text = `${new Intl.ListFormat("pt-BR").format(names)} já ${names.length === 1 ? "está" : "estão"} na`;
+      return names.length ? `${text} ${labelOf(other)}, da mesma venda. Tire desta nota, ou exclua-a.` : [];
+    });
 }
 
 /** Writes the note's state into the sales that it was made from; `isDeleted`: that it is gone. */
