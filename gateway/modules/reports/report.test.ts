@@ -118,6 +118,12 @@ it("data go to those who may see the records, under the filter and with its word
   expect(people.every(({ address }) => address.some(({ state }) => state === "MG"))).toBe(true);
   expect(reportData.filter).toBe("UF: MG");
   expect(people[0]!.status).toBe("Ativo");
+  // A stored filter says the period by name: it is that of the day on which the report is made.
+  const month = {
+    conditions: [{ fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" }],
+  };
+  const now = (await admin("POST", "/reports/data", { datasource: "pedido", filter: month })).body.reportData;
+  expect(now.filter).toMatch(/: a partir de 01\/03\/2027; .+: até 31\/03\/2027$/);
   expect((await cashier("POST", "/reports/data", { datasource: "user" })).status).toBe(403);
   expect((await cashier("POST", "/reports", { report: {} })).status).toBe(403);
   const offered = (await cashier("POST", "/reports/list", { analytic: true })).body.reportList.map(

@@ -13,6 +13,7 @@ import { beside } from "../../core/beside.ts";
 import { Context, demandMember } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -20,7 +21,7 @@ import { everyMinute } from "../../core/starting.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { headOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, readSource } from "./shared/sources.ts";
-import { findReport } from "./shared/store.ts";
+import { allReports, findReport } from "./shared/store.ts";
 
 guardRecords(ReportSubscriptionSchema, ({ user }) => [{ fieldName: "userId", value: user.id }]);
 
@@ -121,6 +122,23 @@ const sendSubscription = beside(
   },
 );
 
+const unsent = defineEvent({
+  key: "relatorios.agendamento.parado",
+  name: "Relatório agendado não enviado",
+  description: "Um relatório que você agendou não pôde sair",
+  group: "relatorios",
+});
+
+/** Whoever waits for the report hears that it does not come, and why. */
+function tellFault(context: Context, subscription: ReportSubscriptionJson, lastError: string): void {
+  const { id = "", reportName = "", userId = "" } = subscription;
+  if (!context.records(ReportSubscriptionSchema).find(id)) return;
+  mark(context, id, { lastError });
+  const name = allReports(context).find(({ nome }) => nome === reportName)?.descricao ?? reportName;
+  const actionUrl = `/ui/reports?name=${encodeURIComponent(reportName)}`;
+  notify(context, { event: unsent, title: `"${name}" não foi enviado`, body: lastError, actionUrl, tag: id }, [userId]);
+}
+
 everyMinute(async (store) => {
   const now = new Date();
   for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
@@ -145,10 +163,7 @@ everyMinute(async (store) => {
         await sendSubscription(new Context(store, { orgId, user }), subscription);
       } catch (error) {
         if (!(error instanceof Refusal)) console.error(error);
-        if (system.records(ReportSubscriptionSchema).find(id!))
-          mark(system, id!, {
-            lastError: error instanceof Refusal ? error.message : "O relatório não pôde ser feito.",
-          });
+        tellFault(system, subscription, error instanceof Refusal ? error.message : "O relatório não pôde ser feito.");
       }
     }
   }

@@ -75,6 +75,20 @@ describe("the start", () => {
     expect(events.at(-1)![0]).toBe("update:modelValue");
   });
 
+  it("tells what is stored with periods by name, and the list their days", async () => {
+    const criado = {
+      fieldName: "criado",
+      fieldType: "DATE",
+      operator: "BETWEEN",
+      defaultValue: "currentmonth",
+    } as const;
+    await start({ seedDefaults: true, conditions: [...conditions, criado] });
+    const valuesOf = (event: string) =>
+      (events.find(([name]) => name === event)![1] as ListConditions).conditions.map(({ value }) => value);
+    expect(valuesOf("update:lasting")).toEqual(["A", "currentmonth"]);
+    expect(valuesOf("update:modelValue")).toEqual(["A", "2027-03-01", "2027-03-31"]);
+  });
+
   it("is the kept filter before all others, also when the user emptied it", async () => {
     await start({ seedDefaults: true });
     bar.clear();

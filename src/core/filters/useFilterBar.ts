@@ -46,6 +46,7 @@ export interface FilterBarProps {
 
 interface Emit {
   (event: "update:modelValue", filter: ListConditions): void;
+  (event: "update:lasting", filter: ListConditions): void;
   (event: "search", filter: ListConditions): void;
   (event: "update:mainFilterValue", main: string): void;
 }
@@ -91,10 +92,19 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
 
   const conditionsOf = (list: readonly FilterEntry[]) =>
     buildFilterConditions(entriesToFilterValues(list, catalog.value, today.value), catalog.value);
+  /** For whoever stores the filter to use it later: a period by name, such as "Este mês", moves with the calendar. */
+  function lastingOf(list: readonly FilterEntry[]): ListConditions {
+    const { conditions, orConditions } = conditionsOf(list.filter(({ datePreset }) => !datePreset));
+    const moving = list.filter(({ datePreset }) => datePreset);
+    return { conditions: [...conditions, ...entriesToConditions(moving, catalog.value)], orConditions };
+  }
   const filter = computed(() => conditionsOf(entries.value));
   /** What the list was told last. New tags among the fields make another object of the same filter. */
   let told: ListConditions = { conditions: [] };
-  const tell = () => emit("update:modelValue", (told = filter.value));
+  function tell() {
+    emit("update:lasting", lastingOf(entries.value));
+    emit("update:modelValue", (told = filter.value));
+  }
   const storageKey = () => (props.persistent === false ? "" : (props.sessionKey ?? ""));
 
   let isStarted = false;

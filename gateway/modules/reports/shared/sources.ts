@@ -4,6 +4,7 @@ import type { ReportOrgJson } from "#schema/report/report_pb.js";
 import { DataSourceSchema, type DataSourceJson } from "#schema/datasource/datasource_pb.js";
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { LEFT_OUT } from "../../../../src/modules/reports/shared/values.ts";
+import { resolveDatePreset } from "../../../../src/core/filters/datePresets.ts";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
 import { catalogs, registerOf, type Catalog } from "../../../core/catalogs.ts";
 import type { Context } from "../../../core/context.ts";
@@ -30,9 +31,20 @@ export const defineSource = (key: string, source: Source): void => void sources.
 /** A report shows the whole selection, whatever page of it a list shows. */
 const whole = (filter: FilterJson): FilterJson => ({ ...filter, limit: 0, page: 0, skip: 0 });
 
+/** A period by name, such as "currentmonth", as the days that it means today. */
+function inDays(condition: FilterConditionJson): FilterConditionJson[] {
+  const range = condition.operator === "BETWEEN" ? resolveDatePreset(condition.value) : undefined;
+  return range
+    ? [
+        { ...condition, operator: "GTE", value: range.start },
+        { ...condition, operator: "LTE", value: range.end },
+      ]
+    : [condition];
+}
+
 /** The filter with what its source adds to it. */
 export function fullFilter(context: Context, datasource: string, filter: FilterJson): FilterJson {
-  const given = filter.conditions ?? [];
+  const given = (filter.conditions ?? []).flatMap(inDays);
   const isNamed = (name: string) => given.some(({ fieldName }) => fieldName === name);
   const implied = sources.get(datasource)?.implied?.(context, isNamed) ?? [];
   return { ...filter, conditions: [...implied, ...given] };
@@ -137,10 +149,11 @@ export async function readSource(context: Context, datasource: string, filter: F
     if (source.permission) context.demand(source.permission);
     return source.run(context, whole(fullFilter(context, datasource, filter)));
   }
+  const full = fullFilter(context, datasource, filter);
   const catalog = catalogs.get(datasource);
-  if (catalog) return listCatalog(context, catalog, filter);
+  if (catalog) return listCatalog(context, catalog, full);
   const outside = context.records(DataSourceSchema).find(datasource);
-  if (outside) return listOutside(context, outside, filter);
+  if (outside) return listOutside(context, outside, full);
   throw notFound(`A fonte de dados "${datasource}" não existe.`);
 }
 

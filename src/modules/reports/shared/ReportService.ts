@@ -12,12 +12,15 @@ import type {
   SendByEmailRequestJson,
 } from "#schema/report/report_pb.js";
 import { BaseService } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 
 /** Long lists take their time to be gathered, and to become a file. */
 const PATIENCE = 120_000;
 
 /** The layouts of everything that is printed. */
 export class ReportService extends BaseService<ReportJson> {
+  private readonly once = new OnceKeys();
+
   /** The layouts of a module and kind. A name is in use once in a company. */
   listReports(request: ListReportRequestJson): Promise<ListReportResponseJson> {
     return this.call(calls.listReport, request);
@@ -45,7 +48,9 @@ export class ReportService extends BaseService<ReportJson> {
   }
 
   async sendByEmail(request: SendByEmailRequestJson): Promise<void> {
-    await this.call(calls.sendByEmail, request, { timeout: PATIENCE });
+    const { email, subject, message, fileName, format, reportName, data = "" } = request;
+    const once = this.once.of(email, subject, message, fileName, format, reportName, String(data.length));
+    await this.call(calls.sendByEmail, request, { timeout: PATIENCE, once });
   }
 
   editLayoutWithAi(request: EditLayoutWithAiRequestJson): Promise<EditLayoutWithAiResponseJson> {
