@@ -24,7 +24,7 @@ import { setUp, type FirstUser, type SignIn } from "./setup.ts";
 import { prepareData, startClock } from "./core/starting.ts";
 import { Store } from "./core/store.ts";
 
-export interface GatewayOptions extends FirstUser {
+interface GatewayOptions extends FirstUser {
   /** 0: any that is free. */
   port: number;
   dataFolder: string;

@@ -36,7 +36,7 @@ function tablesIn(text) {
   return tables;
 }
 
-export async function writeCaptions(root) {
+async function writeCaptions(root) {
   const own = {};
   const inside = {};
   const lengths = {};

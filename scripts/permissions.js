@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 
-export async function writePermissions(root) {
+async function writePermissions(root) {
   const areas = join(root, "gateway/modules");
   const files = readdirSync(areas, { recursive: true }).filter((name) => name.endsWith(".permissions.ts"));
   const modules = await Promise.all(files.map((name) => import(pathToFileURL(join(areas, name)).href)));

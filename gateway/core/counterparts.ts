@@ -59,7 +59,7 @@ export interface Condition {
   text?: string;
 }
 
-export interface Definition<Request, Answer extends object, Code extends string> {
+interface Definition<Request, Answer extends object, Code extends string> {
   name: string;
   title: string;
   /** Official code and text. */
@@ -248,7 +248,7 @@ const script = `
   }
 `;
 
-export const COUNTERPARTS_PATH = "/servicos-externos";
+const COUNTERPARTS_PATH = "/servicos-externos";
 
 definePage(COUNTERPARTS_PATH, (store) => {
   const cards = [...known]

@@ -4,7 +4,7 @@ import type { TableColumn } from "../../src/core/fields/table.ts";
 import { type Cell, writeCsv } from "../../src/core/format/csv.ts";
 import { type SheetCell, WORKBOOK_TYPE, writeSheet } from "../../src/core/format/workbook.ts";
 
-export interface ExportTable<Row extends object> {
+interface ExportTable<Row extends object> {
   /** Name of the file without its ending, and of the sheet. */
   name: string;
   columns: readonly TableColumn<Row>[];

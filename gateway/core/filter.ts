@@ -127,8 +127,7 @@ const numeric = new Set([
 const isTime = (field: DescField) => field.message?.typeName === "google.protobuf.Timestamp";
 
 /** What values are compared with, read as the kind of value that the field holds. */
-export type Operand =
-  { type: "time"; span: Span } | { type: "number"; value: number } | { type: "text"; value: string };
+type Operand = { type: "time"; span: Span } | { type: "number"; value: number } | { type: "text"; value: string };
 
 function readOperand(operand: string, { fieldType, label, fieldName }: FilterConditionJson, field: DescField): Operand {
   const unreadable = (expected: string) =>

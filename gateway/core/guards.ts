@@ -7,7 +7,7 @@ import { unknownField } from "./filter.ts";
 import type { Json, JsonObject } from "./protoJson.ts";
 import type { Register } from "./schema.ts";
 
-export type GuardedRight = "consulta" | "altera" | "exclui";
+type GuardedRight = "consulta" | "altera" | "exclui";
 /** What all records that the user may reach have in common, or one of several things; it refuses users who may reach none. */
 type Reach = Required<Pick<FilterJson, "conditions" | "orConditions">>;
 type Guard = (context: Context, right: GuardedRight, register: Register) => FilterConditionJson[] | Partial<Reach>;

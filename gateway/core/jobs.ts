@@ -7,7 +7,7 @@ import type { Store } from "./store.ts";
 
 const RUN = "gateway.JobRun";
 
-export interface JobDefinition extends Pick<JobJson, "description" | "dataHint"> {
+interface JobDefinition extends Pick<JobJson, "description" | "dataHint"> {
   /** Such as "dominios.conferir". */
   name: string;
   /** Returns what it did, in one sentence. It refuses input that it cannot read. */

@@ -19,7 +19,7 @@ export type Channel = "CHANNEL_INBOX" | "CHANNEL_WEB_PUSH";
 /** What this gateway can send on. */
 export const channels: Channel[] = ["CHANNEL_INBOX", "CHANNEL_WEB_PUSH"];
 
-export interface EventDefinition {
+interface EventDefinition {
   /** Such as "vendas.pedido.pronto". */
   key: string;
   name: string;
@@ -54,7 +54,7 @@ const KEYS = "notification.Keys";
 /** Identifier of the company's own settings, beside those of its users. */
 const COMPANY = "company";
 
-export interface EventChoice {
+interface EventChoice {
   channels: Channel[];
   groupIds?: string[];
 }

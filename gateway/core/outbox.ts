@@ -58,7 +58,7 @@ export const unsent: Mail[] = [];
  * How a mail calls somebody who has typed his name himself, and maybe somebody else's address: cut at the first sign that no
  * name has, so that no text or link of his reaches people in the company's name.
  */
-export const calledName = (name = ""): string =>
+const calledName = (name = ""): string =>
   /^(?:[\p{L}\p{M}'’ -]|\.(?=\s|$))*/u.exec(name.trim())![0].trim().slice(0, 80);
 
 /** How a mail begins. A name that is none, such as a number, is left out. */

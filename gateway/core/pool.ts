@@ -31,7 +31,7 @@ export interface Need {
 const isNeed = (message: unknown): message is Need =>
   typeof message === "object" && message !== null && "need" in message;
 
-export interface PoolOptions<Reply> {
+interface PoolOptions<Reply> {
   start: () => Worker;
   most: number;
   /** How many threads one group may have. */

@@ -34,7 +34,7 @@ export function newId(): string {
 }
 
 /** A field by its name in JSON, or the path of one inside. */
-export type FieldOf<T> = (keyof T & string) | `${string}.${string}`;
+type FieldOf<T> = (keyof T & string) | `${string}.${string}`;
 
 export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType<Desc>> {
   private readonly store: Store;

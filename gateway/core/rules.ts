@@ -13,7 +13,7 @@ type Handler<Request, Answer> = (
   /** Bytes are JSON that is ready to be sent. */
 ) => Answer | Promise<Answer | Uint8Array>;
 
-export type AnyHandler = Handler<JsonObject, JsonObject>;
+type AnyHandler = Handler<JsonObject, JsonObject>;
 
 export const rules = new Map<DescMethod, AnyHandler>();
 
@@ -58,7 +58,7 @@ export function callRuleNow<I extends DescMessage, O extends DescMessage>(
   return answer as MessageJsonType<O>;
 }
 
-export interface PathRule extends Access {
+interface PathRule extends Access {
   verb: Verb;
   path: string;
   run: (body: JsonObject, context: Context) => Json | Content | EventStream | Promise<Json | Content>;
@@ -72,7 +72,7 @@ export function path(verb: Verb, path: string, run: PathRule["run"], access: Par
 }
 
 /** Further paths under which operations answer, each for a part of the records only. */
-export interface PathAlias {
+interface PathAlias {
   /** Operations whose path starts with this one… */
   from: string;
   /** …answer under this one too. */

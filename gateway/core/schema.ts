@@ -39,7 +39,7 @@ export interface Access {
 export const answersOthers = ({ public: isPublic, portal, partner }: Access): boolean =>
   Boolean(isPublic || portal || partner);
 
-export interface MethodRoute extends Access {
+interface MethodRoute extends Access {
   /** Every user of the company is answered, whatever its register asks for. */
   open?: boolean;
   verb: Verb;

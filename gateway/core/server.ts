@@ -36,7 +36,7 @@ const MOST_UNFINISHED = { user: 280 * 1024 * 1024, stranger: 64 * 1024 * 1024 };
 /** Whoever sends nothing for so long has gone. */
 const SILENCE = 60_000;
 
-export interface Backend {
+interface Backend {
   store: Store;
   findRoute: typeof FindRoute;
   readers: Readers;
@@ -276,7 +276,7 @@ function sendJson(response: ServerResponse, status: number, body: Json | Uint8Ar
   response.end(body instanceof Uint8Array ? body : JSON.stringify(body));
 }
 
-export function sendError(response: ServerResponse, error: unknown): void {
+function sendError(response: ServerResponse, error: unknown): void {
   // The caller is gone, or has half of an answer that cannot be taken back.
   if (response.destroyed || response.headersSent) return void response.destroy();
   if (!(error instanceof Refusal)) console.error(error);

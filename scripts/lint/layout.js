@@ -83,7 +83,7 @@ function readDoors() {
 let doors;
 
 /** Whether what the other area shares is built on this one, which is about to build on it. */
-export function closesCircle(from, to) {
+function closesCircle(from, to) {
   const [own, other] = [modulesOf(from), modulesOf(to)];
   if (!own || !other || own === other) return false;
   doors ??= readDoors();

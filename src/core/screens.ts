@@ -1,7 +1,7 @@
 import { type Component, defineAsyncComponent } from "vue";
 import type { AnyService } from "@/core/services/BaseService";
 
-export interface ScreenModule {
+interface ScreenModule {
   default: Component;
   /** A register's own service: with it a lookup finds records while the user types. */
   lookupService?: () => AnyService;

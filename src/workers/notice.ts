@@ -1,13 +1,13 @@
 /** What a push says, and how it becomes a notification. Rules only; `push.ts` talks to the browser. */
 
-export interface NoticeAction {
+interface NoticeAction {
   action: string;
   title: string;
   url?: string;
 }
 
 /** The push message of the server. It is short: the whole text stays in the inbox. */
-export interface PushPayload {
+interface PushPayload {
   title?: string;
   body?: string;
   tag?: string;

@@ -70,7 +70,7 @@ const groups = {
   },
 } satisfies Record<string, UserGroupJson>;
 
-export type FirstGroup = keyof typeof groups;
+type FirstGroup = keyof typeof groups;
 
 /** The document of a company, bare and real. */
 export function companyDocument(text: string | undefined, member: string): string {

@@ -56,7 +56,7 @@ export function openCustomerSession(store: Store, orgId: string, customerId: str
   return token;
 }
 
-export interface CustomerSession {
+interface CustomerSession {
   orgId: string;
   customer: PortalUserJson;
   token: string;

@@ -23,7 +23,7 @@ interface Kept extends JsonObject {
 }
 
 /** What a token was made for. */
-export interface TokenFacts {
+interface TokenFacts {
   subject: string;
   data: JsonObject;
 }
@@ -109,7 +109,7 @@ const findCode = (store: Store, purpose: string, subject: string) => {
 export const hasCode = (store: Store, purpose: string, subject: string): boolean =>
   Boolean(findCode(store, purpose, subject));
 
-export interface CodeCheck {
+interface CodeCheck {
   /** Checks the code in another way, within the same time and number of attempts. */
   isRight?: () => boolean;
   /** Whose mistakes count together, where one person can have several codes. */

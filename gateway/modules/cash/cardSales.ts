@@ -48,7 +48,7 @@ export function knownAcquirers(context: Context): Acquirer[] {
   return [...found.values()];
 }
 
-export function nameAcquirer(
+function nameAcquirer(
   known: readonly Acquirer[],
   { adquirenteNome = "", adquirenteCnpj = "" }: VendaCartaoJson,
 ): Acquirer {
@@ -274,7 +274,7 @@ const ofSale = ({ order, payment }: SoldPayment): Omit<TillPayment, "acquirer"> 
 });
 
 /** Card payments of a day at the tills, from sales, received titles and typed movements. */
-export function tillPayments(context: Context, day: Day): TillPayment[] {
+function tillPayments(context: Context, day: Day): TillPayment[] {
   const { acquirerOf, takePart } = machines(context);
   const sold = soldOn(context, day);
   const result: TillPayment[] = [];
@@ -343,7 +343,7 @@ function pair(sales: readonly VendaCartaoJson[], payments: readonly TillPayment[
     });
 }
 
-export interface DayOfCards {
+interface DayOfCards {
   sales: VendaCartaoJson[];
   payments: TillPayment[];
   /** Payments at the tills for which no sale is known. */

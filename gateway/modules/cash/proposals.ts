@@ -24,7 +24,7 @@ export interface Counterpart {
 
 const fold = (text: string) => text.normalize("NFD").replace(/[̀-ͯ]/g, "").toUpperCase();
 
-export function confidenceOf(line: OpenLine, { kind, id, day, person }: Counterpart): number {
+function confidenceOf(line: OpenLine, { kind, id, day, person }: Counterpart): number {
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);
   const [name = ""] = fold(person).split(" ");

@@ -334,7 +334,7 @@ function isTime(order: PedidoJson, now: Day): boolean {
 const isUnbegun = ({ origem, situacao, divida, contract }: PedidoJson) =>
   origem === "portal" && situacao === "PENDENTE" && !contract?.renewalNumber && toCents(divida) > 0;
 
-export interface Renewals {
+interface Renewals {
   made: number;
   /** One sentence for each contract that could not go on. */
   problems: string[];

@@ -161,7 +161,7 @@ rule(method.listInteractions, ({ dealId, pageSize = 0, pageToken }, context) => 
 const DAY = 86_400_000;
 
 /** How long the deal has been in each stage, from its history; today's stage knows since when. */
-export function stagesOf(context: Context, deal: MessageJson, now = Date.now()): Map<string, number> {
+function stagesOf(context: Context, deal: MessageJson, now = Date.now()): Map<string, number> {
   const stays = new Map<string, number>();
   const add = (stageId: string, time: number) => stays.set(stageId, (stays.get(stageId) ?? 0) + Math.max(0, time));
   const states = messages(context).versions(deal.id!).toReversed();

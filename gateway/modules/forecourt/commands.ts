@@ -5,7 +5,7 @@ import { tellBoards } from "./agent.ts";
 import { nozzles } from "./shared/fuels.ts";
 
 /** How long a command for a pump may wait, and how long its result. */
-export const PUMP_SECONDS = 30;
+const PUMP_SECONDS = 30;
 const OPEN = ["SITUACAO_PENDENTE", "SITUACAO_ENVIADO"] as const;
 
 export const commands = (context: Context) => context.records(ComandoSchema);

@@ -7,7 +7,7 @@ import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import type { Context } from "../../core/context.ts";
 import { fillUps } from "./fillUps.ts";
 
-export interface Intervention {
+interface Intervention {
   numBico: number;
   at: string;
   /** What somebody moved the totaliser by. */

@@ -22,7 +22,7 @@ export const domainsNamed = (context: Context, hostname: string): Owned[] =>
       .map((domain) => ({ orgId, domain })),
   );
 
-export interface DnsState {
+interface DnsState {
   /** The company has written its token there. */
   isOwn: boolean;
   status: DomainJson["dnsStatus"];

@@ -15,7 +15,7 @@ import { dropPasskey } from "./passkeys.ts";
 import { findUser } from "../../core/access/passwords.ts";
 import { dropTokens, makeToken, readToken } from "../../core/access/proofs.ts";
 
-export const INVITATION = "invitation";
+const INVITATION = "invitation";
 const DAYS = 7;
 const MINUTES = DAYS * 24 * 60;
 

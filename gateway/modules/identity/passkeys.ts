@@ -60,7 +60,7 @@ function readKey(publicKey: string): KeyObject {
   throw invalid("O aparelho não entregou uma chave conhecida.", "publicKey");
 }
 
-export interface NewPasskey {
+interface NewPasskey {
   deviceId: string;
   credentialId: string;
   publicKey: string;

@@ -13,7 +13,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { configOf } from "./shipments.ts";
 
-export type DeliveryStep = "DISPATCHED" | "DELIVERED" | "FAILED";
+type DeliveryStep = "DISPATCHED" | "DELIVERED" | "FAILED";
 
 const eventTypes: Record<DeliveryStep, string> = {
   DISPATCHED: "vendas.pedido.enviado",

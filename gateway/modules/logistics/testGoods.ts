@@ -126,8 +126,6 @@ export async function giveBack(id: string, quantidade: number, line = 0): Promis
 
 export const truck = async () =>
   (await ask<{ shipment: ShipmentJson }>("POST", "/shipments", { shipment: { driverPersonId: "joao" } })).shipment.id!;
-export const readTruck = async (id: string) =>
-  (await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${id}`)).shipment;
 export const load = (truckId: string, orderId: string, quantity: number, line = 0) =>
   outcome(
     ask("POST", `/shipments/${truckId}/orders`, {

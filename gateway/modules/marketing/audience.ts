@@ -128,7 +128,7 @@ function pure(groups: readonly CriterionJson[][]): CriterionJson[][][] {
 const isUsable = ({ field, value }: CriterionJson) => Boolean(field && value?.trim());
 
 /** Without any criterion it stands for nobody: an empty form must not write to everybody. */
-export function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJson[] {
+function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJson[] {
   const usable = criteria.filter(isUsable);
   if (!usable.length) return [];
   if (context.caller.user) context.demand("cadastros.pessoa.consulta");
@@ -201,7 +201,7 @@ export const contactsOf = (context: Context, { kind, criteria = [], contacts = [
     : contacts.flatMap((contact) => asRegistered(context, contact) ?? [])
   ).map((contact) => asItStands(context, contact));
 
-export interface Audience {
+interface Audience {
   /** Each address once. */
   recipients: ContactJson[];
   leftOut: number;

@@ -21,7 +21,7 @@ export const channelOf = (context: Context, { channel = "", integrationId }: Cam
 type Content = Pick<CreativeJson, "htmlContent" | "textContent">;
 type Head = Pick<CampaignJson, "id" | "name" | "channel" | "subject" | "senderName" | "settings">;
 
-export const utmOf = ({ name = "", channel = "", settings }: Head): Required<UtmSettingsJson> => {
+const utmOf = ({ name = "", channel = "", settings }: Head): Required<UtmSettingsJson> => {
   const { source, medium, campaign, content = "", term = "" } = settings?.utm ?? {};
   return { source: source || "orbiva", medium: medium || channel, campaign: campaign || name, content, term };
 };

@@ -13,7 +13,7 @@ import { boost, type Boost } from "./adNetworks.ts";
 
 const POSTS = "gateway.NetworkPost";
 const REFUSING = "gateway.NetworkRefusing";
-export const NETWORKS_PATH = "/redes";
+const NETWORKS_PATH = "/redes";
 
 export interface Figures {
   likes: number;

@@ -111,7 +111,7 @@ export function attributesOf(categoryId: string): CategoryAttributeJson[] {
   ];
 }
 
-export interface AdRequest extends Omit<Ad, "id" | "org"> {
+interface AdRequest extends Omit<Ad, "id" | "org"> {
   /** Of a listing that is there already. */
   externalId?: string;
   categoryId: string;

@@ -2,7 +2,7 @@
 import type { Context } from "../../core/context.ts";
 
 /** An event and a channel. */
-export interface MessageUse {
+interface MessageUse {
   eventType?: string;
   channel?: string;
 }

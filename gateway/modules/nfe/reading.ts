@@ -144,7 +144,7 @@ function itemOf(node: XmlRead): NfeProdutoJson {
   };
 }
 
-export interface ReadNote {
+interface ReadNote {
   note: NfeJson;
   issuer: NfePessoaJson;
   recipient: NfePessoaJson;

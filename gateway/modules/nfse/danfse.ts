@@ -26,7 +26,7 @@ function issText(note: NfseJson): string {
   return note.impostos?.issReter ? "Retido pelo tomador" : "A recolher pelo prestador";
 }
 
-export function danfseData(context: Context, note: NfseJson) {
+function danfseData(context: Context, note: NfseJson) {
   const company = issuerOf(context);
   const { tomador = {}, servicos = [], impostos = {}, situacao, rps = {} } = note;
   const { endereco = {} } = tomador;

@@ -105,7 +105,7 @@ const lineText = ({ servicoNome, quantidade, un, total, obs }: ServicoItemJson) 
     .join(" - ");
 
 /** What was done, as the customer reads it. */
-export const descriptionOf = ({ servicos = [], obs }: NfseJson): string =>
+const descriptionOf = ({ servicos = [], obs }: NfseJson): string =>
   [...servicos.map(lineText), obs].filter(Boolean).join("; ");
 
 function municipalTax(note: NfseJson): XmlObject {

@@ -354,7 +354,7 @@ async function chargeSeller(context: Context, plan: BillingPlanJson, documents: 
   return { sent, problems: [...problems, ...further] };
 }
 
-export interface Billed {
+interface Billed {
   sent: number;
   problems: string[];
 }

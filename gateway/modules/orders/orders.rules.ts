@@ -103,7 +103,7 @@ const lists: [request: keyof ListPedidoRequestJson, field: string][] = [
 ];
 
 /** The request's own members as conditions of the filter. */
-export function orderConditions(request: ListPedidoRequestJson, context: Context): FilterConditionJson[] {
+function orderConditions(request: ListPedidoRequestJson, context: Context): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];
   const add = (fieldName: string, value: unknown, operator: FilterConditionJson["operator"] = "EQUALS") => {
     if (value && value !== "0") conditions.push({ fieldName, operator, value: String(value) });

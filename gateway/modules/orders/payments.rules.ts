@@ -405,12 +405,7 @@ function withoutDiscount(order: PedidoJson, { descontoValor }: PedidoPagamentoJs
   return isLetPass ? { ...order, liberacao: { ...termsOf(given), userName: "Nota emitida" } } : order;
 }
 
-export function withoutPayment(
-  context: Context,
-  order: PedidoJson,
-  payment: PedidoPagamentoJson,
-  motivo: string,
-): PedidoJson {
+function withoutPayment(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, motivo: string): PedidoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();
   const kept = withoutDiscount(withoutChange(order, payment), payment);

@@ -60,7 +60,7 @@ function inAccount(context: Context, payment: PedidoPagamentoJson, cents: Cents,
 }
 
 /** What an imported payment moves: it came in long ago, and perhaps stands in the books already. */
-export interface PastPosting {
+interface PastPosting {
   till: boolean;
   titles: boolean;
 }

@@ -41,8 +41,8 @@ import { salesSettings } from "./shared/settings.ts";
 import { joinSales } from "./shared/joining.ts";
 
 export const DISCOUNT = "vendas.pedido.desconto_pedido";
-export const CANCELLATION = "vendas.pedido.cancelamento";
-export const REFUND = "vendas.pedido.estorno";
+const CANCELLATION = "vendas.pedido.cancelamento";
+const REFUND = "vendas.pedido.estorno";
 
 /**
  * Whose limits count: of the document's seller and of whoever sets its discounts and prices the stricter ones. The
@@ -73,7 +73,7 @@ const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefi
   return { next, limits, excess: unreleased(next, limits) };
 };
 
-export const pendingRelease = (context: Context, id: string): ApprovalJson | undefined =>
+const pendingRelease = (context: Context, id: string): ApprovalJson | undefined =>
   context
     .records(ApprovalSchema)
     .list({ match: { recordId: id, type: DISCOUNT, status: "STATUS_PENDING" } })

@@ -35,11 +35,7 @@ const dueDateOf = ({ transactionsOnline, contract }: PedidoJson): string | undef
   transactionsOnline?.preferredDueDate || contract?.dueDate || undefined;
 
 /** What a message about the document may name. */
-export function variablesOf(
-  context: Context,
-  order: PedidoJson,
-  link = documentLink(context, order),
-): Record<string, string> {
+function variablesOf(context: Context, order: PedidoJson, link = documentLink(context, order)): Record<string, string> {
   const org = context.orgs.find(context.orgId);
   // A day binds more than what was said of it.
   const delivery = order.previsaoEntrega

@@ -67,7 +67,7 @@ function isInHours(rule: DescontoJson, at: Date): boolean {
   return !dayFlags.some((flag) => rule[flag]) || Boolean(rule[dayFlags[day]]);
 }
 
-export function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Date): boolean {
+function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Date): boolean {
   if (validadeAPartir && at.getTime() < localDay(Date.parse(validadeAPartir)).start) return false;
   return !validadeAte || at.getTime() <= localDay(Date.parse(validadeAte)).end;
 }

@@ -108,8 +108,7 @@ type Contacts = Pick<RepurchaseJson, "customerPhone" | "customerEmail">;
 export const withContacts = (context: Context, reminder: RepurchaseJson): RepurchaseJson =>
   isOpen(reminder) ? { ...reminder, ...contactsOf(context, reminder.customerId, reminder) } : reminder;
 
-export const hasCustomer = ({ pessoa }: PedidoJson): boolean =>
-  Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
+const hasCustomer = ({ pessoa }: PedidoJson): boolean => Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
 
 /** A closed sale makes its reminders and ends the earlier ones for the same items. */
 export function remindOf(context: Context, order: PedidoJson): void {

@@ -36,7 +36,7 @@ const booked = defineEvent({
 });
 
 /** Each professional with each of his services, or by himself. */
-export const bookingOptions = (context: Context): BookingOptionJson[] =>
+const bookingOptions = (context: Context): BookingOptionJson[] =>
   bookable(context).flatMap(({ id: resourceId, name, personId: professional = "" }): BookingOptionJson[] => {
     const { performedServices = [] } = context.records(PersonSchema).find(professional) ?? {};
     return performedServices.length

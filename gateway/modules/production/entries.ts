@@ -204,7 +204,7 @@ function storeGoods(
 }
 
 /** The order with one more entry. */
-export function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
+function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
   const [goodQuantity, lostQuantity] = [exactQuantity(made.goodQuantity), exactQuantity(made.lostQuantity)];
   const pieces = exactQuantity(goodQuantity + lostQuantity);
   if (goodQuantity < 0 || lostQuantity < 0 || pieces <= 0)

@@ -10,7 +10,7 @@ type Scope = Record<string, unknown>;
 type Part = (scope: Scope) => string;
 
 /** The rows in lines of so many labels. */
-export function inLines<T>(rows: readonly T[], columns: number): T[][] {
+function inLines<T>(rows: readonly T[], columns: number): T[][] {
   const size = Math.max(1, Math.trunc(columns) || 1);
   return Array.from({ length: Math.ceil(rows.length / size) }, (_, line) => rows.slice(line * size, (line + 1) * size));
 }

@@ -5,7 +5,7 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 
-export const VEHICLE = "vehicle";
+const VEHICLE = "vehicle";
 export const BLOCKING: readonly string[] = ["PENDING", "CONFIRMED"];
 /** Of a car: it has left the fleet. */
 export const OUT_OF_USE = 4;

@@ -269,7 +269,7 @@ export function namedIn(blocks: readonly LegalBlockJson[], values: Values): Valu
   return Object.fromEntries(Object.entries(values).filter(([key]) => keys.has(key)));
 }
 
-export interface Resolved {
+interface Resolved {
   lines: Line[];
   issues: PreviewIssueJson[];
 }

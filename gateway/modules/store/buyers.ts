@@ -67,7 +67,7 @@ export function accountData(context: Context, store: EcommerceJson | undefined) 
 const CARDS = "gateway.SavedCards";
 const MOST_CARDS = 10;
 
-export interface KeptCard extends SavedCardJson {
+interface KeptCard extends SavedCardJson {
   holderName: string;
 }
 

@@ -50,7 +50,7 @@ function demandKey(store: Store, key: string): void {
   if (!isKnown) throw refusal("A chave pública do gateway não é válida.");
 }
 
-export interface TypedCard {
+interface TypedCard {
   key: string;
   number: string;
   holder: string;

@@ -229,7 +229,7 @@ export function demandOffered(order: PedidoJson, store: EcommerceJson | undefine
     throw invalid("Esta forma de pagamento não está disponível aqui. Escolha outra.", "formaPagamentoId");
 }
 
-export function methodsFor(
+function methodsFor(
   context: Context,
   order: PedidoJson,
   store: EcommerceJson | undefined,

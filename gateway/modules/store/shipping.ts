@@ -40,7 +40,7 @@ const ranges: [from: number, state: string][] = [
   [88000, "SC"],
   [90000, "RS"],
 ];
-export const stateOfCep = (cep: string): string =>
+const stateOfCep = (cep: string): string =>
   ranges.findLast(([from]) => Number(cepDigits(cep).slice(0, 5)) >= from)?.[1] ?? "";
 
 const regions = ["SP RJ ES MG", "PR SC RS", "DF GO MT MS TO", "BA SE PE AL PB RN CE PI MA", "PA AP AM RR AC RO"];

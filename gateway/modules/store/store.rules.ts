@@ -310,7 +310,7 @@ storeRule(StoreService.method.joinCart, ({ cartId }, { context, record }) =>
 
 // --- Coupons and freight
 
-export const couponsOf = ({ enableCoupons }: EcommerceJson): boolean => enableCoupons !== false;
+const couponsOf = ({ enableCoupons }: EcommerceJson): boolean => enableCoupons !== false;
 
 storeRule(StoreService.method.validateCoupon, ({ cartId, code = "", cpfCnpj = "" }, { context, record }) => {
   if (!couponsOf(record)) return { valid: false, message: "Cupons de desconto não estão habilitados nesta loja" };

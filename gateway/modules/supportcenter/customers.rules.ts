@@ -34,7 +34,7 @@ import { customerMessages } from "./shared/customerView.ts";
 import { movement, setMovement } from "./movement.ts";
 import { BY_ITSELF } from "./ownWords.ts";
 
-export const CUSTOMERS_PATH = "/clientes";
+const CUSTOMERS_PATH = "/clientes";
 
 /** The messages of strangers stand here in the clear. */
 const demandThisMachine = (headers: Record<string, unknown>) => {

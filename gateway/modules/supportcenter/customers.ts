@@ -46,7 +46,7 @@ export function addressOn(customer: PlayedCustomer, channel: ChannelJson): strin
   return kind === "CHANNEL_WHATSAPP" || kind === "CHANNEL_PHONE" ? customer.phone : customer.handle;
 }
 
-export const playedBehind = (channel: ChannelJson, address: string): PlayedCustomer | undefined =>
+const playedBehind = (channel: ChannelJson, address: string): PlayedCustomer | undefined =>
   playedCustomers.find((customer) => addressKey(addressOn(customer, channel)) === addressKey(address));
 
 /** How somebody treats what he gets. */

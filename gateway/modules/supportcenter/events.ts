@@ -74,7 +74,7 @@ export const tellMessage = (context: Context, item: CaseJson, message: CaseInter
 };
 
 /** A message as consoles get it: one flat object. */
-export function messageEvent(item: CaseJson, message: CaseInteractionJson): JsonObject {
+function messageEvent(item: CaseJson, message: CaseInteractionJson): JsonObject {
   const { channelMetadata: facts = {} } = message;
   return {
     case_id: item.id!,

@@ -149,7 +149,7 @@ function leaveMailings(context: Context, address: string): void {
 }
 
 /** A channel that is switched off opens no conversations; those that are open go on until their end. */
-export const takesWords = (context: Context, channel: SupportChannelJson, visitor?: VisitorJson): boolean =>
+const takesWords = (context: Context, channel: SupportChannelJson, visitor?: VisitorJson): boolean =>
   isActive(channel) ||
   Boolean(
     visitor &&

@@ -1,7 +1,7 @@
 /** What customers write when the system has asked them for a number: a grade, or the number of a department. */
 import { isCourtesy, wordsIn } from "../../../src/modules/supportcenter/shared/replyWords.ts";
 
-export interface NumberedAnswer {
+interface NumberedAnswer {
   number: number;
   /** What he says besides. */
   comment: string;

@@ -36,7 +36,7 @@ import { hasHeardRule, sayByItself, wordsExpectedUntil, wroteByItself } from "./
 import { answerCustomer, lastWay } from "./sending.ts";
 import { tellSlack } from "./slack.ts";
 
-export const RING = 30_000;
+const RING = 30_000;
 const TRIAGE = 5 * 60_000;
 
 const ringing = defineEvent({

@@ -10,7 +10,7 @@ import { visitorsOf } from "./contacts.ts";
 import { noTransfer, offer, offerTo, silence, tryToSay } from "./routing.ts";
 
 /** Somebody of the company; an automation has a name alone. */
-export interface Doer {
+interface Doer {
   id?: string;
   name: string;
 }

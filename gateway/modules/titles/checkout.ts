@@ -34,7 +34,7 @@ export function withCheckout(context: Context, title: ContasJson): ContasJson {
   });
 }
 
-export interface OpenCharge {
+interface OpenCharge {
   context: Context;
   title: ContasJson;
 }

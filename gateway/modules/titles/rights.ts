@@ -5,7 +5,7 @@ import type { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { titles } from "./shared/titles.ts";
 
-export type TitleAction =
+type TitleAction =
   | "consulta"
   | "cria"
   | "altera"

@@ -36,7 +36,7 @@ const OPEN = "gateway.MdfeAuthorityOpen";
 const CANCEL_HOURS = 24;
 const HOUR = 3_600_000;
 
-export interface KnownManifest {
+interface KnownManifest {
   key: string;
   protocol: string;
   at: string;

@@ -12,7 +12,7 @@ export interface SelectorItem {
   path: string;
 }
 
-export interface SelectorSection {
+interface SelectorSection {
   key: string;
   items: SelectorItem[];
 }

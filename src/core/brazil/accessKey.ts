@@ -1,7 +1,7 @@
 /** The access key of fiscal documents: 44 characters, with letters where the issuer's CNPJ has some. */
 import { onlyCpfCnpj } from "../format/text.ts";
 
-export interface AccessKeyParts {
+interface AccessKeyParts {
   /** The state's two digits in IBGE codes, such as "31". */
   ufCode: string;
   /** The day of issue, "2026-07-31". */

@@ -2,7 +2,7 @@ import { getPixPayloadInfo } from "@brazilian-utils/brazilian-utils/get-pix-payl
 import { generatePixPayload } from "@brazilian-utils/brazilian-utils/generate-pix-payload";
 import { type Cents, fromCents, toCents } from "../money/money.ts";
 
-export interface PixCharge {
+interface PixCharge {
   key: string;
   merchant: string;
   city: string;

@@ -4,7 +4,7 @@ import type { AnyRecord, GridColumn } from "./service";
 
 const MOST_LINES = 3;
 
-export interface CardColumns {
+interface CardColumns {
   title?: GridColumn;
   /** An amount, which stands at the right of the title. */
   amount?: GridColumn;

@@ -11,7 +11,7 @@ export interface ChangeSet {
   changes?: FieldChange[] | null;
 }
 
-export type ChangeKind = "changed" | "added" | "removed";
+type ChangeKind = "changed" | "added" | "removed";
 
 export const changesOf = (set: ChangeSet | null | undefined): FieldChange[] =>
   Array.isArray(set?.changes) ? set.changes : [];

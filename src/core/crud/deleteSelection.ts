@@ -17,7 +17,7 @@ export interface SelectionToDelete {
 }
 
 /** Takes rows out of a list that lives in a record: by identifier, and rows without one by themselves. */
-export function withoutRows(list: readonly AnyRecord[], rows: readonly AnyRecord[]): AnyRecord[] {
+function withoutRows(list: readonly AnyRecord[], rows: readonly AnyRecord[]): AnyRecord[] {
   const ids = new Set(rows.map(idOf));
   const objects = new Set(rows.map(toRaw));
   return toRaw(list).filter((row) => (idOf(row) === undefined ? !objects.has(toRaw(row)) : !ids.has(idOf(row))));

@@ -1,7 +1,7 @@
 import type { ValidationError, ValidationResult } from "@/core/kit/form/validation";
 
 /** A form as screens hand it over: one that tells its errors, or one that only says yes or no. */
-export interface ValidatingForm {
+interface ValidatingForm {
   validateWithErrors?: () => ValidationResult | Promise<ValidationResult>;
   validate?: () => ValidationResult | boolean | Promise<ValidationResult | boolean>;
   reset?: () => void;

@@ -7,7 +7,7 @@ import type { FindFilter, ListParams } from "@/core/services/BaseService";
 /** Values of the search by filter name, with the companions of lookups under the two endings below. */
 export type FindValues = Record<string, unknown>;
 
-export const lookupTextKey = (name: string) => `${name}_input`;
+const lookupTextKey = (name: string) => `${name}_input`;
 export const lookupIdKey = (name: string) => `${name}_lookup-value-id`;
 export const isCompanion = (name: string) => /_(?:input|lookup-value-id)$/.test(name);
 

@@ -3,7 +3,7 @@ import type { FilterEntry, FilterOption } from "@/core/filters/entries";
 import type { GridSort } from "@/core/kit/grid/types";
 
 /** What the address tells of a list: its search text, its filters and its order. */
-export interface ListAddress {
+interface ListAddress {
   main: string;
   filters: FilterEntry[];
   sort?: GridSort;

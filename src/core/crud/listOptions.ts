@@ -4,7 +4,7 @@ import type { MenuOption } from "./host";
 /** Commands of the options menu that the list runs itself. Any other is the screen's. */
 export type ListCommand = "showReport" | "configColumns" | "showAuditHistory" | "showDeletedRecords";
 
-export interface ListOptionsSituation {
+interface ListOptionsSituation {
   /** Entries of the screen; they come first. */
   own: readonly MenuOption[];
   hasReports: boolean;

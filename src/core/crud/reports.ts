@@ -5,7 +5,7 @@ import { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { CrudService } from "./service";
 
 /** The place where a module adds the view that opens a register's reports. It gets `type` and `module`. */
-export const REPORT_PLACE = "crud:reports";
+const REPORT_PLACE = "crud:reports";
 
 function findReportView(): Component | undefined {
   const guest = guestsOf(REPORT_PLACE)[0];
@@ -35,7 +35,7 @@ async function ask(modulo: string): Promise<boolean> {
 }
 
 /** Whether a register offers a dashboard. Each report key is asked for once. */
-export function hasDashboard(reportKey: string): Promise<boolean> {
+function hasDashboard(reportKey: string): Promise<boolean> {
   if (!reportKey) return Promise.resolve(false);
   const key = dashboardKeyOf(reportKey);
   if (!answers.has(key)) answers.set(key, ask(key));

@@ -11,11 +11,7 @@ function readExtra(text: string | undefined): ScreenPreference {
 }
 
 /** The record with a screen's choices changed; everything else in it stays. */
-export function withScreenPreference(
-  record: PreferenceRecord,
-  key: string,
-  changes: ScreenPreference,
-): PreferenceRecord {
+function withScreenPreference(record: PreferenceRecord, key: string, changes: ScreenPreference): PreferenceRecord {
   const entry = record.screens?.[key];
   const extra_json = JSON.stringify({ ...readExtra(entry?.extra_json), ...changes });
   return { ...record, screens: { ...record.screens, [key]: { ...entry, extra_json } } };

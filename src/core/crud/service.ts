@@ -25,7 +25,7 @@ export interface FindView {
 export type CellStyler = (field: string, row: any) => string | object | null | undefined;
 
 /** What the register screen reads from a service besides the members of the base. All may appear or change later. */
-export interface ScreenMembers {
+interface ScreenMembers {
   /** Start values of the search by name. Names that no search field has travel with every list request. */
   filtersModel?: AnyRecord;
   /** What the module's catalog filters by when nobody has chosen anything, so that the list need not wait for the catalog. */

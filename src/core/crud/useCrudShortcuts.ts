@@ -57,7 +57,7 @@ function isNested(target: Element | null, containers: readonly Element[]): boole
 const isFieldElsewhere = (target: Element | null, containers: readonly Element[]) =>
   Boolean(target?.matches(FIELDS)) && !containers.some((container) => container.contains(target));
 
-export interface CrudShortcutOptions {
+interface CrudShortcutOptions {
   isActive: MaybeRefOrGetter<boolean>;
   /** Where the screen is drawn: one element, or several when its detail stands in a window. */
   containerRef: MaybeRefOrGetter<Element | null | undefined | (Element | null | undefined)[]>;

@@ -2,7 +2,7 @@ import { computed, type MaybeRefOrGetter, toValue } from "vue";
 import { type CrudViewMode, useAppStore } from "@/core/stores/app";
 import { saveDefaultPreference, saveScreenPreference } from "./screenPreference";
 
-export interface ViewModeOptions {
+interface ViewModeOptions {
   /** Under this key the user's choice for the screen is kept. */
   screenKey?: MaybeRefOrGetter<string | undefined>;
   /** The screen's own choice; "auto" leaves it to the user. */

@@ -14,7 +14,7 @@ import { useRecordPages } from "./useRecordPages";
 /** After the last key in the search box, unless the user's settings leave it to Enter. */
 const TYPING_PAUSE = 1500;
 
-export interface FindOptions extends SearchOptions {
+interface FindOptions extends SearchOptions {
   schema: () => CrudService;
   onLoaded: (filter: ListParams, records: AnyRecord[]) => void;
 }

@@ -2,7 +2,7 @@ import { computed, ref, shallowRef } from "vue";
 import type { AnyRecord } from "@/core/services/BaseService";
 import { idOf } from "@/core/services/records";
 
-export interface PageAnswer {
+interface PageAnswer {
   rows: readonly AnyRecord[];
   /** How many rows were asked for. */
   limit: number;

@@ -10,7 +10,7 @@ export const REPORT = 3;
 /** For so long the list stays in sight while the record that was asked for is on its way: nothing flickers. */
 const PATIENCE = 250;
 
-export interface ScreenTabsOptions {
+interface ScreenTabsOptions {
   viewMode: Readonly<Ref<CrudViewMode>>;
   /** The record always has a window of its own. */
   hasOwnWindow: boolean;

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef } from "vue";
 import { useToday } from "../filters/useToday";
 
-export interface MonthOption {
+interface MonthOption {
   /** "2026-12" */
   value: string;
   text: string;

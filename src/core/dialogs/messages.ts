@@ -1,7 +1,7 @@
 /** An entry of an error record's list: a text, or a validation entry. */
 export type MessageEntry = string | { Message?: string; message?: string };
 
-export function messageTexts(list: MessageEntry[] | null | undefined): string[] {
+function messageTexts(list: MessageEntry[] | null | undefined): string[] {
   if (!Array.isArray(list)) return [];
   return list
     .map((entry) => (typeof entry === "string" ? entry : (entry?.Message ?? entry?.message ?? "")))

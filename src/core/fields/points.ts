@@ -21,7 +21,7 @@ function agreed(said: ReadonlySet<unknown>): PointMeaning | undefined {
   return decimals === thousands ? undefined : decimals ? "decimals" : "thousands";
 }
 
-export interface SettledPoints {
+interface SettledPoints {
   /** The rows with numbers that can be read one by one. */
   rows: readonly (readonly string[])[];
   /** A number of which nothing in the file says what it means, and nobody has said so yet. */

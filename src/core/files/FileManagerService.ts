@@ -23,7 +23,7 @@ interface StoreOptions {
   isPublic?: boolean;
 }
 
-export interface FileOwner {
+interface FileOwner {
   /** Path of its register, such as "pedidos". */
   parentResource: string;
   id: string;

@@ -1,7 +1,7 @@
 /** Kinds of stored files, as lists filter and draw them. */
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
 
-export interface FileCategory {
+interface FileCategory {
   key: "all" | "image" | "video" | "document" | "other";
   label: string;
   icon: string;

@@ -14,17 +14,16 @@ const MOST_PHOTOS = 30;
 const QUALITY = 0.85;
 const JPEG = "image/jpeg";
 
-export type PdfReading =
-  { texto: string; imagem?: undefined } | { imagem: string; mimeType: "image/jpeg"; texto?: undefined };
+type PdfReading = { texto: string; imagem?: undefined } | { imagem: string; mimeType: "image/jpeg"; texto?: undefined };
 
-export interface PdfPhoto {
+interface PdfPhoto {
   nome: string;
   base64: string;
   mimeType: "image/jpeg";
 }
 
 /** An image as it stands in a PDF: ready to be drawn, or as plain pixels. */
-export interface PdfImage {
+interface PdfImage {
   width: number;
   height: number;
   bitmap?: CanvasImageSource | null;
@@ -123,7 +122,7 @@ const imageNamed = (page: PDFPageProxy, name: string) =>
   );
 
 /** Each image with how many pages show it, in the order in which they first appear. */
-export const ownPhotos = (pages: string[][]): string[] => {
+const ownPhotos = (pages: string[][]): string[] => {
   const counts = new Map<string, number>();
   for (const photos of pages) for (const photo of new Set(photos)) counts.set(photo, (counts.get(photo) ?? 0) + 1);
   return [...counts]

@@ -2,7 +2,7 @@ import { FilterService as calls } from "#schema/filter/filter_calls.js";
 import type { FacetsRequestJson, FacetsResponseJson, FilterDataJson } from "#schema/filter/filter_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 
-export type UserFilter = Pick<FilterDataJson, "module" | "name" | "shared" | "conditions" | "main">;
+type UserFilter = Pick<FilterDataJson, "module" | "name" | "shared" | "conditions" | "main">;
 
 /** A module's filter catalog, its presets and the filters that users saved, and record counts for them. */
 export class FilterService extends BaseService<FilterDataJson> {

@@ -4,9 +4,9 @@ import { TagService } from "@/core/tags/TagService";
 import type { FilterCatalogField } from "./conditions";
 import { filterService } from "./FilterService";
 
-export type FilterCatalog = Omit<FilterDataJson, "conditions"> & { conditions: FilterCatalogField[] };
+type FilterCatalog = Omit<FilterDataJson, "conditions"> & { conditions: FilterCatalogField[] };
 
-export interface ModuleFilterRecords {
+interface ModuleFilterRecords {
   catalog?: FilterCatalog;
   presets: FilterDataJson[];
   userFilters: FilterDataJson[];

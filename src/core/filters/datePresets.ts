@@ -5,14 +5,14 @@
 
 import { dayOf } from "../money/days.ts";
 
-export interface DatePreset {
+interface DatePreset {
   id: string;
   caption: string;
   /** First and last day, both inside the range. */
   range: (today: string) => [start: string, end: string];
 }
 
-export interface DateRange {
+interface DateRange {
   start: string;
   end: string;
 }

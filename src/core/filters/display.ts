@@ -36,7 +36,7 @@ export function formatFilterValue(value: unknown): string {
 export const captionOf = (options: readonly ValuesJson[] | undefined, value: unknown): string | undefined =>
   options?.find((option) => String(option.value ?? "") === String(value))?.label;
 
-export interface ConditionChip {
+interface ConditionChip {
   key: string;
   label: string;
   displayValue: string;

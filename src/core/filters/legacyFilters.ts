@@ -26,7 +26,7 @@ const bound = /(?:_gte|_lte|Gte|Lte)$/;
 const baseName = (name: string) => name.replace(bound, "");
 const boundOf = (name: string) => bound.exec(name)?.[0].replace("_", "").toUpperCase() as "GTE" | "LTE" | undefined;
 
-export interface DatePair {
+interface DatePair {
   lower: FindFilter;
   upper: FindFilter;
 }

@@ -14,7 +14,7 @@ export async function getBase64(file: Blob): Promise<string> {
   return address.slice(address.indexOf(",") + 1);
 }
 
-export interface CompressOptions {
+interface CompressOptions {
   /** From 0 to 1; counts for JPEG and WebP. */
   quality?: number;
   /** In pixels; wider pictures are scaled down. */

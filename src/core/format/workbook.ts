@@ -65,7 +65,7 @@ function writeCell(cell: SheetCell, bold?: boolean, isHeading = false): string {
     : `<c${style}/>`;
 }
 
-export interface Sheet {
+interface Sheet {
   name: string;
   lines: SheetLine[];
   /** So many lines stay in view. */

@@ -32,7 +32,7 @@ function readableColor(background: string): string {
   return luminance(rgb) > 0.26 ? "#1b2631" : "#ffffff";
 }
 
-export interface ChipOptions {
+interface ChipOptions {
   /** How many chips before "+n". */
   max?: number;
   mono?: boolean;

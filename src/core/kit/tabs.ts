@@ -22,7 +22,7 @@ export interface Pane {
   element: () => HTMLElement | null;
 }
 
-export interface TabSet {
+interface TabSet {
   register(pane: Pane): () => void;
   sort(): void;
   select(pane: Pane): void;

@@ -9,7 +9,7 @@ import { type Cents, proportion } from "./money.ts";
 /** What most amounts are in; a record without a currency means this one. */
 export const LOCAL = "BRL";
 
-export interface DayRate {
+interface DayRate {
   moeda?: string;
   dia?: string;
   /** Of one unit, in reais. */

@@ -2,7 +2,7 @@
 export type Day = string;
 
 /** Whether business is done on a day; `isBusinessDay` of `core/brazil/holidays.ts` knows the national holidays. */
-export type IsBusinessDay = (day: Day) => boolean;
+type IsBusinessDay = (day: Day) => boolean;
 
 const DAY_MS = 86_400_000;
 const read = (day: Day) => Date.parse(`${day.slice(0, 10)}T00:00:00Z`);

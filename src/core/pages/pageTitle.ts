@@ -4,7 +4,7 @@ import { watchEffect } from "vue";
 let name = "";
 let count = 0;
 
-export const titleWithCount = (title: string, waiting: number): string => {
+const titleWithCount = (title: string, waiting: number): string => {
   const whole = Number.isFinite(waiting) ? Math.max(0, Math.floor(waiting)) : 0;
   return whole ? `(${whole}) ${title}`.trim() : title;
 };

@@ -2,7 +2,7 @@
  * Every channel of the realtime hub. The client subscribes and the gateway publishes by these names, so a
  * channel that is missing here exists on neither side.
  */
-export interface ChannelRule {
+interface ChannelRule {
   /** Open to pages without a staff session. Its parameters must name what only the visitor knows. */
   public?: true;
   /** Tells its subscribers who joins and who leaves. */

@@ -20,7 +20,7 @@ import { endSession } from "./session";
 import { noteWork } from "./unanswered";
 
 export type AppStore = ReturnType<typeof useAppStore>;
-export type HttpVerb = Call<unknown, unknown>["verb"];
+type HttpVerb = Call<unknown, unknown>["verb"];
 export type Headers = Record<string, string>;
 
 export interface CallOptions {

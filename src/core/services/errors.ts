@@ -3,13 +3,13 @@ import { stripErrorPrefix } from "@/core/format/text";
 import { type CallFailure, type RefusalCode, wordsOf } from "./refusals";
 
 /** One entry of the server's validation document. As text it is its message, so that lists can be joined. */
-export interface ValidationEntry {
+interface ValidationEntry {
   Message: string;
   [member: string]: unknown;
 }
 
 /** The document that a server sends as JSON text in its message. */
-export interface ValidationDocument {
+interface ValidationDocument {
   Validations: ValidationEntry[];
   [member: string]: unknown;
 }

@@ -35,7 +35,7 @@ export function isOwnServer(url: string, baseURL: string): boolean {
 }
 
 /** Looks at a failed call to the server. An answer that it gives takes the place of the failure. */
-export type FailureHandler = (failure: AxiosError) => Promise<AxiosResponse | void> | void;
+type FailureHandler = (failure: AxiosError) => Promise<AxiosResponse | void> | void;
 
 const failureHandlers = new Set<FailureHandler>();
 

@@ -1,5 +1,5 @@
 /** What one page of getting in knows and the next one needs. It lives in memory, so a reload forgets it. */
-export interface HandedOver {
+interface HandedOver {
   email?: string;
   /** Given where the person has just typed it; the sign-in then runs by itself. */
   password?: string;

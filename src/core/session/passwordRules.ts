@@ -6,7 +6,7 @@ const rules: [text: string, pattern: RegExp][] = [
   ["Um número", /[0-9]/],
 ];
 
-export interface PasswordRule {
+interface PasswordRule {
   text: string;
   isMet: boolean;
 }

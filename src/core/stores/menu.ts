@@ -31,7 +31,7 @@ export interface MenuEntry extends Omit<MenuItem, "text" | "items"> {
   items?: MenuEntry[];
 }
 
-export interface MenuGroup extends MenuItem {
+interface MenuGroup extends MenuItem {
   /** Groups of one name become one. */
   name: string;
   items: MenuItem[];

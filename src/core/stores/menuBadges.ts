@@ -1,7 +1,7 @@
 import { defineStore } from "pinia";
 import { reactive } from "vue";
 
-export interface MenuBadge {
+interface MenuBadge {
   count: number;
   type?: "danger" | "warning" | "success" | "info";
   title?: string;

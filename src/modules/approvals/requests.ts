@@ -62,7 +62,7 @@ export function validityOf(request: ApprovalJson, now: number): Validity | undef
   };
 }
 
-export interface Headline {
+interface Headline {
   title: string;
   text: string;
 }

@@ -37,7 +37,7 @@ interface Schedule {
 }
 
 /** Where no days are named: the first charge, and one every so many days. Nothing while that is not said. */
-export function steppedSchedule(plan: BillingPlanJson): Schedule | undefined {
+function steppedSchedule(plan: BillingPlanJson): Schedule | undefined {
   const { intervalDays = 0, maxBillings = 0, diasLimite = 0, tipoDocumento } = plan;
   if (intervalDays < 1 && maxBillings !== 1) return undefined;
   const lista = chargeOffsets({ ...plan, diasDeEnvio: [] });

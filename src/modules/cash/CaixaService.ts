@@ -6,7 +6,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { gridColumns } from "@/core/fields/columns";
 import { type Fields, OF } from "@/core/fields/fields";
 
-export const accountKinds = [
+const accountKinds = [
   { value: "TIPO_CAIXA_DINHEIRO", label: "Dinheiro", text: "Dinheiro: gaveta ou cofre" },
   { value: "TIPO_CAIXA_BANCO", label: "Banco", text: "Conta em banco" },
   { value: "TIPO_CAIXA_CARTAO", label: "Cartão", text: "Cartão da empresa" },

@@ -25,13 +25,7 @@ export const regimes = [
   { value: "CAIXA", text: "Caixa" },
 ];
 
-export function statementConditions({
-  inicio,
-  fim,
-  regime,
-  tipoMoeda,
-  centroCustoId,
-}: DreArguments): FilterConditionJson[] {
+function statementConditions({ inicio, fim, regime, tipoMoeda, centroCustoId }: DreArguments): FilterConditionJson[] {
   return [
     { fieldName: "periodo", operator: "GTE", value: inicio },
     { fieldName: "periodo", operator: "LTE", value: fim },

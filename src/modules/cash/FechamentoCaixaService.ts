@@ -14,7 +14,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
 import { closingFields } from "./shared/closings";
 
-export type AcceptOptions = Pick<
+type AcceptOptions = Pick<
   AceitaFechamentoRequestJson,
   "lancaFalta" | "realizarSangria" | "caixaDestinoId" | "caixaDestinoNome"
 >;

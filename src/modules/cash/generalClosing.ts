@@ -15,8 +15,7 @@ const section = (title: string, rows: string[]) =>
 const ifAny = (label: string, amount: unknown) => (toNumber(amount) !== 0 ? [row(label, amount)] : []);
 
 /** A shortage is told by its sign, a surplus too. */
-export const differenceText = (amount: unknown): string =>
-  `${toNumber(amount) > 0 ? "+" : ""}${formataDinheiro(amount)}`;
+const differenceText = (amount: unknown): string => `${toNumber(amount) > 0 ? "+" : ""}${formataDinheiro(amount)}`;
 
 export function summaryHtml(summary: ResumoGeralResponseJson): string {
   const { formasPagamento = [], sangriasPorModalidade = [], pagamentosLista = [], operadores = [] } = summary;

@@ -8,14 +8,14 @@ import { paidCharges } from "@/modules/orders/shared/totals";
 import { dayCount, paidOn } from "./shared/contractRules";
 import { isFreeCycle } from "./shared/cycles";
 
-export interface CycleLine {
+interface CycleLine {
   rotulo: string;
   valor: string;
   detalhe?: string;
   alerta?: boolean;
 }
 
-export interface CycleSummary {
+interface CycleSummary {
   tipo: "pago" | "atrasado" | "aberto" | "cortesia";
   badge: string;
   linhas: CycleLine[];

@@ -23,7 +23,7 @@ export interface FileListProps {
   parentResource?: string;
 }
 
-export interface OwnerRecord {
+interface OwnerRecord {
   id?: string;
   files?: FileJson[];
   [member: string]: unknown;
@@ -36,7 +36,7 @@ export interface FileListEmit {
 }
 
 /** A picked file that is not stored yet. */
-export interface PendingFile {
+interface PendingFile {
   file: File;
   /** Local address of a picture. */
   preview?: string;

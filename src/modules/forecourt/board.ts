@@ -226,7 +226,7 @@ const sum = (list: readonly AbastecimentoJson[], member: "volume" | "valorTotal"
 export const perLitre = (value: unknown): string =>
   toNumber(value).toLocaleString("pt-BR", { style: "currency", currency: "BRL", minimumFractionDigits: 3 });
 
-export const stateLabels: Record<Status, string> = {
+const stateLabels: Record<Status, string> = {
   livre: "Livre",
   abastecendo: "Abastecendo",
   aguardando: "A receber",

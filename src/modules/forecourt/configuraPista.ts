@@ -29,7 +29,7 @@ export interface NozzleRow {
   aplicar: boolean;
 }
 
-export interface NewFuel {
+interface NewFuel {
   nome: string;
   codigoAnp: string;
   codigoAnpDescricao: string;

@@ -12,7 +12,7 @@ const number = (value: string) => `<td style="text-align: right">${escapeHtml(va
 const table = (heads: string[], rows: string[], words = 2) =>
   `<table><thead><tr>${heads.map((head, index) => `<th${index < words ? "" : ' style="text-align: right"'}>${head}</th>`).join("")}</tr></thead><tbody>${rows.map((cells) => `<tr>${cells}</tr>`).join("")}</tbody></table>`;
 
-export interface FuelTotal {
+interface FuelTotal {
   produtoNome: string;
   litrosEncerrante: number;
   litrosVendidos: number;

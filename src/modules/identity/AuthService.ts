@@ -20,7 +20,7 @@ export type SignupTracking = Pick<
   | "landingPage"
 >;
 
-export type SignupAnswers = Pick<AuthRegisterRequestJson, "whatsapp" | "employees" | "currentSystem" | "goal">;
+type SignupAnswers = Pick<AuthRegisterRequestJson, "whatsapp" | "employees" | "currentSystem" | "goal">;
 
 type Sent<Answer> = Promise<AxiosResponse<Answer>>;
 

@@ -16,26 +16,26 @@ const authenticator = {
 } as const;
 
 /** The account to which this device's passkey belongs. It holds no secret. */
-export interface StoredPasskey {
+interface StoredPasskey {
   email: string;
   credentialId: string;
   rpId: string;
 }
 
-export interface NewCredential {
+interface NewCredential {
   credentialId: string;
   publicKey: string;
   clientDataJson: string;
 }
 
-export interface PasskeyAssertion {
+interface PasskeyAssertion {
   credentialId: string;
   authenticatorData: string;
   clientDataJSON: string;
   signature: string;
 }
 
-export interface PasskeyAccount {
+interface PasskeyAccount {
   email: string;
   userId: string;
   name?: string;

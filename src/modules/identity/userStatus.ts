@@ -1,7 +1,7 @@
 import type { UserStatusJson } from "#schema/user/user_pb.js";
 import { type BadgeKind, escapeHtml } from "@/core/format/html";
 
-export interface UserStatusInfo {
+interface UserStatusInfo {
   label: string;
   description: string;
   icon: string;

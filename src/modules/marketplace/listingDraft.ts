@@ -40,7 +40,7 @@ export const listingOf = ({
 });
 
 /** The value that the product has for an attribute. */
-export function proposalFor({ id = "" }: CategoryAttributeJson, product: ProdutoJson | undefined): string {
+function proposalFor({ id = "" }: CategoryAttributeJson, product: ProdutoJson | undefined): string {
   const weight = Number(product?.pesoLiquido ?? 0);
   const values: Record<string, string | undefined> = {
     BRAND: product?.fabricanteNome,

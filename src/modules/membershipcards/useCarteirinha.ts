@@ -10,7 +10,7 @@ import { failingAs } from "@/core/services/errors";
 import { PHOTO_FOLDER, photoOf } from "./shared/cards";
 import type { CarteirinhaService } from "./CarteirinhaService";
 
-export interface CardScreen {
+interface CardScreen {
   /** Runs a step whose answer the server already holds, so that it is no unsaved change. */
   stored: (step: () => Promise<unknown>) => Promise<unknown>;
   find: () => unknown;

@@ -10,7 +10,7 @@ export interface TimelineDay {
   failed: number;
 }
 
-export interface DashboardMetrics {
+interface DashboardMetrics {
   total: number;
   sent: number;
   delivered: number;

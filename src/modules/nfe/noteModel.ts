@@ -19,7 +19,7 @@ export const newNote = (): NfeJson => ({
   totais: { is: {}, ibsCbsTotal: { ibs: {}, cbs: {} } },
 });
 
-export const newTaxes = (): ImpostosJson => ({
+const newTaxes = (): ImpostosJson => ({
   icms: {},
   ipi: {},
   pis: {},

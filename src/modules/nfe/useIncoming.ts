@@ -8,7 +8,7 @@ import type { ConfirmOptions } from "@/core/stores/confirm";
 import type { NfeService } from "./shared/NfeService";
 
 /** The screen around the open note. */
-export interface NoteFrame {
+interface NoteFrame {
   ensureOpen: () => Promise<boolean>;
   /** What the server already holds is no unsaved change. */
   absorb: (step: () => unknown) => Promise<void>;

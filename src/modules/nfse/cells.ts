@@ -57,7 +57,7 @@ export const adviceOf = (eventos: readonly EventoJson[] = []): EventoJson[] =>
     Boolean(tipo === "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO" && descricao),
   );
 
-export const sendingHtml = (eventos?: readonly EventoJson[]): string =>
+const sendingHtml = (eventos?: readonly EventoJson[]): string =>
   sendingIcons(eventos)
     .map(
       ({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`,

@@ -4,7 +4,7 @@ import { isBusinessDay } from "@/core/brazil/holidays";
 import { toDayText, toDayTimestamp } from "@/core/format/dates";
 import { addDays, type Day } from "@/core/money/dueDates";
 
-export function addBusinessDays(day: Day, count: number): Day {
+function addBusinessDays(day: Day, count: number): Day {
   let next = day;
   for (let left = Math.max(0, Math.trunc(count)); left > 0;) {
     next = addDays(next, 1);
@@ -14,7 +14,7 @@ export function addBusinessDays(day: Day, count: number): Day {
 }
 
 /** Working days of this laboratory, else those of any. */
-export const prazoDoLaboratorio = (
+const prazoDoLaboratorio = (
   { prazoLaboratorioDiasUteis = {}, prazoPadraoDiasUteis }: OticaConfigJson,
   pessoaId = "",
 ): number =>

@@ -5,7 +5,7 @@
 import type { OticaFormulaJson } from "#schema/pedido/optics_pb.js";
 import { numero, usoDoPar } from "./shared/block.ts";
 
-export interface Tolerancias {
+interface Tolerancias {
   meridiano: number;
   cilindro: number;
   /** Null where the cylinder is too weak for its axis to matter. */

@@ -43,7 +43,7 @@ export const rotulosAcoes: Record<AcaoOtica, { text: string; icon: string }> = {
   retrabalho: { text: "Abrir retrabalho", icon: "ri-restart-line" },
 };
 
-export interface EstadoConferencia {
+interface EstadoConferencia {
   tom: "success" | "warning" | "danger";
   texto: string;
 }

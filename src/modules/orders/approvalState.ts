@@ -21,7 +21,7 @@ export interface ReleaseFacts {
   refused?: ApprovalJson;
 }
 
-export type ItemState = "acima" | "aguardando" | "recusado" | "liberado";
+type ItemState = "acima" | "aguardando" | "recusado" | "liberado";
 
 /** Why a line needs a release; nothing: it needs none. */
 export function reasonsOf(line: SoldLine, order: PedidoJson, limits: PriceLimits): string[] {

@@ -6,7 +6,7 @@ import type { ListParams } from "@/core/services/BaseService";
 
 export const BOARD_LIMIT = 500;
 /** No card shows them, and they are most of a document. */
-export const boardExcludes = [
+const boardExcludes = [
   "produtos",
   "servicos",
   "pagamentos",

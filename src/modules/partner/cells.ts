@@ -92,7 +92,7 @@ export function overviewCells(cliente: ClienteJson): Cell[] {
 
 // --- Usage
 
-export interface UsageFilter {
+interface UsageFilter {
   situacao: "todas" | "emUso";
   dias: 0 | 30;
 }

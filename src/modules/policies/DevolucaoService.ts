@@ -110,7 +110,7 @@ export class DevolucaoProdutoService extends BaseService<DevolucaoProdutoJson> {
   }
 }
 
-export interface ProductChoice {
+interface ProductChoice {
   id?: string | null;
   variationProductId?: string | null;
   nome?: string | null;

@@ -13,13 +13,13 @@ export const weekdays = [
   { flag: "diaSemanaDomingo", name: "domingo" },
 ] as const satisfies { flag: keyof DescontoJson; name: string }[];
 
-export interface SummaryState {
+interface SummaryState {
   /** The rule has no validity period. */
   permanente: boolean;
   tabelas: readonly { value: string; text: string }[];
 }
 
-export interface SummaryLine {
+interface SummaryLine {
   caption: string;
   value: string;
 }

@@ -4,7 +4,7 @@ import { daysBetween, type Day } from "@/core/money/dueDates";
 import { countText } from "@/core/format/numbers";
 import type { PortalContract } from "./records";
 
-export interface CardBanner {
+interface CardBanner {
   kind: "danger" | "pending" | "warning" | "ok";
   icon: string;
   title: string;

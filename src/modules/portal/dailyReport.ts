@@ -7,7 +7,7 @@ import type {
 import { formatDatetime, toDate } from "@/core/format/dates";
 import { falhaNasHoras, minutosDigitados, minutosParaHHMM } from "@/modules/orders/shared/horas";
 
-export interface CrewRow {
+interface CrewRow {
   /** Empty for a new row. */
   id: string;
   nome: string;

@@ -2,7 +2,7 @@
 import { portalAreas, type PortalAreaKey } from "@/core/config/portalAreas";
 import type { Raw } from "./records";
 
-export interface PortalPage {
+interface PortalPage {
   area: PortalAreaKey;
   path: string;
   icon: string;

@@ -1,6 +1,6 @@
 import type { PortalSocialLinksJson } from "#schema/config/portal_pb.js";
 
-export interface SocialLink {
+interface SocialLink {
   field: keyof PortalSocialLinksJson;
   label: string;
   icon: string;

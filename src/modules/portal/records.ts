@@ -15,7 +15,7 @@ export function normalizeAddress(value: unknown): string {
   return /^https?:\/\//i.test(text) || /^\/(?!\/)/.test(text) ? text : "";
 }
 
-export interface PortalItem extends Raw {
+interface PortalItem extends Raw {
   descricao: string;
   quantidade: number;
   valorTotal: number;
@@ -171,7 +171,7 @@ export interface PortalTitle extends Raw {
 export const normalizeTitulo = (title: Raw): PortalTitle =>
   ({ ...title, vencimento: dateOf(title.vencimento) }) as PortalTitle;
 
-export interface PortalReceipt extends Raw {
+interface PortalReceipt extends Raw {
   id: string;
   descricao: string;
   dataRecebimento: Date | null;

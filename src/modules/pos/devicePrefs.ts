@@ -16,7 +16,7 @@ function write(key: string, value: string): void {
   }
 }
 
-export type ReceiptChoice = "sim" | "nao" | "empresa";
+type ReceiptChoice = "sim" | "nao" | "empresa";
 
 export const receiptChoices = [
   { value: "empresa", text: "Como a empresa" },

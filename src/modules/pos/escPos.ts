@@ -37,7 +37,7 @@ export const plain = (text: unknown): string =>
     .replace(/[^\x20-\x7e]/g, "?");
 
 /** Lines of at most so many characters, broken between words where there are any. */
-export function breakLines(text: string, width: number): string[] {
+function breakLines(text: string, width: number): string[] {
   const lines: string[] = [];
   let rest = text.trim();
   while (rest.length > width) {

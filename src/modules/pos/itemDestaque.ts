@@ -2,7 +2,7 @@
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 
-export interface ItemDestaque {
+interface ItemDestaque {
   nome: string;
   codigo: string;
   ncm: string;

@@ -23,7 +23,7 @@ export interface Hit extends ItemModel {
   produto?: ProdutoJson;
 }
 
-export interface ScaleLabel {
+interface ScaleLabel {
   codigo: string;
   peso?: number;
   total?: number;

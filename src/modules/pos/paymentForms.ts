@@ -172,7 +172,7 @@ export const isTyped = ({ valor, valorAutoPreenchido }: PaymentForm) =>
   Number(valor) > 0 && valor !== valorAutoPreenchido;
 
 /** At the terminal first, Pix in person last, all others as listed. */
-export function inOrderOfRecording(forms: readonly PaymentForm[]): PaymentForm[] {
+function inOrderOfRecording(forms: readonly PaymentForm[]): PaymentForm[] {
   const rank = ({ tefOuPos, cobrancaPresencial }: PaymentForm) => (tefOuPos === "tef" ? 0 : cobrancaPresencial ? 2 : 1);
   return forms.filter(({ valor }) => Number(valor) > 0).sort((a, b) => rank(a) - rank(b));
 }
@@ -214,7 +214,7 @@ export function placeRest(forms: PaymentForm[], form: PaymentForm, open: Cents, 
   form.valor = form.valorAutoPreenchido = rest > 0 ? fromCents(rest - percentOf(rest, percent)) : null;
 }
 
-export interface PaymentSummary {
+interface PaymentSummary {
   discount: Cents;
   paid: Cents;
   missing: Cents;

@@ -37,7 +37,7 @@ export function takeArrival({ caixaProprio, bancoProprio }: Record<string, unkno
 }
 
 /** The register that this one works on, unless it is this one. */
-export const mainRegister = (): string => registerOrigin(localStorage.getItem(MAIN_KEY) ?? "") ?? "";
+const mainRegister = (): string => registerOrigin(localStorage.getItem(MAIN_KEY) ?? "") ?? "";
 
 /** A till that works on another register's data is led there, unless that one cannot be reached today. */
 export async function offerMainRegister(): Promise<void> {
@@ -54,7 +54,7 @@ export async function offerMainRegister(): Promise<void> {
     location.assign(`${main}/pdv?caixaProprio=${encodeURIComponent(location.origin)}`);
 }
 
-export interface TillConfig extends TerminalJson {
+interface TillConfig extends TerminalJson {
   /** Address of the register on whose data this one works; empty: its own. */
   caixaPrincipal: string;
 }

@@ -2,7 +2,7 @@
 const PRICE = "$";
 const TOTAL = "=";
 
-export type TypedEntry = { quantidade: number } | { valorUnitario: number } | { total: number };
+type TypedEntry = { quantidade: number } | { valorUnitario: number } | { total: number };
 
 /** The number and what it stands for; nothing while the text is (part of) a name. */
 export function readTypedEntry(text: string, mayPrice: boolean): TypedEntry | undefined {

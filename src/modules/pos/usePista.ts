@@ -18,7 +18,7 @@ import type { NozzleSale } from "./itemEntry";
 const LONG = 10_000;
 
 /** What the panel of the nozzles offers. */
-export interface NozzlesPanel {
+interface NozzlesPanel {
   /** Null when none is needed, false when the operator named none. */
   frentistaDoLancamento: () => Promise<{ pessoaId: string; nome?: string } | null | false>;
 }

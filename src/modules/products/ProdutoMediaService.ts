@@ -3,7 +3,7 @@ import type { ProdutoJson, ProdutoMediaJson } from "#schema/produto/produto_pb.j
 import { type AnyService, BaseService } from "@/core/services/BaseService";
 
 /** With what a picture shows while it is being uploaded; none of it is sent. */
-export interface MediaEntry extends ProdutoMediaJson {
+interface MediaEntry extends ProdutoMediaJson {
   thumbnailUrl?: string;
   mediaOrigin?: string;
   uploadFile?: File;

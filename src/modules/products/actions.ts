@@ -8,7 +8,7 @@ import type { LabelRow } from "./labels/rows";
 import type { ProductSubject } from "./shared/ProductSubject";
 
 /** What the screen itself does for the windows. */
-export interface ProductActions {
+interface ProductActions {
   labels: (products: readonly ProdutoJson[]) => Promise<LabelRow[] | undefined>;
   alteraProdutos: (changes: AlteracoesConjuntasRequestJson) => void;
   alteraPrecos: (products: ProdutoJson[]) => void;

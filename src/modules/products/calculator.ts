@@ -28,7 +28,7 @@ export interface NoteItem {
 }
 
 /** The company's own values, where a record has none. */
-export interface PriceDefaults {
+interface PriceDefaults {
   margemComissao?: number;
   margemOutrasDespesas?: number;
   margemCustoPadrao?: number;

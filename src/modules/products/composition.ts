@@ -3,7 +3,7 @@ import type { ComposicaoItemJson } from "#schema/produto/produto_pb.js";
 import { converteUnidade, toNumber } from "@/core/format/numbers";
 import { multiply } from "@/core/money/money";
 
-export interface PartChange {
+interface PartChange {
   item: ComposicaoItemJson;
   /** Set when the typed unit is of another kind: the quantity stands in the item's own unit then. */
   warning?: string;

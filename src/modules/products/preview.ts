@@ -5,7 +5,7 @@ import { sanitizeHtml } from "@/core/format/html";
 import { rendimentoDe } from "./shared/composition";
 import { isVideo } from "./record";
 
-export interface PreviewPart {
+interface PreviewPart {
   nome: string;
   un: string;
   /** For one unit of the product. */

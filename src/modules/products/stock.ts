@@ -39,7 +39,7 @@ export function comLocalizacao(
   return localizacao ? [...others, { estoqueNome, localizacao }] : others;
 }
 
-export type StockAlert = "menorZero" | "igualZero" | "menorIgualMinima" | "maiorIgualMaxima";
+type StockAlert = "menorZero" | "igualZero" | "menorIgualMinima" | "maiorIgualMaxima";
 
 export function alertaQuantidade(product: ProdutoJson, kind: string): boolean {
   const total = toNumber(product.quantidadeEstoqueTotal);

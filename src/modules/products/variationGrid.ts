@@ -1,7 +1,7 @@
 /** A product's variations as a table: its last attribute across, such as the sizes, and the others down. */
 import type { VariationEntryJson } from "#schema/produto/produto_pb.js";
 
-export interface VariationGrid {
+interface VariationGrid {
   columns: string[];
   rows: { name: string; cells: (VariationEntryJson | undefined)[] }[];
 }

@@ -1,7 +1,7 @@
 import { type AnyRecord, type AnyService, BaseService, type DeleteResult } from "@/core/services/BaseService";
 import { readPath } from "@/core/services/records";
 
-export interface ItemListOptions {
+interface ItemListOptions {
   /** The order or quotation that holds the items. */
   parent: AnyService;
   parentField: string;

@@ -39,7 +39,7 @@ const amounts = [
 ] as const;
 const dates = ["issueDate", "expectedDeliveryDate", "createdAt", "updatedAt"] as const;
 
-export interface ReceiptOptions {
+interface ReceiptOptions {
   once?: OnceKey;
   /** The user has agreed to take more than was ordered. */
   acceptExcess?: boolean;

@@ -55,7 +55,7 @@ export class QuotationItemService extends ItemListService<QuotationItemJson & An
   }
 }
 
-export interface GeneratedOrders {
+interface GeneratedOrders {
   record: QuotationJson;
   purchaseOrderId?: string;
   purchaseOrderNumber?: string;

@@ -1,7 +1,7 @@
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { groupBy } from "@/core/format/lists";
 
-export interface ReportGroup {
+interface ReportGroup {
   name: string;
   reports: ReportJson[];
 }

@@ -26,7 +26,7 @@ async function readImage(file: File): Promise<ReadImage> {
   return isImage ? { imagem: await getBase64(file), mimeType: file.type } : { imagem: "", mimeType: "" };
 }
 
-export interface AiLayoutOptions {
+interface AiLayoutOptions {
   report: () => ReportJson;
   data: () => string;
   /** The chosen AI connection; empty: the default one. */

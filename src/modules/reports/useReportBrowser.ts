@@ -12,7 +12,7 @@ import { ReportService } from "./shared/ReportService";
 /** Resolves to the data of the chosen layout. It shows its own failures and then resolves to the empty text. */
 export type ReportDataProvider = (report: ReportJson) => unknown;
 
-export interface ReportBrowserOptions {
+interface ReportBrowserOptions {
   /** A report view: the list holds its reports. */
   viewId?: string;
   type?: string;

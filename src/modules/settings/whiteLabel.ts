@@ -18,7 +18,7 @@ const notConfigured = { text: "Não configurado", stateClass: "wl-badge--muted",
 
 export const whiteLabelBadge = (status: string) => badges[status as WhiteLabelStatusJson] ?? notConfigured;
 
-export interface ReviewAlert {
+interface ReviewAlert {
   stateClass: string;
   icon: string;
   title: string;

@@ -87,7 +87,7 @@ export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
 }
 
 /** The lines with those that changed in their places; new ones come last. */
-export function withChanged(lines: readonly ProdutoJson[] = [], changed: readonly ProdutoJson[] = []): ProdutoJson[] {
+function withChanged(lines: readonly ProdutoJson[] = [], changed: readonly ProdutoJson[] = []): ProdutoJson[] {
   const news = new Map(changed.map((line) => [line.id, line]));
   const known = new Set(lines.map(({ id }) => id));
   return [...lines.map((line) => news.get(line.id) ?? line), ...changed.filter(({ id }) => !known.has(id))];

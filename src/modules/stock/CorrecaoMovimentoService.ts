@@ -12,7 +12,7 @@ export const correctionBadge = (correction: CorrecaoMovimentoJson): string =>
   isEffected(correction) ? statusBadgeHtml("Efetivada", "success") : statusBadgeHtml("Pendente", "warning");
 
 /** The movements that a correction changes. Of a line, only the quantity is written. */
-export class AlteracaoService extends BaseService<AlteracaoJson> {
+class AlteracaoService extends BaseService<AlteracaoJson> {
   override findGridColumns: GridColumn[] = [
     { name: "referencia", caption: "Referência", width: "*", minWidth: 180 },
     { name: "origem", caption: "Origem", width: 130, calculateCellValue: ({ origem }) => movementWord(origem) },

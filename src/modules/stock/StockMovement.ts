@@ -104,7 +104,7 @@ const seconds = (bound: unknown, side: "from" | "to") => {
 };
 
 /** The products of a document; each has calls of its own, so that a colleague's lines stay. */
-export class StockMovementItemService extends BaseService<ItemJson> {
+class StockMovementItemService extends BaseService<ItemJson> {
   private readonly movement: StockMovement;
 
   constructor(movement: StockMovement) {

@@ -28,7 +28,7 @@ export function expiryBadge(
   return { label: `${days}d`, kind: days <= 7 ? "warning" : days <= 30 ? "info" : "success" };
 }
 
-export function expiryHtml(expirationDate?: string, now?: Date): string {
+function expiryHtml(expirationDate?: string, now?: Date): string {
   if (!expirationDate) return '<span style="color: var(--text-faint)">-</span>';
   const { label, kind } = expiryBadge(expirationDate, now);
   return `${formatDatetime(expirationDate, "DD/MM/YYYY")} <b style="color: var(--${kind})">(${escapeHtml(label)})</b>`;

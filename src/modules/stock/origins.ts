@@ -7,7 +7,7 @@ import { type DocumentType, documentTypes } from "@/modules/orders/shared/docume
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { sourceFacts } from "./shared/sources";
 
-export interface OriginLink {
+interface OriginLink {
   /** Title of the window, from the document's number. */
   titulo: (numero: string) => string;
   /** Name under which the document's form is shown. */
@@ -25,7 +25,7 @@ const load =
   async () =>
     findScreen(name)!();
 
-export const orderLink = (
+const orderLink = (
   { tipo, permission }: Pick<DocumentType, "tipo" | "permission">,
   label: string,
   screen = "OrigemPedido",
@@ -37,7 +37,7 @@ export const orderLink = (
   permission,
 });
 
-export const noteLink = (titulo: string, kind: string, componente: string, permission: string): OriginLink => ({
+const noteLink = (titulo: string, kind: string, componente: string, permission: string): OriginLink => ({
   titulo: () => titulo,
   componente,
   carrega: load(componente),

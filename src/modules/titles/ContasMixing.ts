@@ -14,7 +14,7 @@ import { useTitleReceipts } from "./titleReceipts";
 type Screen = InstanceType<typeof CrudScreen>;
 
 /** The payment to take back, with the reason that was given. */
-export interface PaymentCancellation {
+interface PaymentCancellation {
   transacao?: PagamentoJson;
   motivo?: string;
 }

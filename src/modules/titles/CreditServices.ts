@@ -62,7 +62,7 @@ export class CartaCreditoService extends BaseCrudService<CartaCreditoJson> {
   }
 }
 
-export const cashbackFields = {
+const cashbackFields = {
   personName: { caption: "Cliente" },
   balance: { caption: "Disponível", type: "currency" },
   pending: { caption: "A liberar", type: "currency" },

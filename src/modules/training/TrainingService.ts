@@ -6,7 +6,7 @@ import { BASE_MODULE, trainingModules } from "./shared/modules";
 
 type AppStore = Pick<ReturnType<typeof useAppStore>, "currentOrg">;
 
-export interface ProgressSummary {
+interface ProgressSummary {
   /** Number of lessons. */
   total: number;
   /** 0 to 100 */

@@ -79,7 +79,7 @@ export const resourceOf = (context: Context, personId = ""): ResourceJson | unde
         .find(({ inactive, scheduleId }) => !inactive && scheduleId)
     : undefined;
 
-export const usualLength = (schedule: ScheduleJson): number => schedule.config?.defaultEventDuration || USUAL_LENGTH;
+const usualLength = (schedule: ScheduleJson): number => schedule.config?.defaultEventDuration || USUAL_LENGTH;
 
 export function freeTimes(context: Context, wish: Wish): { slots: AvailableSlotJson[]; closedReason: string } {
   const { resourceIds = [], day, duration = 0, byShift, onlyComing } = wish;
@@ -115,7 +115,7 @@ export interface Booked {
   conflicts: ConflictPeriodJson[];
 }
 
-export interface BookingTerms {
+interface BookingTerms {
   ignoreConflicts?: boolean;
   /** What was paid for an appointment that ends is cancelled as well. */
   endsPaid?: boolean;

@@ -7,7 +7,7 @@ export const AHEAD = 43_200 * 60_000;
 
 const SENT = "agenda.SentReminder";
 
-export const reminderKey = ({ id, startTime }: EventJson, { minutesBefore = 0 }: ReminderJson): string =>
+const reminderKey = ({ id, startTime }: EventJson, { minutesBefore = 0 }: ReminderJson): string =>
   `${id}|${new Date(startTime!).toISOString()}|${minutesBefore}`;
 
 export const isSent = ({ store, orgId }: Context, event: EventJson, reminder: ReminderJson): boolean =>

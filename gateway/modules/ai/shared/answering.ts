@@ -17,7 +17,7 @@ export interface Knowledge extends Passage {
   kind: "source" | "lesson" | "quickReply";
 }
 
-export function knowledgeOf(context: Context, { id = "", knowledgeSources = [] }: AgentJson): Knowledge[] {
+function knowledgeOf(context: Context, { id = "", knowledgeSources = [] }: AgentJson): Knowledge[] {
   const sources = knowledgeSources.flatMap(({ title = "", type, url = "", content = "" }, index) => {
     const passages =
       type === "KNOWLEDGE_SOURCE_TYPE_SITE"
@@ -123,7 +123,7 @@ function search(
   return { found: unique([...first, ...each.flat()]), count: first.length };
 }
 
-export interface Inquiry {
+interface Inquiry {
   question: string;
   history?: TestMessageJson[];
   request?: string;

@@ -38,7 +38,7 @@ export interface AiImage {
   mimeType: string;
 }
 
-export interface AiFunction<Data extends object, Shape extends object> {
+interface AiFunction<Data extends object, Shape extends object> {
   id: string;
   title: string;
   /** What the model is told, in Portuguese. */

@@ -13,7 +13,7 @@ import { findByCode } from "../../products/shared/find.ts";
 import { askAi, defineAi, type AiImage } from "./askAi.ts";
 import { closest, hasWords, isSameThing, plain, readLines, singular, tidyText } from "./words.ts";
 
-export interface DocumentRequest {
+interface DocumentRequest {
   texto?: string;
   imagem?: string;
   mimeType?: string;

@@ -12,7 +12,7 @@ export const lessonKey = (text = ""): string =>
     .replace(/[^a-z\d]+/g, " ")
     .trim();
 
-export interface TalkLine {
+interface TalkLine {
   de: "cliente" | "equipe";
   texto: string;
 }

@@ -25,7 +25,7 @@ export const approvalKinds = new Map<string, ApprovalKind>();
 
 export const defineApproval = (kind: ApprovalKind): void => void approvalKinds.set(kind.type, kind);
 
-export interface ApprovalDemand {
+interface ApprovalDemand {
   type: string;
   recordId: string;
   /** The question that the user reads. */

@@ -44,7 +44,7 @@ export const openDealsOf = (context: Context, personId: string): MessageJson[] =
     ? messages(context).list({ match: { "dealData.personId": personId, type: DEAL, status: "STATUS_OPEN" } })
     : [];
 
-export type DealChange = "created" | "updated" | "moved" | "closed" | "reopened" | "deleted";
+type DealChange = "created" | "updated" | "moved" | "closed" | "reopened" | "deleted";
 type DealFollower = (context: Context, deal: MessageJson, change: DealChange, before?: MessageJson) => void;
 const followers: DealFollower[] = [];
 
@@ -76,8 +76,7 @@ function tell(context: Context, deal: MessageJson, change: DealChange, before?: 
 }
 
 /** As a board shows it. */
-export const onBoard = ({ interactions: _1, content: _2, changeHistory: _3, ...deal }: MessageJson): MessageJson =>
-  deal;
+const onBoard = ({ interactions: _1, content: _2, changeHistory: _3, ...deal }: MessageJson): MessageJson => deal;
 
 const nameOf = (context: Context, id: string | undefined, name = "") =>
   id ? (context.records(PersonSchema).find(id)?.name ?? name) : "";
@@ -294,11 +293,7 @@ interface Said {
   attachments?: InteractionJson["attachments"];
 }
 
-export function withInteraction(
-  context: Context,
-  deal: MessageJson,
-  { content = "", isInternal, attachments = [] }: Said,
-) {
+function withInteraction(context: Context, deal: MessageJson, { content = "", isInternal, attachments = [] }: Said) {
   if (!content.trim() && !attachments.length) throw invalid("Escreva o texto da interação.", "content");
   const now = new Date().toISOString();
   const { user } = context.caller;

@@ -68,7 +68,7 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
   return undefined;
 }
 
-export interface TakenLead {
+interface TakenLead {
   person: PersonJson;
   isNew: boolean;
   /** Addresses of the lead that his record does not have. */
@@ -114,7 +114,7 @@ export function takeLead(context: Context, lead: Lead, { mayAdd = false } = {}):
   return { person, isNew: true, untold: "" };
 }
 
-export interface DealWish {
+interface DealWish {
   pipelineId?: string;
   stageId?: string;
   title?: string;

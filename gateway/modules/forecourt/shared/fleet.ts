@@ -78,7 +78,7 @@ export const vehiclesOf = (context: Context, pessoaId: string): VeiculoJson[] =>
     .filter(({ inativo }) => !inativo)
     .map((vehicle) => withLastKm(context, vehicle));
 
-export interface Fueling {
+interface Fueling {
   /** The sale that recorded it. */
   pedidoId: string;
   numero?: number;
@@ -133,7 +133,7 @@ const limitNames: Record<string, string> = {
   limiteLitrosMes: "por mês",
 };
 
-export type CustomerChange = Pick<
+type CustomerChange = Pick<
   VeiculoJson,
   "limiteLitrosAbastecimento" | "limiteValorAbastecimento" | "limiteLitrosDia" | "limiteLitrosMes" | "motoristas"
 >;

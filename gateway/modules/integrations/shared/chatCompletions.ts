@@ -16,7 +16,7 @@ export interface ChatLine {
   content: string | ChatPart[];
 }
 
-export interface ChatAnswer {
+interface ChatAnswer {
   text: string;
   model: string;
   inputTokens: number;

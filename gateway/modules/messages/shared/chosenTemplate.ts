@@ -7,7 +7,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
 
-export interface TemplateChoice {
+interface TemplateChoice {
   eventType: string;
   channel: ChannelJson;
   id?: string;

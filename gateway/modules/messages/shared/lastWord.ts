@@ -5,7 +5,7 @@ import type { Context } from "../../../core/context.ts";
 const KIND = "messages.LastWord";
 
 /** How long free text may follow a customer's message on the official WhatsApp, Instagram and Facebook. */
-export const OPEN_FOR = 24 * 3_600_000;
+const OPEN_FOR = 24 * 3_600_000;
 
 /** An address as accounts know it, however it was typed. */
 export const addressKey = (address: string): string => {

@@ -65,7 +65,7 @@ export type AuthorityRequest =
   | ({ kind: "void"; reason: string; /** Code of the issuer's state. */ state: string } & NumberRange)
   | { kind: "query"; key: string };
 
-export interface NumberRange {
+interface NumberRange {
   issuer: string;
   /** "55" or "65". */
   model: string;
@@ -75,7 +75,7 @@ export interface NumberRange {
 }
 
 /** A note as the authority remembers it, whoever issued it. */
-export interface KnownNote {
+interface KnownNote {
   key: string;
   issuer: string;
   recipient: string;
@@ -106,7 +106,7 @@ const CANCEL_HOURS = { "55": 24, "65": 0.5 } as Record<string, number>;
 const CORRECTION_DAYS = 30;
 const RECIPIENT_DAYS = 180;
 /** This customer of the samples has lost his registration. */
-export const DENIED_CUSTOMER = "11222333000181";
+const DENIED_CUSTOMER = "11222333000181";
 
 const newProtocol = (key: string) =>
   `1${key.slice(0, 2)}${new Date().getFullYear() % 100}${String(Date.now()).slice(-7)}${String(Math.floor(Math.random() * 1000)).padStart(3, "0")}`;

@@ -301,7 +301,7 @@ function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string
   };
 }
 
-export interface SalesNote {
+interface SalesNote {
   ids: readonly string[];
   tipo: "nfe" | "nfce";
   /** In place of the order's customer. */

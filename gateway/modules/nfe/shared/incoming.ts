@@ -272,7 +272,7 @@ export function receiveNote(
 }
 
 /** What is known of a note by the goods that came with it. */
-export type ArrivedNote = Pick<
+type ArrivedNote = Pick<
   NfeJson,
   "chave" | "numero" | "pessoa" | "produtos" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "descontoValor"
 >;

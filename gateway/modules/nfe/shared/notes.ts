@@ -161,7 +161,7 @@ export function withMethod(context: Context, payment: NfePagamentoJson): NfePaga
 }
 
 /** What makes up a note, from whoever makes one. State, number, key and totals are not among it. */
-export type NoteDraft = Omit<NfeJson, "id" | "tipo" | "situacao" | "numero" | "chave">;
+type NoteDraft = Omit<NfeJson, "id" | "tipo" | "situacao" | "numero" | "chave">;
 
 /**
  * Makes a note that can be read, changed and issued like a typed one. `origens` names what it is made from, such as

@@ -32,7 +32,7 @@ export const salesBorne = (context: Context, note: NfeJson): string[] => [
 ];
 
 /** The returns of a note that count: open ones as well, so that two people do not return the same piece. */
-export const returnsOf = (context: Context, note: NfeJson): NfeJson[] =>
+const returnsOf = (context: Context, note: NfeJson): NfeJson[] =>
   note.chave ? returnNotesOf(context, sameGoods(context, note)) : [];
 
 /** How many of the unit in which an item goes back make one of the unit in which it came: 12 pieces, or 1 box. */

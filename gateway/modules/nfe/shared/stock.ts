@@ -129,7 +129,7 @@ export function moveStock(context: Context, note: NfeJson): void {
 }
 
 /** Goods that may come in another way before their note is accepted, such as by the receipt of an order. */
-export interface DeliveryFollower {
+interface DeliveryFollower {
   /** The lines of the note without what has come in already, and what to tell people of it. `isSame` answers an earlier doubt. */
   entering: (
     context: Context,

@@ -2,7 +2,7 @@
 import type { Store } from "../../../core/store.ts";
 
 /** "told": what the company has said of notes that it received. */
-export type XmlKind = "sent" | "authorised" | "cancelled" | "corrected" | "voided" | "received" | "told" | "authority";
+type XmlKind = "sent" | "authorised" | "cancelled" | "corrected" | "voided" | "received" | "told" | "authority";
 
 /** A folder for each month, by the year and month that the key tells. */
 function fileOf(owner: string, kind: XmlKind, key: string): string {

@@ -14,7 +14,7 @@ import { afterDecision, beforeSending, issueNote } from "./emission.ts";
 import { computed, keepNote, labelOf, makeNote, notes, withHeader, completed } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
 
-export const cancellationCodes: Readonly<Record<CodigoCancelamentoJson, string>> = {
+const cancellationCodes: Readonly<Record<CodigoCancelamentoJson, string>> = {
   CODIGO_CANCELAMENTO_NAO_ESPECIFICADO: "",
   CODIGO_CANCELAMENTO_ERRO_EMISSAO: "1",
   CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO: "2",
@@ -118,7 +118,7 @@ beforeSending((context, { notaSubstituta: { eSubstituidora, nfseIdSubstituida = 
   if (original) demandReplaceable(context, original);
 });
 
-export interface Replacing {
+interface Replacing {
   id: string;
   /** Its contents alone count; number, state and key are its own. */
   contents: NfseJson;

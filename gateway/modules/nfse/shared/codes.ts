@@ -22,7 +22,7 @@ export function fillCodes(store: Store): void {
   fillNow(store, IndOperacaoSchema, "codigoIndop", indicators, EDITION);
 }
 
-export type ServiceCoding = NonNullable<ConfigNfseJson["servicoPadrao"]>;
+type ServiceCoding = NonNullable<ConfigNfseJson["servicoPadrao"]>;
 
 const digits = (text = "") => text.replace(/\D/g, "");
 

@@ -121,7 +121,7 @@ function customerFrom(context: Context, order: PedidoJson, pessoaId = ""): NfseJ
   };
 }
 
-export interface ServiceNoteRequest {
+interface ServiceNoteRequest {
   ids: readonly string[];
   /** In place of the sale's customer. */
   pessoaId?: string;

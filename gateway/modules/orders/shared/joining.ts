@@ -14,7 +14,7 @@ import type { JoinedLines } from "./ownLines.ts";
 
 type Change<Result> = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => Result;
 
-export interface SalesSteps {
+interface SalesSteps {
   // --- Making one
 
   /** Adds the lines that follow from what a new document says, before they are priced. */

@@ -61,7 +61,7 @@ export interface Sold {
   count: number;
 }
 
-export interface SoldQuery {
+interface SoldQuery {
   tipo: readonly string[];
   situacao: readonly string[];
   /** The moment that counts. */

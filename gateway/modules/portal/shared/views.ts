@@ -53,7 +53,7 @@ export function companyView(context: Context, settings: PortalSettingsJson): Por
   };
 }
 
-export const mainContact = ({ contacts = [] }: PersonJson) => contacts[0];
+const mainContact = ({ contacts = [] }: PersonJson) => contacts[0];
 
 export function personView(
   context: Context,

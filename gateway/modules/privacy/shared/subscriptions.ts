@@ -21,7 +21,7 @@ export function unsubscribePath(context: Context, address: string, campaignId = 
   return `/descadastro?token=${makeLink(context, PURPOSE, data, { days: Infinity, same: [email, campaignId].filter(Boolean).join(" ") })}`;
 }
 
-export interface MailingRefusal {
+interface MailingRefusal {
   reason: string;
   at: string;
   /** Whoever tells his reason afterwards, or leaves once more, has left at these times too. */

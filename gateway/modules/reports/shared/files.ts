@@ -30,7 +30,7 @@ export const formatOf = (name = ""): ReportFormatJson => {
   return endings[full] ? full : "REPORT_FORMAT_PDF";
 };
 
-export interface FileRequest {
+interface FileRequest {
   /** Missing: the data bring their layout, or are a finished page. */
   report?: ReportJson;
   data: unknown;
@@ -66,7 +66,7 @@ export function makeReportFile(context: Context, { report, data, format, name }:
   );
 }
 
-export interface ReportMail {
+interface ReportMail {
   to: string;
   subject: string;
   text: string;
@@ -78,7 +78,7 @@ export function mailReport(context: Context, { to, subject, text, file }: Report
   sendMail(context, { to, subject, text, files: [file] });
 }
 
-export interface AnswerRequest {
+interface AnswerRequest {
   /** `nome` of the layout; empty: the default of the module. */
   name?: string;
   /** Report key of the module. */

@@ -8,7 +8,7 @@ import { findFormat } from "../../../../src/modules/reports/shared/values.ts";
 import type { Context } from "../../../core/context.ts";
 import { reportOrg } from "./sources.ts";
 
-export interface PlanMessage {
+interface PlanMessage {
   assunto: string;
   /** HTML; other channels than e-mail get its text. */
   conteudo: string;

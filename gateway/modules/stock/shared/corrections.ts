@@ -9,14 +9,14 @@ import { newId } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
 import { CORRECTION, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
-export interface CorrectedMovement {
+interface CorrectedMovement {
   /** Of the movement. */
   id: string;
   /** A part of it; missing: all that no correction has moved yet. */
   quantidade?: number;
 }
 
-export interface GoodsPlace {
+interface GoodsPlace {
   produtoId: string;
   /** Missing: the location of each movement. */
   estoqueId?: string;

@@ -67,7 +67,7 @@ export const callsOf = ({ store, orgId }: Context): Call[] =>
   store.list(KIND, orgId).map(({ data }) => data as unknown as Call);
 const keep = ({ store, orgId }: Context, call: Call) =>
   store.put(KIND, orgId, { id: call.id, data: { ...call } as unknown as JsonObject });
-export const callById = ({ store, orgId }: Context, id: string): Call | undefined =>
+const callById = ({ store, orgId }: Context, id: string): Call | undefined =>
   store.get(KIND, orgId, id)?.data as Call | undefined;
 export const callOnLine = (context: Context, line: string): Call | undefined =>
   callsOf(context).find((call) => call.line === line);
@@ -199,7 +199,7 @@ export const confirmCall = (context: Context, call: Call, side: Side): void =>
   expectSign(context, call, side, NEXT_SIGN);
 
 /** For whom an incoming call rings: whoever has the conversation, else all who are free. */
-export function ringFor(context: Context, item: CaseJson): string[] {
+function ringFor(context: Context, item: CaseJson): string[] {
   const busy = new Set(
     callsOf(context)
       .filter(({ isAccepted, startedBy }) => isAccepted || startedBy === "operator")

@@ -15,7 +15,7 @@ import { newId } from "../../../core/records.ts";
 
 export type Kind = "contact" | "activity" | "task" | "deal";
 
-export interface PlayedRecord {
+interface PlayedRecord {
   id: string;
   kind: Kind;
   at: string;
@@ -36,7 +36,7 @@ export function keepPlayed({ store, orgId }: Context, kind: Kind, data: Record<s
   return record;
 }
 
-export const contactFrom = ({ id, data }: PlayedRecord): CrmContactJson => ({
+const contactFrom = ({ id, data }: PlayedRecord): CrmContactJson => ({
   id,
   name: data.name,
   email: data.email,

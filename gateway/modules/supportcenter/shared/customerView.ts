@@ -57,7 +57,7 @@ function isWith(context: Context, customer: Customer): (message: CaseInteraction
   };
 }
 
-export interface CustomerCase extends VisitorOpenCaseJson {
+interface CustomerCase extends VisitorOpenCaseJson {
   preview: string;
   /** He can write in it; another message opens a new one. */
   open: boolean;
@@ -80,7 +80,7 @@ export const customerCases = (context: Context, customer: Customer, limit = 50):
       };
     });
 
-export interface CustomerMessage extends Omit<CaseInteractionJson, "attachments"> {
+interface CustomerMessage extends Omit<CaseInteractionJson, "attachments"> {
   attachments: { id: string; name: string; contentType: string; size: number; link: string }[];
   /** Written by the customer himself. */
   own: boolean;

@@ -37,7 +37,7 @@ export const channelOfWidget = (context: Context, id: string): SupportChannelJso
     .list({ match: { type: "CHANNEL_WEB" } })
     .find(({ widgetConfigId, active = true }) => widgetConfigId === id && active);
 
-export interface WidgetCode {
+interface WidgetCode {
   /** One script element, to be pasted before the end of a page. */
   embedScript: string;
   /** Its address, which the page's security policy must allow, together with `siteChatOrigin` as a frame. */

@@ -19,7 +19,7 @@ import { fuelsOn } from "./fuels.ts";
 import { fuelReformOn, ratesOn } from "./rates.ts";
 import { ncmTable } from "./tables.ts";
 
-export interface NoteTerms {
+interface NoteTerms {
   issuer: TaxIssuer;
   buyer: TaxBuyer;
   /** The day of issue. */

@@ -10,7 +10,7 @@ export const entryTable = (context: Context) =>
   new StandardTable<CfopEntradaJson>(context, CfopEntradaSchema, "sufixo");
 export const ncmTable = (context: Context) => new StandardTable<NcmJson>(context, NcmSchema, "codigo");
 
-export interface EntryOperation extends Pick<CfopEntradaJson, "icmsCst" | "icmsCsosn"> {
+interface EntryOperation extends Pick<CfopEntradaJson, "icmsCst" | "icmsCsosn"> {
   cfop: string;
 }
 

@@ -78,7 +78,7 @@ export function ownLetter(context: Context, { id, nome = "O cliente" }: { id?: s
   );
 }
 
-export interface LetterUse {
+interface LetterUse {
   /** Id, code or number. */
   reference: string;
   amount: Cents;

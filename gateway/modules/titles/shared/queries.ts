@@ -30,7 +30,7 @@ export function currencyMeaning(condition: FilterConditionJson): FilterCondition
 }
 
 /** The request's own members. Empty, 0 and false restrict nothing. */
-export function titleConditions(request: ListContasRequestJson): FilterConditionJson[] {
+function titleConditions(request: ListContasRequestJson): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];
   const add = (
     fieldName: string,

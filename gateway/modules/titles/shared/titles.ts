@@ -149,7 +149,7 @@ export interface TitleLine extends ContasJson {
   key: string;
 }
 
-export interface TitleOrigin {
+interface TitleOrigin {
   tipo: TitleKind;
   origem: TitleSource;
   origemId: string;

@@ -5,7 +5,7 @@ import type { AnyRecord, CrudService } from "../service";
 export type RecordStatus = "view" | "edit" | "new";
 
 /** What the form of a record asks of the screen around it. */
-export interface CrudFormHost {
+interface CrudFormHost {
   /** The list lives inside the record of another screen. */
   isChild: boolean;
   /** Set when a lookup opened the screen: to create a record, or to look for one. */
@@ -45,7 +45,7 @@ export interface SaveOptions {
   inBackground?: boolean;
 }
 
-export interface DetailEvents {
+interface DetailEvents {
   beforeSave: [record: AnyRecord];
   save: [record: AnyRecord];
   clone: [service: CrudService];

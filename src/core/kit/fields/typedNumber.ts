@@ -3,7 +3,7 @@ import { readNumber } from "@/core/format/numbers";
 export { readNumber };
 
 /** How a number is written: decimals, grouping, and the texts around it. */
-export interface NumberStyle {
+interface NumberStyle {
   minDecimals: number;
   maxDecimals: number;
   grouping: boolean;

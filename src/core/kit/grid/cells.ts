@@ -7,7 +7,7 @@ import { ROW_ACTIONS } from "./columns";
 import type { CellInfo, GridColumn, GridRowAction } from "./types";
 
 /** A slot of the grid, as it is drawn in a cell. */
-export interface DrawnSlot {
+interface DrawnSlot {
   /** Shows the row as it is now, without losing what is being typed in the slot. */
   update(info: CellInfo): void;
   leave(): void;

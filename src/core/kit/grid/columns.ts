@@ -3,7 +3,7 @@ import { numberStyle } from "../fields/typedNumber";
 import type { GridColumn } from "./types";
 
 /** How a column shows and takes its values. */
-export interface ColumnFormat {
+interface ColumnFormat {
   display?: string | ((value: unknown) => string);
   edit?: string;
   alignment?: "left" | "center" | "right";

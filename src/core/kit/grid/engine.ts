@@ -106,7 +106,7 @@ export const baseOptions: GridOptions = {
   tabToNextHeader: () => false,
 };
 
-export interface ColumnRules {
+interface ColumnRules {
   host: CellHost;
   allowSorting: boolean;
   allowReordering: boolean;

@@ -5,7 +5,7 @@ import { holdEvents } from "./heldEvents";
 import { cellValue, shownText } from "./rows";
 import type { GridColumn } from "./types";
 
-export interface FirstRowsOptions<Row extends object> {
+interface FirstRowsOptions<Row extends object> {
   columns: readonly GridColumn[];
   rows: readonly Row[];
   host: CellHost;

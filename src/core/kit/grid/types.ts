@@ -10,7 +10,7 @@ export interface CellInfo<Row extends object = object> {
   column: GridColumn<Row>;
 }
 
-export type CellTemplate<Row extends object = object> = (cell: HTMLElement, info: CellInfo<Row>) => unknown;
+type CellTemplate<Row extends object = object> = (cell: HTMLElement, info: CellInfo<Row>) => unknown;
 
 /** A column as screens and services describe it. */
 export interface GridColumn<Row extends object = object> {

@@ -11,7 +11,7 @@ interface StoredFile {
 }
 
 /** What the picker of external media reports. */
-export interface MediaChoice {
+interface MediaChoice {
   mode?: "reference" | "import";
   item?: { url?: string };
   file?: StoredFile;

@@ -21,7 +21,7 @@ export interface Sortable {
 export const sortables = new Map<Element, Sortable>();
 
 /** Where a dragged entry would go. */
-export interface DropPlace {
+interface DropPlace {
   /** Position among the entries of the list, counted as they stand now. */
   index: number;
   /** Onto the entry at `index`, not before it. */

@@ -1,5 +1,5 @@
 /** A node that is in sight: all above it are open. */
-export interface TreeRow<Item> {
+interface TreeRow<Item> {
   item: Item;
   key: string;
   level: number;

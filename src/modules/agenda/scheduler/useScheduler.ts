@@ -11,7 +11,7 @@ import { type Evento, EventoService } from "../shared/EventoService";
 import { wallOf } from "../shared/zones";
 import { isMoveOnly } from "./eventForm";
 
-export interface PendingChange {
+interface PendingChange {
   type: "create" | "update" | "move";
   evento: Evento;
   /** As it was loaded: an update sends what differs. */

@@ -18,18 +18,18 @@ export { EventoStatus, eventoStatusLabels } from "./eventStatus";
 export type Evento = Omit<EventJson, "status"> & { status?: EventoStatusNumber };
 
 /** With conflicts, nothing was stored. */
-export interface EventoResult {
+interface EventoResult {
   evento?: Evento;
   conflicts: ConflictPeriodJson[];
 }
 
-export interface ChangeOptions {
+interface ChangeOptions {
   ignoreConflicts?: boolean;
   /** Keeps a second try after a lost answer from booking twice. */
   once?: OnceKey;
 }
 
-export const toEvento = <T extends EventJson | null | undefined>(event: T): Evento | Extract<T, null | undefined> =>
+const toEvento = <T extends EventJson | null | undefined>(event: T): Evento | Extract<T, null | undefined> =>
   (event ? { ...event, status: statusNumber(event.status) } : event) as Evento | Extract<T, null | undefined>;
 
 const toEvent = ({ status, ...evento }: Evento): EventJson => ({ ...evento, status: statusName(status) });

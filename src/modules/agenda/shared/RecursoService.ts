@@ -5,9 +5,9 @@ import { type FindFilter, BaseService } from "@/core/services/BaseService";
 import { resourceFields } from "./fields";
 
 export const ResourceType = { UNSPECIFIED: 0, PROFESSIONAL: 1, ROOM: 2, EQUIPMENT: 3 } as const;
-export type ResourceTypeNumber = (typeof ResourceType)[keyof typeof ResourceType];
+type ResourceTypeNumber = (typeof ResourceType)[keyof typeof ResourceType];
 
-export const resourceTypeLabels: Record<ResourceTypeNumber, string> = {
+const resourceTypeLabels: Record<ResourceTypeNumber, string> = {
   0: "Não especificado",
   1: "Profissional",
   2: "Sala",

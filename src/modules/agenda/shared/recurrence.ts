@@ -1,5 +1,5 @@
 /** Repetitions as the dialog offers them, and as they are stored: the text after "RRULE:". */
-export type Frequency = "" | "DAILY" | "WEEKLY" | "MONTHLY" | "YEARLY";
+type Frequency = "" | "DAILY" | "WEEKLY" | "MONTHLY" | "YEARLY";
 
 export interface Recurrence {
   frequency: Frequency;

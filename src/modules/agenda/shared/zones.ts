@@ -51,7 +51,7 @@ export function isZone(zone: string): boolean {
   }
 }
 
-export interface Wall {
+interface Wall {
   day: string;
   time: string;
 }

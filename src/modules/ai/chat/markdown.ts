@@ -69,7 +69,7 @@ export interface DocumentReference {
   subtitle?: string;
 }
 
-export type AnswerBlock =
+type AnswerBlock =
   | { kind: "html"; html: string }
   | { kind: "table"; html: string }
   | { kind: "documento"; reference: DocumentReference };

@@ -10,7 +10,7 @@ import { AiChatService } from "./AiChatService";
 import { useReplies } from "./useReplies";
 import { isAssistant, useSessions } from "./useSessions";
 
-export const SESSION_LIMIT = 50;
+const SESSION_LIMIT = 50;
 const REPLY_TIMEOUT = 180_000;
 
 interface StreamEvent {

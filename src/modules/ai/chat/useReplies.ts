@@ -1,6 +1,6 @@
 import { computed, reactive } from "vue";
 
-export interface ReplyState {
+interface ReplyState {
   error: string;
   streaming: boolean;
   text: string;

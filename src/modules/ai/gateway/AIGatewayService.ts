@@ -25,7 +25,7 @@ export const statusOptions = [
   { value: "GATEWAY_STATUS_INACTIVE", text: "Inativo" },
 ];
 
-export const aiErrorOf = (error: unknown): string => {
+const aiErrorOf = (error: unknown): string => {
   const { response, message } = (error ?? {}) as { response?: { data?: { message?: string } }; message?: string };
   return response?.data?.message || message || String(error);
 };

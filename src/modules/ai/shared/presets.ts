@@ -10,7 +10,7 @@ export interface Preset {
   params: TextWish;
 }
 
-export const MOST_PRESETS = 8;
+const MOST_PRESETS = 8;
 
 const normalised = (params: TextWish): TextWish =>
   Object.fromEntries(

@@ -2,7 +2,7 @@ import { ApprovalService as calls } from "#schema/approval/approval_calls.js";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { BaseService, type CallOptions } from "@/core/services/BaseService";
 
-export interface RecordApprovals {
+interface RecordApprovals {
   pending?: ApprovalJson;
   granted?: ApprovalJson;
   refused?: ApprovalJson;

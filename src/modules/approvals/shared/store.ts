@@ -5,7 +5,7 @@ import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { ErrorDetail } from "@/core/services/errors";
 import { httpClient, onCallFailure } from "@/core/services/http";
 
-export interface ApprovalQuestion {
+interface ApprovalQuestion {
   texto?: string;
   type?: string;
   recordId?: string;

@@ -8,7 +8,7 @@ import { useAppStore } from "@/core/stores/app";
 import { bancoIcone } from "./bancoIcone";
 import { situacoesBoleto as situacoes } from "./vocabulary";
 
-export const situacaoBoletoTexto = (status = ""): string => situacoes[status as BoletoSituacaoJson]?.text ?? status;
+const situacaoBoletoTexto = (status = ""): string => situacoes[status as BoletoSituacaoJson]?.text ?? status;
 export const origemBoletoTexto = (origin = ""): string =>
   ({ CONTAS_RECEBER: "Contas a receber", AVULSO: "Avulso" })[origin] ?? origin;
 export const boletosAtivos: readonly string[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO", "PAGO"];

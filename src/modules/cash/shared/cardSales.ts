@@ -27,7 +27,7 @@ export const saleStates: { value: SituacaoJson; label: string }[] = [
   { value: "SITUACAO_CANCELADA", label: "Cancelada" },
 ];
 
-export const saleOrigins = [
+const saleOrigins = [
   { value: "ORIGEM_ARQUIVO", label: "Arquivo" },
   { value: "ORIGEM_WEBHOOK", label: "Enviada pela adquirente" },
   { value: "ORIGEM_MANUAL", label: "Digitada" },

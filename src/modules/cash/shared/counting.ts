@@ -8,7 +8,7 @@ import {
   type PaymentType,
 } from "../../titles/shared/paymentTypes.ts";
 
-export interface CountedKind {
+interface CountedKind {
   field: Exclude<keyof FechamentoCaixaRapidoRequestJson, "turnoId">;
   modalidade: CountedAs;
   caption: string;

@@ -109,7 +109,7 @@ const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTempl
 });
 
 /** The state of the contract where it is no longer running, else that of the payment. */
-export function contractBadge(order: PedidoJson): string {
+function contractBadge(order: PedidoJson): string {
   const state = contractStates[order.contract?.status ?? "CONTRACT_STATUS_ACTIVE"];
   if (state) return statusBadgeHtml(state.text, state.kind);
   const badge = contractPaymentBadge(order);

@@ -59,7 +59,7 @@ export function paidOn({ pagamentos = [], dataHoraFechamento, situacao }: Pedido
   return situacao === "FECHADO" ? last || dataHoraFechamento : undefined;
 }
 
-export interface PaymentBadge {
+interface PaymentBadge {
   label: string;
   detail: string;
   type: BadgeKind;

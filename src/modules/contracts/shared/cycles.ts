@@ -64,7 +64,7 @@ export const isHalted = ({ status }: ContractJson): boolean =>
   status === "CONTRACT_STATUS_SUSPENDED" || status === "CONTRACT_STATUS_CANCELED";
 
 /** What customers see of a cycle, and what they may do with it. */
-export interface CycleView {
+interface CycleView {
   situacao: PedidoJson["situacao"];
   status: ContractJson["status"];
   /** The last day that it covers. */

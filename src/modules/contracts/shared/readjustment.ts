@@ -7,7 +7,7 @@ import type {
   TipoReajusteJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 
-export interface EffectiveReadjustment {
+interface EffectiveReadjustment {
   type: TipoReajusteJson | undefined;
   value: number;
   intervalMonths: number;

@@ -42,8 +42,8 @@ const kinds = [
   { id: "completed", label: "Concluídas", icon: "fa fa-check", tone: "success" },
 ] as const;
 
-export type BucketId = (typeof kinds)[number]["id"];
-export type Bucket = (typeof kinds)[number] & { activities: Activity[] };
+type BucketId = (typeof kinds)[number]["id"];
+type Bucket = (typeof kinds)[number] & { activities: Activity[] };
 
 const later = (time: number, days: number) => {
   const date = new Date(time);

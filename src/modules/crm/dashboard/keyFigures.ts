@@ -1,6 +1,6 @@
 import type { DashboardMesJson, ResumoTotaisJson } from "#schema/crm_deal/crm_deal_pb.js";
 
-export interface KeyFigures {
+interface KeyFigures {
   abertoValor: number;
   abertoQtde: number;
   ganhoValor: number;

@@ -16,7 +16,7 @@ export const destinatarios = [
 const labelIn = (options: { value: string; text: string }[], value?: string) =>
   (options.find((option) => option.value === value) ?? options[0]!).text;
 
-export const situacaoBadge = (situacao?: string): string =>
+const situacaoBadge = (situacao?: string): string =>
   statusBadgeHtml(labelIn(situacoes, situacao).toUpperCase(), situacao === "SITUACAO_INATIVO" ? "danger" : "success");
 
 export const PAGE = 50;

@@ -6,7 +6,7 @@ import { hasErrorCode } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
 import { PipelineService } from "../shared/PipelineService";
 
-export interface ProspectFilters {
+interface ProspectFilters {
   name: string;
   cnpj: string;
   cnae: string;

@@ -23,7 +23,7 @@ import { outcomeLabel, outcomeOf } from "./outcomes";
 /** What the form edits: every member of the deal data stands at the top as well, and wins over the one inside. */
 export type Deal = MessageJson & DealDataJson;
 
-export interface DealRow extends Deal {
+interface DealRow extends Deal {
   personLabel: string;
   pipelineLabel: string;
   stageLabel: string;

@@ -1,9 +1,9 @@
 import type { ActivityJson, ActivityTypeJson } from "#schema/crm_activity/crm_activity_pb.js";
 
 export const ActivityType = { UNSPECIFIED: 0, TASK: 1, CALL: 2, EMAIL: 3, WHATSAPP: 4, MEETING: 5 } as const;
-export type ActivityTypeNumber = (typeof ActivityType)[keyof typeof ActivityType];
+type ActivityTypeNumber = (typeof ActivityType)[keyof typeof ActivityType];
 
-export interface ActivityTypeOption {
+interface ActivityTypeOption {
   value: ActivityTypeNumber;
   text: string;
   /** How long it takes usually. */

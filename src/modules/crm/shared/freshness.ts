@@ -60,7 +60,7 @@ export function countActivities(
   return counts;
 }
 
-export interface ActivityTag {
+interface ActivityTag {
   label: string;
   icon: string;
   tone: "danger" | "warning" | "success";

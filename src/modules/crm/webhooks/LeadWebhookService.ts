@@ -13,14 +13,14 @@ export const providerTypes = [
 ];
 
 /** In the colour of its provider; without one, it says so. */
-export function providerBadge(type?: string): string {
+function providerBadge(type?: string): string {
   const provider = providerTypes.find(({ value }) => value === type);
   if (!provider) return '<span class="status-badge status-badge--default">Não definido</span>';
   const color = escapeHtml(provider.color || "var(--accent)");
   return `<span class="status-badge" style="background:color-mix(in srgb, ${color} 14%, transparent)"><i class="lead-dot" style="background:${color}"></i>${escapeHtml(provider.text)}</span>`;
 }
 
-export const activeBadge = (isActive?: boolean): string =>
+const activeBadge = (isActive?: boolean): string =>
   isActive
     ? '<span class="status-badge status-badge--success"><i class="lead-dot"></i>Ativo</span>'
     : '<span class="status-badge status-badge--default is-dimmed">Inativo</span>';

@@ -13,7 +13,7 @@ const folderAreaLabels: Record<string, string> = {
 
 export const folderAreas = Object.entries(folderAreaLabels).map(([value, text]) => ({ value, text }));
 
-export interface ListedFolder extends FolderJson {
+interface ListedFolder extends FolderJson {
   /** What the folder groups. */
   areaLabel?: string;
 }

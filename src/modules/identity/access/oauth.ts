@@ -1,7 +1,7 @@
 import type { LocationQuery } from "vue-router";
 
 /** What the page that started an authorisation hears; it checks `state` before it believes the rest. */
-export interface OAuthOutcome {
+interface OAuthOutcome {
   provider: string;
   code: string;
   state: string;

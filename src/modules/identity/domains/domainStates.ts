@@ -48,7 +48,7 @@ export function domainCellHtml(column: string, domain: DomainJson): string | und
 
 export type DomainAction = "validate" | "check" | "activate" | "deactivate";
 
-export interface NextStep {
+interface NextStep {
   text: string;
   /** What the user does about it here; missing: nothing. */
   action?: DomainAction;

@@ -7,7 +7,7 @@ import { pendingInvitation } from "./arrival";
 import { authorizationMessages, keepWaiting } from "./authorization";
 import type { Messages } from "./messages";
 
-export interface CompanyToChoose {
+interface CompanyToChoose {
   orgId: string;
   name: string;
 }

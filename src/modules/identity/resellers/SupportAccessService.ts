@@ -2,7 +2,7 @@ import { SupportAccessService as calls } from "#schema/org/support_access_calls.
 import type { SupportAccessJson, SupportAccessStatusJson, SupportTargetJson } from "#schema/org/support_access_pb.js";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 
-export interface SupportRequest {
+interface SupportRequest {
   orgId: string;
   /** The client's user who answers; empty under a waiver. */
   targetUserId: string;

@@ -17,7 +17,7 @@ export function accessBadge({ status, answeredAt }: SupportAccessJson): { text: 
 
 const moment = (date?: string) => formatDatetime(date, "DD/MM/YYYY HH:mm");
 
-export interface AccessDetail {
+interface AccessDetail {
   label: string;
   value: string;
   hint?: string;

@@ -11,7 +11,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { nameOf } from "./clients";
 
 /** What the commands need of the register screen. */
-export interface ClientScreen {
+interface ClientScreen {
   /** The company that a command is about. */
   selected: () => OrgJson | undefined;
   /** Shows fresh values in the list. */

@@ -12,7 +12,7 @@ import type {
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { getDeviceId } from "@/core/session/device";
 
-export interface PasswordChange {
+interface PasswordChange {
   /** Always that of the person who asks. */
   currentPassword: string;
   newPassword: string;

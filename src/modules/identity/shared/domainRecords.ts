@@ -1,7 +1,7 @@
 /** What a company writes into its DNS so that a host name of its own works. The gateway looks for the same. */
 import type { DomainJson } from "#schema/domain/domain_pb.js";
 
-export interface DnsRecord {
+interface DnsRecord {
   type: "TXT" | "CNAME";
   name: string;
   value: string;

@@ -17,7 +17,7 @@ export interface DeviceRow extends DeviceJson {
   revokedAt?: string;
 }
 
-export type BadgeColors = Record<"background" | "color", string>;
+type BadgeColors = Record<"background" | "color", string>;
 
 const colors = (kind: "success" | "warning" | "danger"): BadgeColors => ({
   background: `var(--${kind}-soft)`,
@@ -53,7 +53,7 @@ export function toDeviceRow(device: DeviceJson): DeviceRow {
 }
 
 /** How an operation on several records ended, one entry each. */
-export interface BulkResult {
+interface BulkResult {
   id: string;
   success: boolean;
   message: string;

@@ -7,7 +7,7 @@ import type { UserService } from "@/modules/identity/shared/UserService";
 import { statusChange, userStatusInfo } from "@/modules/identity/userStatus";
 
 /** What the commands need of the register screen. */
-export interface UserScreen {
+interface UserScreen {
   selected: () => UserJson[];
   /** The record in front of the user; what was open before he went back to the list is none. */
   opened: () => UserJson | undefined;

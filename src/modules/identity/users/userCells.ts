@@ -4,7 +4,7 @@ import { userStatusBadgeHtml } from "@/modules/identity/userStatus";
 import { formatDatetime } from "@/core/format/dates";
 import { escapeHtml } from "@/core/format/html";
 
-export interface UserRow extends UserJson {
+interface UserRow extends UserJson {
   org?: UserOrgJson & { join_time?: string };
 }
 

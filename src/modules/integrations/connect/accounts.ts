@@ -30,7 +30,7 @@ export interface Account {
   integration: IntegrationJson;
 }
 
-export const shortId = (id = ""): string => (id.length > 12 ? `…${id.slice(-8)}` : id);
+const shortId = (id = ""): string => (id.length > 12 ? `…${id.slice(-8)}` : id);
 
 /** The first six and the last four characters; of a short one next to nothing. */
 export const masked = (value: string): string =>

@@ -38,7 +38,7 @@ function apply(integration: IntegrationJson, { values, name, clientId, token = "
 const picture = (source: ProviderProfile, ...names: string[]) =>
   both({ profile_image_url: textOf(source, ...(names.length ? names : ["profileImageUrl", "profile_image_url"])) });
 
-export function applyGoogleAnalytics(integration: IntegrationJson, property: ProviderProfile, token = ""): void {
+function applyGoogleAnalytics(integration: IntegrationJson, property: ProviderProfile, token = ""): void {
   const [measurement, propertyName, streamName] = [
     textOf(property, "measurementId"),
     textOf(property, "propertyDisplayName"),
@@ -54,7 +54,7 @@ export function applyGoogleAnalytics(integration: IntegrationJson, property: Pro
   apply(integration, { values, name: streamName || propertyName, clientId: measurement, token, alsoEmpty: true });
 }
 
-export function applyMetaPixel(integration: IntegrationJson, pixel: ProviderProfile, token = ""): void {
+function applyMetaPixel(integration: IntegrationJson, pixel: ProviderProfile, token = ""): void {
   const [id, name, business] = [textOf(pixel, "pixelId"), textOf(pixel, "pixelName"), textOf(pixel, "businessName")];
   const values = both({
     pixel_id: id,
@@ -83,7 +83,7 @@ export function applyFacebookPage(integration: IntegrationJson, page: ProviderPr
   });
 }
 
-export function applyThreads(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
+function applyThreads(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
   const [id, username] = [textOf(profile, "profileId", "id"), textOf(profile, "username")];
   const name = username ? `@${username}` : textOf(profile, "profileName", "name");
   apply(integration, {
@@ -94,7 +94,7 @@ export function applyThreads(integration: IntegrationJson, profile: ProviderProf
   });
 }
 
-export function applyTikTok(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
+function applyTikTok(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
   const name = textOf(profile, "profileName");
   apply(integration, {
     values: {
@@ -123,7 +123,7 @@ export function applyX(integration: IntegrationJson, profile: ProviderProfile, t
   apply(integration, { values, name: name || (username && `@${username}`), clientId: id, token });
 }
 
-export function applyLinkedIn(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
+function applyLinkedIn(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
   const id = textOf(profile, "profileId", "sub", "id");
   const [given, family, email] = [
     textOf(profile, "givenName", "given_name"),

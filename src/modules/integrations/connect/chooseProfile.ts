@@ -15,7 +15,7 @@ export interface Choice {
 /** Answers the key of what the user chose, or nothing. */
 export type Ask = (title: string, description: string, choices: Choice[]) => Promise<string>;
 
-export interface SignedIn {
+interface SignedIn {
   receipt: string;
   profile: OAuthAccountJson;
   accounts: OAuthAccountJson[];

@@ -27,7 +27,7 @@ import {
   type ProviderEntry,
 } from "../shared/providerEntry";
 
-export interface ConnectOption {
+interface ConnectOption {
   key: string;
   label: string;
   authenticationType: number;
@@ -41,7 +41,7 @@ export interface ConnectOption {
   preferred: boolean;
 }
 
-export interface ConnectField {
+interface ConnectField {
   key: string;
   label: string;
   type: "textbox" | "secret" | "combobox" | "url";
@@ -53,7 +53,7 @@ export interface ConnectField {
   binding: { target: string; mirrors: string[] };
 }
 
-export interface ConnectValues {
+interface ConnectValues {
   connectionName: string;
   clientId: string;
   secretId: string;
@@ -257,7 +257,7 @@ export function certificateState(
   };
 }
 
-export interface RecordSource {
+interface RecordSource {
   provider: ProviderEntry;
   option?: ConnectOption;
   fields: ConnectField[];

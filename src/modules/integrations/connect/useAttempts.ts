@@ -2,7 +2,7 @@ import { ref } from "vue";
 import { getErrorMessage } from "@/core/services/errors";
 import { ConsentRefused } from "./consentWindow";
 
-export type Attempt = "save" | "consent" | "retest" | "activation" | "delete" | "rename" | "default";
+type Attempt = "save" | "consent" | "retest" | "activation" | "delete" | "rename" | "default";
 
 /** One piece of work at a time, which can be given up: from then on it shows and stores nothing more. */
 export function useAttempts() {

@@ -21,7 +21,7 @@ const regions = [
   ["Asia", "/api-asia/"],
 ] as const;
 
-export const regionalEndpoints = () =>
+const regionalEndpoints = () =>
   regions.map(([label, path]) => ({
     label: `${label} (${settings.rentalApiUrl}${path})`,
     value: `${settings.rentalApiUrl}${path}`,
@@ -48,7 +48,7 @@ const overrides = (): Record<string, Partial<ProviderEntry>> => ({
 /** A number for each provider, in the order of the catalogue's names. */
 const providerKey = (value: unknown): string => (value && value !== "PROVIDER_UNSPECIFIED" ? String(value) : "");
 
-export function applyOverride(
+function applyOverride(
   entry: ProviderEntry,
   own: Partial<ProviderEntry> | undefined = overrides()[serviceKey(entry.service)],
 ): ProviderEntry {
@@ -72,10 +72,7 @@ const isEmpty = (value: unknown) => value == null || value === "" || (Array.isAr
 const filled = <T extends object>(item: T): Partial<T> =>
   Object.fromEntries(Object.entries(item).filter(([, value]) => !isEmpty(value))) as Partial<T>;
 
-export function mergeCatalog(
-  served: AvailableIntegrationJson[],
-  builtIn: ProviderEntry[] = providerCatalog,
-): ProviderEntry[] {
+function mergeCatalog(served: AvailableIntegrationJson[], builtIn: ProviderEntry[] = providerCatalog): ProviderEntry[] {
   const entries = builtIn.map((entry) => applyOverride(entry));
   const byProvider = new Map(entries.map(({ provider }, index) => [providerKey(provider), index]));
   const byService = new Map(entries.map(({ service }, index) => [serviceKey(service), index]));

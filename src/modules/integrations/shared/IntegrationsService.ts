@@ -71,7 +71,7 @@ const findFilters: FindFilter[] = [
   },
 ];
 
-export interface IntegrationListParams extends ListParams {
+interface IntegrationListParams extends ListParams {
   category?: unknown[];
   status?: IntegrationStatusJson[];
   name?: string;

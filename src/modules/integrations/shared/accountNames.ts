@@ -3,7 +3,7 @@ import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 
 type Values = Record<string, string>;
 
-export function labelInDescription({ description }: IntegrationJson): string {
+function labelInDescription({ description }: IntegrationJson): string {
   if (
     !String(description ?? "")
       .trim()
@@ -35,7 +35,7 @@ export const profileNames = (values: Values): (string | undefined)[] => [
   values.xProfileName,
 ];
 
-export const userNames = (values: Values): (string | undefined)[] => [
+const userNames = (values: Values): (string | undefined)[] => [
   values.username,
   values.screen_name,
   values.ad_account_name,

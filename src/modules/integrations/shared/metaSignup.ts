@@ -68,7 +68,7 @@ const textOf = (...values: unknown[]): string =>
     .map((value) => (typeof value === "string" || typeof value === "number" ? String(value).trim() : ""))
     .find(Boolean) ?? "";
 
-export interface EmbeddedSignupConfig {
+interface EmbeddedSignupConfig {
   appId: string;
   configId: string;
   apiVersion: string;
@@ -88,14 +88,14 @@ export function normalizaConfigEmbeddedSignup(config?: object | null): EmbeddedS
   };
 }
 
-export interface EmbeddedSignupResult {
+interface EmbeddedSignupResult {
   tokenInfo: { accessToken: string; tokenType: string; expiresIn: number };
   phoneNumberId: string;
   businessAccountId: string;
   businessId: string;
 }
 
-export function normalizaResultadoEmbeddedSignup(result?: object | null): EmbeddedSignupResult {
+function normalizaResultadoEmbeddedSignup(result?: object | null): EmbeddedSignupResult {
   const answer = (result ?? {}) as NonNullable<Answer>;
   const token = (answer.tokenInfo ?? {}) as NonNullable<Answer>;
   return {

@@ -132,7 +132,7 @@ export function setLink({ component, text }: LinkTarget, address: string): boole
 }
 
 /** HTML without what could run or load something; the text of its styles apart. */
-export function splitHtml(text: string): { html: string; css: string } {
+function splitHtml(text: string): { html: string; css: string } {
   const page = new DOMParser().parseFromString(text, "text/html");
   const css = [...page.querySelectorAll("style")].map(({ textContent }) => textContent ?? "").join("\n");
   for (const element of page.querySelectorAll("style, script, link")) element.remove();

@@ -2,7 +2,7 @@
 import type { PublicationJson, SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
 import { getCharacterLimit, getNetworkInfo, publishedContentFor } from "../shared/networks";
 
-export interface ContentCounter {
+interface ContentCounter {
   network: string;
   text: string;
   color: string;

@@ -17,7 +17,7 @@ import { getDefaultSchedule } from "./usePostSchedule";
 import { useAiPictures } from "./useAiPictures";
 
 /** `_draft`: as it was sent. After a lost answer the same is sent again, and not a second picture with it. */
-export type BatchPost = GeneratedPostJson & { _selected: boolean; _done?: boolean; _draft?: SocialPostJson };
+type BatchPost = GeneratedPostJson & { _selected: boolean; _done?: boolean; _draft?: SocialPostJson };
 
 interface Host {
   service: SocialPostService;

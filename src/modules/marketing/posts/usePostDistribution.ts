@@ -10,7 +10,7 @@ import type { Notify } from "./usePostPublishing";
 import { usePostSchedule } from "./usePostSchedule";
 import { useSocialAccounts } from "./useSocialAccounts";
 
-export interface NetworkCard {
+interface NetworkCard {
   value: SocialNetworkJson;
   text: string;
   iconClass: string;

@@ -8,13 +8,13 @@ export const platformOptions = [
   { value: 1, text: "Meta Ads" },
   { value: 2, text: "Google Ads" },
 ];
-export const platformDisplay: Record<number, { label: string; color: string }> = {
+const platformDisplay: Record<number, { label: string; color: string }> = {
   0: { label: "-", color: "var(--text-muted)" },
   1: { label: "Meta Ads", color: "#1565d8" },
   2: { label: "Google Ads", color: "#1967d2" },
 };
 
-export const adsStatusDisplay: Record<number, StatusInfo> = {
+const adsStatusDisplay: Record<number, StatusInfo> = {
   0: { label: "-", type: "default" },
   1: { label: "Ativa", type: "success" },
   2: { label: "Pausada", type: "warning" },

@@ -79,7 +79,7 @@ export interface DispatchProgress {
   timestamp: number;
 }
 
-export interface PreviewContact {
+interface PreviewContact {
   id?: string;
   name?: string;
   email?: string;
@@ -89,7 +89,7 @@ export interface PreviewContact {
   recipientDisplay: string;
 }
 
-export interface SeenCampaign {
+interface SeenCampaign {
   seen?: CampaignJson;
   textRevision?: string;
 }
@@ -110,7 +110,7 @@ export interface CampaignPreview {
 
 export type SendMetric = "all" | "sent" | "opened" | "clicked" | "unsubscribed" | "failed";
 
-export interface SendFilters {
+interface SendFilters {
   limit?: number;
   skip?: number;
   metric?: SendMetric;
@@ -135,7 +135,7 @@ const dispatchModes: Record<string, string> = {
   automation: "Automação",
 };
 
-export const defaultSettings = (): CampaignSettingsJson => ({
+const defaultSettings = (): CampaignSettingsJson => ({
   utm: { source: "", medium: "", campaign: "", content: "", term: "" },
 });
 const normalizeSettings = (settings?: CampaignSettingsJson): CampaignSettingsJson => ({
@@ -146,7 +146,7 @@ const percent = (part: number, whole: number): string =>
   `${((part / whole) * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %`;
 
 /** A count with its share, and how often it happened where that differs. */
-export function metricCell(value = 0, base?: number, events?: number): string {
+function metricCell(value = 0, base?: number, events?: number): string {
   const share = base ? percent(value, base) : "";
   const hint = events && events > value ? ` title="${countText(events, "vez", "vezes")} ao todo"` : "";
   return `<span${hint} style="display:inline-flex;flex-direction:column;line-height:1.25;font-variant-numeric:tabular-nums"><span>${value.toLocaleString("pt-BR")}</span>${
@@ -163,7 +163,7 @@ const colors: Record<StatusInfo["type"], string> = {
 };
 
 /** Name and state in two lines. */
-export function campaignNameCell(row: CampaignRecord): string {
+function campaignNameCell(row: CampaignRecord): string {
   const status = normalizeCampaignStatus(row.status);
   const { label, type } = statusRow(status);
   const isOut = status === 3 || status === 5;

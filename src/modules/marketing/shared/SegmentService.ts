@@ -13,7 +13,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { newUuid } from "@/core/services/records";
 import { segmentFields } from "./fields";
 
-export type SegmentKind = "segment" | "list" | "";
+type SegmentKind = "segment" | "list" | "";
 
 export type SegmentContact = Required<Omit<ContactJson, "attributes">> & { attributes: Record<string, string> };
 
@@ -151,7 +151,7 @@ const columns: Record<SegmentKind, GridColumn[]> = {
 };
 
 /** One chip for each criterion; lists have none. */
-export function criteriaCell({ criteriaLabels = [] }: SegmentRecord): string {
+function criteriaCell({ criteriaLabels = [] }: SegmentRecord): string {
   const chip = (text: string, style: string) =>
     `<span style="display:inline-block;margin:1px 4px 1px 0;padding:1px 8px;border-radius:10px;font-size:11px;line-height:16px;white-space:normal;${style}">${escapeHtml(text)}</span>`;
   const info = "background:color-mix(in srgb, var(--info) 14%, transparent);color:var(--info)";

@@ -1,7 +1,7 @@
 /** The steps of a journey and what each of them needs to know. One file for client and gateway. */
 import type { AutomationStepJson } from "#schema/marketing_automation/marketing_automation_pb.js";
 
-export interface StepType {
+interface StepType {
   value: string;
   /** In lists, and in the summary of a journey's channels. */
   label: string;
@@ -48,7 +48,7 @@ export function readConfiguration({ configuration = "" }: AutomationStepJson): S
 }
 
 const HOUR = 3_600_000;
-export const waitOf = (step: AutomationStepJson): number => {
+const waitOf = (step: AutomationStepJson): number => {
   const { days = 0, hours = 0 } = step.type === "WAIT" ? readConfiguration(step) : {};
   return Math.max(0, Number(days) * 24 + Number(hours)) * HOUR;
 };

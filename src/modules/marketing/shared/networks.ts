@@ -6,7 +6,7 @@ import type {
   SocialPostJson,
 } from "#schema/socialpost/socialpost_pb.js";
 
-export interface NetworkInfo {
+interface NetworkInfo {
   text: string;
   icon: string;
   color: string;

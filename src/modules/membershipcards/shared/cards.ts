@@ -23,7 +23,7 @@ export const cycleOf = ({
   recurrenceIncrement: recurrenceIncrement || 1,
 });
 
-export interface CardPeriod {
+interface CardPeriod {
   begin: Day;
   /** Its last day. */
   end: Day;

@@ -22,7 +22,7 @@ export interface PreviewSource {
   imageUrl?: string;
 }
 
-export interface ShownMessage {
+interface ShownMessage {
   isEmail: boolean;
   subject: string;
   html: string;

@@ -2,7 +2,7 @@
 import type { MessageTemplateJson, WhatsAppOfficialJson } from "#schema/message_template/message_template_pb.js";
 import type { ChannelMeta } from "./vocabulary.ts";
 
-export interface TemplateChannel extends ChannelMeta {
+interface TemplateChannel extends ChannelMeta {
   value: string;
   subText: string;
 }

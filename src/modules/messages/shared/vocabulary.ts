@@ -3,7 +3,7 @@ import type { ChannelJson, MessageTypeJson, PriorityJson, StatusJson } from "#sc
 
 export type Tone = "neutral" | "info" | "primary" | "success" | "warning" | "danger";
 
-export interface StatusMeta {
+interface StatusMeta {
   text: string;
   tone: Tone;
 }
@@ -62,7 +62,7 @@ export const priorityOptions: Option<PriorityJson>[] = [
 /** The system's own way to send e-mail, for companies without an account of their own. */
 export { SYSTEM_SENDER } from "../../integrations/shared/systemSender.ts";
 
-export interface BadgeStyle {
+interface BadgeStyle {
   background: string;
   color: string;
   border: string;

@@ -39,7 +39,7 @@ import { noteFields } from "./fields";
 import { foreignSituations, noteColumns, situationsOf } from "../noteLists";
 import { headerOf, initializeImpostosSubcampos, newNote } from "../noteModel";
 
-export interface ReturnRequest {
+interface ReturnRequest {
   force?: boolean;
   ids: string[];
   itensADevolver: ItemDevolucaoJson[];

@@ -2,7 +2,7 @@
 import { onlyCpfCnpj } from "../../../core/format/text.ts";
 import { kindOfModel, noteKinds } from "./noteKinds.ts";
 
-export interface ChaveAcesso {
+interface ChaveAcesso {
   /** IBGE code of the issuer's state. */
   uf: string;
   /** "05/2024". */

@@ -162,7 +162,7 @@ export type SaleNote = Having<{ isOfSales: true }>;
 export const noteKinds: { readonly [Kind in NoteKind]: Facts & (typeof kinds)[Kind] } = kinds;
 
 const names = Object.keys(kinds) as NoteKind[];
-export const tiposDocumento = names.filter((name): name is TipoDocumento => kinds[name].layout === "NFe");
+const tiposDocumento = names.filter((name): name is TipoDocumento => kinds[name].layout === "NFe");
 export const ownNotes = tiposDocumento.filter((name): name is OwnNote => !kinds[name].isIncoming);
 
 export const isNoteKind = (tipo: unknown): tipo is NoteKind => typeof tipo === "string" && Object.hasOwn(kinds, tipo);

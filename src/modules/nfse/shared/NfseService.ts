@@ -39,7 +39,7 @@ const EACH: CallOptions = { skipDedup: true };
 /** A month of notes, each with its page, takes a while. */
 const LONG = 300_000;
 
-export interface ChosenService {
+interface ChosenService {
   id?: string;
   nome?: string;
   quantidade?: number;

@@ -1,7 +1,7 @@
 /** What keeps a company from issuing any note of services, and where it is mended. For client and gateway. */
 import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
 
-export interface ServiceCompany {
+interface ServiceCompany {
   hasCertificate: boolean;
   cidade?: string;
   cidadeCodigo?: string;

@@ -1,7 +1,7 @@
 /** Notices of the browser that an open page shows itself, such as a customer who waits. */
 import { openNotification } from "./clicks";
 
-export interface DesktopNotice {
+interface DesktopNotice {
   body?: string;
   /** A later notice with the same tag takes the place of the first, and alerts again. */
   tag?: string;

@@ -7,7 +7,7 @@ import { toleranciasConferencia } from "../tolerances.ts";
 export { aplicaReceitaBase, normalizaOtica } from "./block.ts";
 export { toleranciasConferencia } from "../tolerances.ts";
 
-export interface ProblemaFormula {
+interface ProblemaFormula {
   campo: keyof OticaFormulaJson;
   mensagem: string;
 }
@@ -122,7 +122,7 @@ export function validaOtica(otica: OticaJson | undefined | null, settings?: Otic
 
 // --- The finished lenses
 
-export interface Verificacao {
+interface Verificacao {
   campo: "esferico" | "meridiano" | "cilindro" | "eixo" | "adicao";
   pedido: number;
   medido: number;

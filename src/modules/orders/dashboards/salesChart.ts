@@ -8,7 +8,7 @@ export interface DocumentOption {
   text: string;
   value: string;
 }
-export interface SalesChartInput {
+interface SalesChartInput {
   meses: readonly DashboardMesJson[];
   documentos: readonly DocumentOption[];
   view: SalesView;
@@ -28,7 +28,7 @@ const STATES = [
 ];
 const COLORS = ["var(--accent)", "#3b82f6", "#d97706", "#8b5cf6", "#db2777", "#64748b"];
 
-export const compactMoney = (value: number): string =>
+const compactMoney = (value: number): string =>
   value.toLocaleString("pt-BR", { notation: "compact", maximumFractionDigits: 1 }).replace(/\s/g, " ");
 
 const shortMonth = ({ anoMes = "", mes = "" }: DashboardMesJson) => SHORT_MONTHS[Number(mes.slice(5, 7)) - 1] ?? anoMes;

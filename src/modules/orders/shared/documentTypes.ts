@@ -144,7 +144,7 @@ const types = {
 } as const satisfies Record<string, Facts>;
 
 /** The values of `tipo`. */
-export type SaleType = keyof typeof types;
+type SaleType = keyof typeof types;
 
 export interface DocumentType extends Facts {
   tipo: SaleType;

@@ -97,7 +97,7 @@ export function reminderProblem(order: PedidoJson, { orcamentoLembreteCliente }:
   return reminderDestinations(order).length ? "" : "o cliente está sem e-mail e sem telefone";
 }
 
-export interface StatusLine {
+interface StatusLine {
   texto: string;
   /** Says why no reminder will go out. */
   alerta: boolean;

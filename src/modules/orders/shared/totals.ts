@@ -41,7 +41,7 @@ export function settleService(line: PedidoServicoJson): PedidoServicoJson {
 }
 
 /** Percent of commission that a line earns, or nothing for one that keeps its own; one that was typed by hand is not asked. */
-export type CommissionRate = (line: Line) => number | undefined;
+type CommissionRate = (line: Line) => number | undefined;
 
 /** A line's commission: the rate on what the customer really pays for it. */
 function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionRate | undefined): L {

@@ -14,7 +14,7 @@ import { useReceiving } from "../form/useReceiving";
 import { tellNewPrices } from "./newPrices";
 import type { PedidoService } from "./PedidoService";
 
-export interface OrderFormOptions {
+interface OrderFormOptions {
   service: PedidoService;
   frame: () => OrderFrame | null | undefined;
   /** Rows chosen in the list. */

@@ -5,7 +5,7 @@ import { dayOf, dayText, startOf } from "../../../core/money/days.ts";
 import { addDays, type Day, daysBetween } from "../../../core/money/dueDates.ts";
 import { type Cents, fromCents, toCents } from "../../../core/money/money.ts";
 
-export type WarrantyStatus =
+type WarrantyStatus =
   | { status: "active"; end: Day; daysLeft: number }
   | { status: "expired"; end: Day; daysOver: number }
   | { status: "none" };
@@ -18,7 +18,7 @@ interface Terms {
   diasGarantia?: number;
 }
 
-export function warrantyStatus(
+function warrantyStatus(
   { dataFimGarantia, dataHoraFechamento, diasGarantia = 0 }: Terms,
   now = new Date(),
 ): WarrantyStatus {
@@ -32,7 +32,7 @@ export function warrantyStatus(
   return days >= 0 ? { status: "active", end, daysLeft: days } : { status: "expired", end, daysOver: -days };
 }
 
-export interface WarrantySummary {
+interface WarrantySummary {
   show: boolean;
   source?: "pedido" | "item";
   diasGarantia?: number;

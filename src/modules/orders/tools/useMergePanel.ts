@@ -6,7 +6,7 @@ import { useWork } from "@/core/dialogs/useWork";
 import { mergeProblem, mergeWords } from "@/modules/orders/shared/merge";
 import type { PedidoMesclaService } from "./PedidoMesclaService";
 
-export interface MergeRow {
+interface MergeRow {
   id: string;
   numero?: number;
   nome: string;

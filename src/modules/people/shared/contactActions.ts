@@ -2,7 +2,7 @@
 import type { ContactJson } from "#schema/person/person_pb.js";
 import { escapeHtml } from "@/core/format/html";
 
-export type ContactAction = "whatsapp" | "email" | "phone" | "sms";
+type ContactAction = "whatsapp" | "email" | "phone" | "sms";
 
 /** What a button of the cell reports; as it stands, it is also the recipient of a message. */
 export interface ContactActionDetail {
@@ -13,7 +13,7 @@ export interface ContactActionDetail {
 }
 
 /** Event that the cell raises; it reaches the screen around the list. */
-export const CONTACT_ACTION = "contact-action";
+const CONTACT_ACTION = "contact-action";
 
 const actions: { action: ContactAction; text: string; icon: string; needs?: "email" | "phone" }[] = [
   // Its dialog takes a number that the contact lacks.

@@ -21,7 +21,7 @@ export interface SendOptions {
   appLocal?: boolean;
 }
 
-export interface SendResult {
+interface SendResult {
   enviados: SendRepurchaseReminderResponseJson[];
   falhas: { orderId: string; motivo: string }[];
 }

@@ -2,7 +2,7 @@
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
 
-export const chargeStatuses = {
+const chargeStatuses = {
   TRANSACTION_STATUS_PENDING: ["Aguardando", "warning"],
   TRANSACTION_STATUS_AUTHORIZED: ["Paga", "success"],
   TRANSACTION_STATUS_REFUSED: ["Recusada", "danger"],

@@ -185,7 +185,7 @@ export function geraCupomNfce(xml: string, colunas = 48): Uint8Array {
   return coupon.fim();
 }
 
-export interface ReceiptOrg {
+interface ReceiptOrg {
   name?: string;
   nome?: string;
   cpfCnpj?: string;

@@ -53,7 +53,7 @@ export const priceTables = [
 const none = <Name extends string>(...names: Name[]) =>
   Object.fromEntries(names.map((name) => [name, null])) as unknown as Record<Name, undefined>;
 
-export const newIntegration = (): GatewayIntegrationJson => ({
+const newIntegration = (): GatewayIntegrationJson => ({
   ...none(
     "id",
     "name",

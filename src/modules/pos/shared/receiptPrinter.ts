@@ -1,7 +1,7 @@
 /** The Bluetooth receipt printer of this machine; its bytes go through the connector. */
 import { CorvaneService } from "@/core/connector/CorvaneService";
 
-export interface ReceiptPrinter {
+interface ReceiptPrinter {
   endereco: string;
   nome: string;
   /** 48 on paper of 80 mm, 32 on 58 mm. */

@@ -21,7 +21,7 @@ import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { ReportService } from "@/modules/reports/shared/ReportService";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "./receiptPrinter";
 
-export interface OrderPrintOptions {
+interface OrderPrintOptions {
   service: PedidoService;
   /** The documents chosen in the list, or the open one. */
   registrosParaImprimir: () => PedidoJson[];

@@ -26,8 +26,8 @@ export type ProductionOrder = ProductionOrderJson & { statusLabel?: string; pedi
 
 /** What was typed into a dialog: its fields may be empty. */
 type Typed<Request> = { [Member in keyof Request]?: Request[Member] | null };
-export type QuickProduction = Typed<QuickRequestJson> & { otherCost?: number | null };
-export interface EntryValues {
+type QuickProduction = Typed<QuickRequestJson> & { otherCost?: number | null };
+interface EntryValues {
   goodQuantity?: number | null;
   lostQuantity?: number | null;
   allocations?: AllocationJson[] | null;

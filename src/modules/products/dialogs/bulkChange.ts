@@ -3,7 +3,7 @@ import { countText, quantityText } from "@/core/format/numbers";
 
 type Percent = number | null;
 
-export interface Reprecificacao {
+interface Reprecificacao {
   recalcularPrecos: boolean;
   margemLucro: Percent;
   margemSobreVenda: Percent;

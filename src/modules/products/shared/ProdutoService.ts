@@ -61,7 +61,7 @@ const columns: GridColumn[] = [
   },
 ];
 
-export interface MovementOptions {
+interface MovementOptions {
   page?: number;
   tipo?: string;
   origem?: string;

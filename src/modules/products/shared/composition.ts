@@ -23,7 +23,7 @@ export const rendimentoDe = ({ rendimento }: ProdutoJson): number =>
 export const isKit = ({ composto, composicaoFixa }: Pick<ProdutoJson, "composto" | "composicaoFixa">): boolean =>
   Boolean(composto && !composicaoFixa);
 
-export interface StockPart {
+interface StockPart {
   /** Tells the parts of one line apart; empty for the product itself. */
   partId: string;
   produtoId: string;

@@ -9,7 +9,7 @@ export interface LabelField {
   bold?: boolean;
 }
 
-export interface LabelPage {
+interface LabelPage {
   fields: readonly LabelField[];
   /** Labels side by side. */
   colunas?: unknown;
@@ -30,12 +30,12 @@ export const labelSizes: Record<string, string> = {
 
 const MARK = "<!--ETQ-CONFIG:";
 
-export const columnCount = (columns: unknown): number => {
+const columnCount = (columns: unknown): number => {
   const count = Math.trunc(Number(columns));
   return count >= 1 ? count : 1;
 };
 
-export const labelWidth = ({ width, colunas }: Pick<LabelPage, "width" | "colunas">): string =>
+const labelWidth = ({ width, colunas }: Pick<LabelPage, "width" | "colunas">): string =>
   (width / columnCount(colunas)).toFixed(1);
 
 /** The members in one order, so that the same fields always give the same text. */

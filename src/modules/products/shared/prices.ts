@@ -6,7 +6,7 @@ import { custoComMargem } from "./costs.ts";
 
 /** The price list of a sale: "avista" or nothing, "aprazo", "atacado". */
 const members = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
-export type PriceList = keyof typeof members;
+type PriceList = keyof typeof members;
 export const isPriceList = (name: string): name is PriceList => Object.hasOwn(members, name);
 
 /** A product's own price; a variation without one has its parent's. A list without a price takes the cash price. */
@@ -75,7 +75,7 @@ function itemOf({ itens = [] }: TabelaPrecoJson, product: ProdutoJson, parent?: 
   );
 }
 
-export interface ResolvedPrice {
+interface ResolvedPrice {
   /** 0: the table says nothing, so the product's own price stays. */
   preco: number;
   precoBase: number;

@@ -12,7 +12,7 @@ export function rentedDays(start?: string, end?: string): number {
   return span > 0 ? Math.ceil(span / DAY) : 0;
 }
 
-export interface RateLine {
+interface RateLine {
   id: "mensal" | "semanal" | "diaria";
   /** "mês" */
   unit: string;

@@ -106,7 +106,7 @@ export const sections = [
   { key: "footer", text: "Rodapé" },
 ] as const satisfies { key: keyof Layout; text: string }[];
 
-export interface FieldOption {
+interface FieldOption {
   value: string;
   text: string;
 }

@@ -1,7 +1,7 @@
 /** The system's own layouts name it in their foot; there companies of a reseller read his system's name. */
 import { escapeXml } from "./escape.ts";
 
-export const PRODUCT = "Orbiva";
+const PRODUCT = "Orbiva";
 
 export interface Brand {
   systemName?: string;

@@ -171,7 +171,7 @@ const onScreen = `.break{border-top:1px dashed #999;margin:6mm 0}
 .long{margin-top:1.5mm}.long table.t{margin:0}.captions{position:sticky;top:0;z-index:1;background:#fff}
 .chunk{content-visibility:auto;contain-intrinsic-size:auto 520px}`;
 
-export interface PageOptions {
+interface PageOptions {
   /** Header and footer on every page; else one long sheet. */
   forPaper?: boolean;
   /** Length of a roll in millimetres, once it is known. */

@@ -1,6 +1,6 @@
 /** How a printed page is described: blocks as plain data, without any code in them. */
 
-export type PageSize = "A4" | "A5" | "80mm" | "58mm";
+type PageSize = "A4" | "A5" | "80mm" | "58mm";
 
 export interface Page {
   size?: PageSize;
@@ -32,7 +32,7 @@ export interface TableBlock {
   lines?: boolean;
 }
 
-export interface ChartBlock {
+interface ChartBlock {
   type?: "bar" | "line" | "pie";
   title?: string;
   rows: string;
@@ -95,7 +95,7 @@ export interface Layout {
   footer?: Block[];
 }
 
-export const blockKinds = [
+const blockKinds = [
   "text",
   "columns",
   "table",

@@ -8,9 +8,9 @@ import { isRoll, type Style } from "./layout.ts";
 export type PdfDefinition = Parameters<typeof createPdf>[0];
 
 /** Makes the file of a description. */
-export type PdfMaker = (definition: PdfDefinition) => Promise<Uint8Array>;
+type PdfMaker = (definition: PdfDefinition) => Promise<Uint8Array>;
 
-export interface PdfOptions {
+interface PdfOptions {
   make: PdfMaker;
   /** The picture at an address as a data address of a PNG or JPEG; nothing when it cannot be had. */
   readImage: (source: string) => Promise<string | undefined>;

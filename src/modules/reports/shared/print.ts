@@ -77,7 +77,7 @@ export function parseData(data: unknown): unknown {
   return data.trim() ? JSON.parse(data) : {};
 }
 
-export interface PrintInput {
+interface PrintInput {
   /** The layout, as blocks or as a page. */
   template?: string;
   /** JSON text, an object, or a finished page. */

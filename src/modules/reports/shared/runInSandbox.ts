@@ -1,7 +1,7 @@
 /** Prints a finished page without showing it. None of its scripts reaches the application. */
 import { settings } from "@/core/settings";
 
-export interface SandboxOptions {
+interface SandboxOptions {
   /** The page carries scripts that must run before it is printed. */
   comScript?: boolean;
 }

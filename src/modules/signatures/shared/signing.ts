@@ -4,7 +4,7 @@ import type { PartyJson } from "#schema/legaldocs/text_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { findScreen } from "@/core/screens";
 
-export interface SigningRecord {
+interface SigningRecord {
   id?: string;
   number?: number;
   numero?: number | string;

@@ -4,7 +4,7 @@ import type { AnyRecord } from "@/core/services/BaseService";
 import { CatalogService } from "@/core/services/CatalogService";
 
 /** With what the list shows beside it. */
-export type StockLocation = EstoqueJson & { situacaoLabel?: string };
+type StockLocation = EstoqueJson & { situacaoLabel?: string };
 
 /** The places in which the company keeps its goods. */
 export class EstoqueService extends CatalogService<StockLocation> {

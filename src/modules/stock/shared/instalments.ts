@@ -3,7 +3,7 @@ import type { ParcelaJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { type DateValue, toDayDate, toDayTimestamp } from "../../../core/format/dates.ts";
 import { type Decimal, fromCents, sum, toCents } from "../../../core/money/money.ts";
 
-export interface InstalmentPlan {
+interface InstalmentPlan {
   total?: Decimal;
   count?: unknown;
   first?: DateValue;

@@ -24,7 +24,7 @@ export interface Whereabouts {
   least: number;
 }
 
-export interface GoodsEntries {
+interface GoodsEntries {
   trucks: readonly (ShipmentJson | null | undefined)[];
   production?: readonly ProductionOrderJson[];
   /** By the line's id; without it, what the lines themselves say. */

@@ -23,7 +23,7 @@ const kinds = {
 } as const;
 const isOn = (value: unknown, name: string) => value === 1 || value === name;
 
-export const maskId = (id: string): string => (id.length > 6 ? `${id.slice(0, 3)}•••${id.slice(-3)}` : id);
+const maskId = (id: string): string => (id.length > 6 ? `${id.slice(0, 3)}•••${id.slice(-3)}` : id);
 
 /** The measurement and pixel ids of the connections that work. */
 export function analyticsOptions(integrations: readonly IntegrationJson[]): AnalyticsOption[] {

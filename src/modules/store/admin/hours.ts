@@ -1,7 +1,7 @@
 import type { ScheduleJson, TimeSlotJson } from "#schema/ecommerce/ecommerce_pb.js";
 
 /** One day as people say it: "from 18:00 to 02:00". */
-export interface DayHours {
+interface DayHours {
   isOpen: boolean;
   from: string;
   to: string;

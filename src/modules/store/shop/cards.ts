@@ -2,7 +2,7 @@
 import type { CheckoutMethodJson } from "#schema/ecommerce/checkout_pb.js";
 import { settings } from "@/core/settings";
 
-export interface CardForm {
+interface CardForm {
   nome: string;
   numero: string;
   codigo: string;

@@ -18,7 +18,7 @@ import { useProductsStore } from "./products";
 import { t } from "./texts";
 import { getOrCreateDeviceId, trackingOfVisit } from "./visitorData";
 
-export interface ItemOptions {
+interface ItemOptions {
   variationProductId?: string;
   color?: string;
   size?: string;

@@ -2,7 +2,7 @@
 import type { LocationQuery, LocationQueryRaw } from "vue-router";
 import type { StoreBrandJson, StoreCategoryJson } from "#schema/ecommerce/store_pb.js";
 
-export interface CatalogState {
+interface CatalogState {
   categories: string[];
   brands: string[];
   priceMin: number | null;

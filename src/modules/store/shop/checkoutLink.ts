@@ -1,13 +1,13 @@
 /** Addresses that bring items along: "/loja/x/checkout?produto=1001&qtd=2". */
 import type { LocationQuery, LocationQueryValue } from "vue-router";
 
-export interface LinkItem {
+interface LinkItem {
   productCode?: string;
   serviceCode?: string;
   quantity: number;
 }
 
-export interface LinkCustomer {
+interface LinkCustomer {
   cpfCnpj: string;
   callbackUrl: string;
   externalReference: string;

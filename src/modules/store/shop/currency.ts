@@ -7,8 +7,7 @@ const KEY = "ecommerce_currency";
 const SYSTEM_CURRENCY = "BRL";
 
 /** "CURRENCY_CODE_BRL" → "BRL" */
-export const currencyCode = (value: unknown): string =>
-  /([A-Z]{3})$/.exec(String(value ?? "").toUpperCase())?.[1] ?? "";
+const currencyCode = (value: unknown): string => /([A-Z]{3})$/.exec(String(value ?? "").toUpperCase())?.[1] ?? "";
 const normal = (name = "") => name.trim().replace("_", "-").toLowerCase();
 
 const read = (): string => {

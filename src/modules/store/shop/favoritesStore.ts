@@ -10,7 +10,7 @@ export { getOrCreateDeviceId };
 
 const CONTACT = "ecommerce_favorite_contact";
 
-export interface Favorite {
+interface Favorite {
   id: string;
   productId: string;
   productName: string;

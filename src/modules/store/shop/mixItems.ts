@@ -1,7 +1,7 @@
 /** Products and services come as two lists, page by page; visitors read one. */
 import type { StoreItemJson } from "#schema/ecommerce/store_pb.js";
 
-export interface ItemList {
+interface ItemList {
   items: readonly StoreItemJson[];
   /** Further pages can be asked for. */
   hasMore: boolean;

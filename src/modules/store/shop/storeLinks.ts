@@ -7,7 +7,7 @@ export { isExternalLink, isInternalStorePath } from "../shared/links";
 type Place = Pick<RouteLocationNormalizedLoaded, "params" | "meta">;
 
 /** The part of the address below which the open store's pages live; empty on its own domain. */
-export const storeBasePath = ({ params, meta }: Place): string =>
+const storeBasePath = ({ params, meta }: Place): string =>
   meta.isCustomDomainStore || !params.slug ? "" : `/loja/${String(params.slug)}`;
 
 export function resolveStoreLink<Link extends string | { path?: string } | object>(link: Link, route: Place): Link {

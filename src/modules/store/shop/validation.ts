@@ -8,7 +8,7 @@ export type Faults = Record<string, string>;
 
 const isBlank = (text?: string) => !text?.trim();
 
-export function addressFaults({ cep, endereco, numero, bairro, cidade, uf }: Address): Faults {
+function addressFaults({ cep, endereco, numero, bairro, cidade, uf }: Address): Faults {
   return filled({
     cep: cep.replace(/\D/g, "").length === 8 ? "" : "CEP inválido",
     endereco: isBlank(endereco) ? "Endereço é obrigatório" : "",

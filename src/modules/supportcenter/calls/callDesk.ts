@@ -67,7 +67,7 @@ function ring(tone: "ring" | "ringback", milliseconds: number, whenOver: () => v
 
 const noticeTag = (callId: string) => `supportcenter-call-${callId}`;
 
-export function clearCall(): void {
+function clearCall(): void {
   if (callState.call?.status === "ringing-in") void closeDesktopNotice(noticeTag(callState.call.callId));
   stopRinging();
   clearInterval(clock);
@@ -389,7 +389,7 @@ function tellEnd(status: string) {
   clearCall();
 }
 
-export const callEvents: Record<string, (data: Data) => void> = {
+const callEvents: Record<string, (data: Data) => void> = {
   call_ring(data) {
     const callId: string = data.call_id ?? "";
     if (!callId || callState.call) return;

@@ -1,7 +1,7 @@
 /** Which new messages are heard. */
 import type { ChatMessage } from "../shared/chatMessage";
 
-export const SILENCE_MS = 2000;
+const SILENCE_MS = 2000;
 
 export interface SoundContext {
   caseId: string;

@@ -24,7 +24,7 @@ import { statuses } from "./states";
 /** An AI takes longer than other calls. */
 const THINKING = 90_000;
 
-export interface CaseListParams extends ListParams {
+interface CaseListParams extends ListParams {
   advanced?: { conditions?: object[]; orConditions?: object[] };
   status?: number;
   operatorId?: string;
@@ -37,7 +37,7 @@ export interface CaseListParams extends ListParams {
   personId?: string;
 }
 
-export interface OutgoingAttachment {
+interface OutgoingAttachment {
   name: string;
   contentType?: string;
   format?: string;

@@ -5,7 +5,7 @@ import { dayEdge } from "@/core/format/dates";
 import { BaseService, type ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 
-export interface VisitorListParams extends ListParams {
+interface VisitorListParams extends ListParams {
   status?: number;
   trafficSource?: number;
   widgetConfigId?: string;

@@ -31,7 +31,7 @@ function isAllowed({ name, type }: PickedFile, allowed: readonly string[]): bool
   );
 }
 
-export interface PickedFile {
+interface PickedFile {
   name: string;
   size: number;
   type: string;

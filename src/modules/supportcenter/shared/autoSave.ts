@@ -4,13 +4,13 @@ import type { OperatorPreferencesJson } from "#schema/supportcenter/operator/ope
 import { formatDatetime } from "@/core/format/dates";
 import { getErrorMessage } from "@/core/services/errors";
 
-export interface PreferenceField<Value> {
+interface PreferenceField<Value> {
   /** Of the update mask. */
   path: string;
   paraApi: (value: Value) => OperatorPreferencesJson;
 }
 
-export type PreferenceFields<Values> = { [Key in keyof Values]: PreferenceField<Values[Key]> };
+type PreferenceFields<Values> = { [Key in keyof Values]: PreferenceField<Values[Key]> };
 
 export function useAutoSave<Values extends Record<string, unknown>>(
   fields: PreferenceFields<Values>,

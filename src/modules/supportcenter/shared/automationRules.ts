@@ -35,7 +35,7 @@ export interface Acao {
 }
 
 /** What follows a reply that says one of the phrases. */
-export interface RespostaEsperada {
+interface RespostaEsperada {
   label: string;
   words: string[];
   actions: Acao[];
@@ -66,7 +66,7 @@ export interface Nomes {
   senders?: Record<string, string>;
 }
 
-export interface Opcao {
+interface Opcao {
   value: string;
   text: string;
 }
@@ -82,7 +82,7 @@ export const shortAction = (type = ""): ActionName => type.replace(ACTION, "") a
 
 export const MESSAGE_FAILED = "ON_FAILURE";
 export const CONVITE = "Olá! Posso ajudar você a encontrar alguma coisa?";
-export const SEM_RESPOSTA =
+const SEM_RESPOSTA =
   "Obrigado por esperar! Todos os nossos atendentes estão ocupados, e um deles responde em instantes.";
 
 // --- Options
@@ -95,10 +95,10 @@ const fromTable = (table: readonly { value: number; text: string }[]): Opcao[] =
   table.map(({ value, text }) => ({ value: String(value), text }));
 export const opcoesCanal: Opcao[] = CHANNEL_KINDS.map(({ value, label }) => ({ value: String(value), text: label }));
 export const opcoesPrioridade = fromTable(priorities);
-export const opcoesStatus = fromTable(statuses);
-export const opcoesDiaSemana: Opcao[] = WEEKDAYS.map((name, day) => ({ value: String(day), text: name.toLowerCase() }));
-export const opcoesSimNao = yesNo;
-export const opcoesHorario: Opcao[] = [
+const opcoesStatus = fromTable(statuses);
+const opcoesDiaSemana: Opcao[] = WEEKDAYS.map((name, day) => ({ value: String(day), text: name.toLowerCase() }));
+const opcoesSimNao = yesNo;
+const opcoesHorario: Opcao[] = [
   { value: "true", text: "dentro do expediente" },
   { value: "false", text: "fora do expediente" },
 ];
@@ -340,7 +340,7 @@ export function regraInicial(kind: string, widgetConfigId = ""): RegraAutomacao 
   return rule;
 }
 
-export interface ModeloDeRegra {
+interface ModeloDeRegra {
   id: string;
   name: string;
   category: string;

@@ -12,7 +12,7 @@ export interface CallSignal {
   data?: unknown;
 }
 
-export interface CallMediaOptions {
+interface CallMediaOptions {
   iceServers?: readonly IceServer[];
   kind: "audio" | "video";
   /** Hands a signal to the other side. */

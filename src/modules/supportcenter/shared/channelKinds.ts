@@ -1,7 +1,7 @@
 /** The kinds of channels on which customers write, in the order in which they are shown; for both sides. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 
-export interface ChannelKind {
+interface ChannelKind {
   value: number;
   key: string;
   label: string;

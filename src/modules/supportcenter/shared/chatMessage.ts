@@ -17,7 +17,7 @@ export interface ChatAttachment {
   data?: string;
 }
 
-export interface ChatReaction {
+interface ChatReaction {
   emoji: string;
   autor: string;
   autorId: string;

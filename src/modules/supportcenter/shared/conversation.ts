@@ -19,7 +19,7 @@ type Timed = {
   call?: unknown;
 };
 
-export type DayMessage<Message> = Message & {
+type DayMessage<Message> = Message & {
   createdAtLabel: string;
   createdAtDateLabel: string;
   createdAtTitle: string;
@@ -78,7 +78,7 @@ export function groupMessagesByDay<Message extends Timed>(
   return groups;
 }
 
-export interface DeliveryBadge {
+interface DeliveryBadge {
   tipo: "pending" | "sent" | "delivered" | "read" | "failed";
   titulo: string;
   icon: string;
@@ -135,7 +135,7 @@ export interface ContactIdentity {
   byWhatsApp?: boolean;
 }
 
-export type ReachableChannel = SupportChannelJson & { recipient: string };
+type ReachableChannel = SupportChannelJson & { recipient: string };
 
 export function reachableChannels(
   channels: readonly SupportChannelJson[],
@@ -162,7 +162,7 @@ export interface Participant {
   iniciais: string;
 }
 
-export interface PeopleOptions {
+interface PeopleOptions {
   operadores?: Record<string, { name?: string; avatarLink?: string }>;
   /** The cases that each operator has open. */
   vendo?: Record<string, readonly string[]>;

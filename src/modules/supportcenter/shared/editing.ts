@@ -2,9 +2,9 @@
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 
 /** As long as the customer's telephone takes the change. */
-export const WHATSAPP_EDIT_MS = 15 * 60_000;
+const WHATSAPP_EDIT_MS = 15 * 60_000;
 
-export interface EditedMessage {
+interface EditedMessage {
   channel?: ChannelJson;
   content?: string;
   createdAt?: string;

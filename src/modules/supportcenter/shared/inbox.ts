@@ -78,7 +78,7 @@ export function buildConversationCard(
 const activityOf = (item: CaseRow, order: ListOrder): string | undefined =>
   order === "aguardando" ? item.waitingSince : (item.lastActivityAt ?? item.updatedAt ?? item.createdAt);
 
-export interface ListOptions {
+interface ListOptions {
   limit?: number;
   now?: number;
   selectedId?: string;
@@ -115,7 +115,7 @@ export function buildConversationList(
 }
 
 /** Stands for the group of those without a value. */
-export const EMPTY_GROUP = "__vazio__";
+const EMPTY_GROUP = "__vazio__";
 
 interface GroupField {
   key?: (value: unknown) => string;
@@ -172,7 +172,7 @@ export interface FacetValue {
   label?: string;
 }
 
-export interface ConversationGroup<Item extends CaseRow = CaseRow> {
+interface ConversationGroup<Item extends CaseRow = CaseRow> {
   key: string;
   label: string;
   count: number;

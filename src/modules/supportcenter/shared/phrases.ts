@@ -29,7 +29,7 @@ export const rememberPhrase = (memory: PhraseMemory, sent: string): PhraseMemory
   minhas: remember(memory.minhas, sent),
 });
 
-export interface PhraseSuggestion {
+interface PhraseSuggestion {
   chave: string;
   texto: string;
   usos: number;

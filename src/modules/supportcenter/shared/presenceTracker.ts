@@ -5,7 +5,7 @@ interface PresenceEvent {
   client?: string;
 }
 
-export interface TrackerOptions {
+interface TrackerOptions {
   aoMudar?: () => void;
   /** Who comes back within this time was never gone. */
   esperaDaSaida?: number;

@@ -8,7 +8,7 @@ interface PreviewedFile {
   format?: string;
 }
 
-export interface Previewed {
+interface Previewed {
   content?: string;
   attachments?: readonly PreviewedFile[];
   deleted?: boolean;

@@ -2,7 +2,7 @@
 import type { QuickReplyJson } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import { phraseKey } from "./phrases";
 
-export interface QuickReplyGroup {
+interface QuickReplyGroup {
   atalho: string;
   frases: QuickReplyJson[];
 }

@@ -6,7 +6,7 @@ import { initials } from "@/core/kit/media/picture";
 import { kindOfChannel } from "./channelKinds";
 import { presencaVisitantes } from "./visitorPresence";
 
-export interface VisitorOptions {
+interface VisitorOptions {
   now?: number;
   searchTerm?: string;
   /** 0: all; 1: on the site now; else a status. */
@@ -50,7 +50,7 @@ export function stayText(seconds?: number): string {
 }
 
 /** The address as people read it. */
-export function shortAddress(address = ""): string {
+function shortAddress(address = ""): string {
   if (!URL.canParse(address)) return address;
   const { hostname, pathname } = new URL(address);
   return `${hostname.replace(/^www\./, "")}${pathname === "/" ? "" : pathname}`;
@@ -106,7 +106,7 @@ export function origemDoTrafego({ trafficSource, trafficSourceName = "", utmCamp
   return { kind, label, sub };
 }
 
-export interface VisitorState {
+interface VisitorState {
   kind: "conversa" | "saiu" | "segundo-plano" | "convite" | "ocioso" | "navegando";
   label: string;
   caseNumber?: string;

@@ -1,8 +1,8 @@
 /** Pictures that grow under the pointer. */
 import { nextTick, ref, type Ref } from "vue";
 
-export const MIN_ZOOM = 1;
-export const MAX_ZOOM = 6;
+const MIN_ZOOM = 1;
+const MAX_ZOOM = 6;
 export const ZOOM_STEP = 0.5;
 
 export interface Point {

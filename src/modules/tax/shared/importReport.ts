@@ -1,6 +1,6 @@
 import { countText } from "../../../core/format/numbers.ts";
 /** What became of an imported table, as the text that imports answer: one line with the counts, one for each refusal. */
-export interface ImportReport {
+interface ImportReport {
   created: number;
   updated: number;
   unchanged: number;

@@ -62,7 +62,7 @@ export interface TaxBuyer {
 }
 
 /** What an item is worth: `descontoRateado` holds all its discounts. */
-export type TaxedItem = Pick<
+type TaxedItem = Pick<
   NfeProdutoJson,
   | "quantidade"
   | "valorUnitario"

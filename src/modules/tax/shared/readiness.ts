@@ -42,7 +42,7 @@ export function situacaoCertificado({ dfe = {} }: ConfigJson, hoje = new Date())
 }
 
 /** In the Simples the city's tax has a rate of its own only where it is assessed apart. */
-export const paysIss = ({ dfe = {} }: ConfigJson): boolean =>
+const paysIss = ({ dfe = {} }: ConfigJson): boolean =>
   dfe.regimeTributario === "NORMAL" ||
   (dfe.regimeTributario === "SIMPLES" && isOneOf(dfe.nfseConfig?.regApTribSn, 2, 3));
 

@@ -88,14 +88,14 @@ export interface ChannelOptions {
   smsIntegrationId?: string;
 }
 
-export interface SentCharges {
+interface SentCharges {
   records: ContasJson[];
   whatsappWeb: WhatsappWebEnvioJson[];
   /** Who was left out, and why. */
   falhas: string[];
 }
 
-export interface PrintResult {
+interface PrintResult {
   template: string;
   dados: string;
 }
@@ -131,7 +131,7 @@ async function noted<T>(text: string, work: () => Promise<T>): Promise<T> {
 }
 
 /** The payments of the current title. */
-export class PagamentosSchema extends BaseService<PagamentoJson> {
+class PagamentosSchema extends BaseService<PagamentoJson> {
   declare readonly parent: ContaService;
   /** A payment is booked once, also when its answer was lost and another title was opened meanwhile. */
   private readonly once = new OnceKeys();

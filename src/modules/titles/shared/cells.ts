@@ -10,7 +10,7 @@ const situationKinds: Record<string, BadgeKind> = { QUITADO: "success", CANCELAD
 /** The colour of a title's situation, wherever titles are shown. */
 export const situationKind = (situacao = ""): BadgeKind => situationKinds[situacao] ?? "warning";
 
-export const hasProof = ({ pagamentos = [] }: ContasJson): boolean =>
+const hasProof = ({ pagamentos = [] }: ContasJson): boolean =>
   pagamentos.some(({ comprovante }) => comprovante?.urlDownload);
 
 const clip = '<i class="ri-attachment-2" title="Possui comprovante" role="img" aria-label="Possui comprovante"></i>';

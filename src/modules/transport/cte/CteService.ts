@@ -34,7 +34,7 @@ import { ladingFields } from "../shared/ladingFields";
 
 /** Codes are numbers here, as their option lists have them. */
 export type ShownTomador = Omit<TomadorJson, "servico"> & { servico?: number };
-export type ShownComponente = Omit<ComponenteVprestJson, "tipo"> & { tipo?: number };
+type ShownComponente = Omit<ComponenteVprestJson, "tipo"> & { tipo?: number };
 export type ShownCte = Omit<CteJson, "tomador" | "componentesPrestacao"> & {
   tomador?: ShownTomador;
   componentesPrestacao?: ShownComponente[];

@@ -81,7 +81,7 @@ export const componentName = (tipo: unknown, nome = ""): string => {
   return type === OTHER_COMPONENT ? nome : (optionsTipoComponente.find(({ value }) => value === type)?.text ?? nome);
 };
 
-export interface LadingState {
+interface LadingState {
   key: string;
   label: string;
   tone: "default" | "info" | "pending" | "success" | "warning" | "danger";

@@ -1,5 +1,5 @@
 /** Codes of manifests as the official layout writes them, with their words. For client and gateway. */
-export interface CodeOption {
+interface CodeOption {
   value: string;
   text: string;
 }
