@@ -259,7 +259,7 @@ const written = defineEvent({
 const TOLD = "supportcenter.Told";
 
 /** Who has the case and no console open hears of the first message that waits for him. */
-function tellAbsent(
+export function tellAbsent(
   context: Context,
   { id = "", number, operatorId = "", unreadCount, visitorName, lastMessagePreview }: CaseJson,
 ): void {

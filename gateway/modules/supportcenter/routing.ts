@@ -207,8 +207,7 @@ export function offer(context: Context, id: string, tried: string[] = []): void 
     changeCase(context, item.id!, noRing);
     if (item.pendingDepartmentId) giveBack(context, item, "Ninguém do departamento aceitou a transferência");
     else {
-      const { store, orgId } = context;
-      store.put(UNTAKEN, orgId, { id: item.id!, data: { tried, at: Date.now() } });
+      leaveUntaken(context, item.id!, tried);
       tellSlack(context, getCase(context, id));
       replyForNobody(context, getCase(context, id));
     }
@@ -224,6 +223,8 @@ function give(context: Context, item: CaseJson, { userId = "", name = "" }: Oper
 
 /** Cases that nobody could take, with those for whom each has rung in vain. */
 const UNTAKEN = "supportcenter.Untaken";
+export const leaveUntaken = ({ store, orgId }: Context, id: string, tried: string[]): void =>
+  store.put(UNTAKEN, orgId, { id, data: { tried, at: Date.now() } });
 /** Whoever has let it ring hears it again after this time. */
 const RING_AGAIN = 30 * 60_000;
 

@@ -8,8 +8,10 @@ import { publicWeb } from "../../core/publicWeb.ts";
 import * as realtime from "../../core/realtime.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { runAlarms } from "./alarms.ts";
+import { receiveCall } from "./calls/calls.ts";
 import { casesOf, messagesOf } from "./cases.ts";
-import { receive } from "./inbound.ts";
+import { callerOf } from "./contacts.ts";
+import { newCase, receive } from "./inbound.ts";
 import { consoles } from "./presence.ts";
 import { lookAfter } from "./upkeep.rules.ts";
 
@@ -191,4 +193,18 @@ it("rings for whoever comes in the morning: the longest wait first, one at a tim
   await present("camila");
   pass(1);
   expect(rung()).toEqual(["", "camila", ""]);
+});
+
+it("forgets nobody who has called in vain, though a colleague has closed his conversation while it rang", async () => {
+  const { id = "" } = system.transaction(() => newCase(system, callerOf(system, "31991110005"), undefined));
+  const ringUp = () => receiveCall(system, casesOf(system).get(id), { kind: "phone", number: "31991110005" });
+  ringUp();
+  await present("bruno");
+  pass(1);
+  expect(casesOf(system).get(id).ringOperatorId).toBe("bruno");
+  await call("bruno", `cases/${id}/accept-ring`);
+  ringUp();
+  await call("camila", `cases/${id}/close`);
+  pass(1);
+  expect(casesOf(system).get(id)).toMatchObject({ status: "CASE_STATUS_IN_SERVICE", unreadCount: 1 });
 });

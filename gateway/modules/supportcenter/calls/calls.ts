@@ -22,13 +22,15 @@ import {
   getCase,
   getMessage,
   hasAsked,
+  isOpen,
   messagesOf,
   now,
 } from "../cases.ts";
 import { isWithinHours } from "../config.ts";
 import { tellOperator } from "../events.ts";
 import { consoles, isAvailable } from "../presence.ts";
-import { activeOperators, join, take } from "../routing.ts";
+import { tellAbsent } from "../inbound.ts";
+import { activeOperators, join, leaveUntaken, take } from "../routing.ts";
 import { VISITOR } from "../shared/customerView.ts";
 
 const KIND = "supportcenter.Call";
@@ -408,13 +410,22 @@ function noteMissed(context: Context, call: Call): void {
   if (!item) return;
   const at = now();
   const preview = `${names[call.kind]} não atendida`;
-  changeCase(context, item.id!, {
+  const missed = changeCase(context, item.id!, {
+    // A colleague may have closed it while it rang.
+    ...(!isOpen(item) && {
+      status: item.operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING",
+      resolvedAt: undefined,
+      closedAt: undefined,
+      csatAskedAt: undefined,
+    }),
     lastActivityAt: at,
     waitingSince: item.waitingSince ?? at,
     unreadCount: (item.unreadCount ?? 0) + 1,
     lastMessagePreview: preview,
     lastMessageInteractionId: call.id,
   });
+  if (missed.operatorId) tellAbsent(context, missed);
+  else leaveUntaken(context, missed.id!, call.rung);
 }
 
 export const statusAtEnd = ({ isAccepted }: Call, reason = ""): CallStatus =>

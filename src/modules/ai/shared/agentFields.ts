@@ -42,6 +42,7 @@ export const agentFields = {
   avatarUrl: { caption: "Foto" },
   promptTemplate: { caption: "Modelo do prompt" },
   systemPrompt: { caption: "Prompt" },
+  knowledgeSources: { caption: "Fontes de conhecimento" },
   "knowledgeSources[*].title": { caption: "Título da fonte" },
   "knowledgeSources[*].url": { caption: "Endereço da fonte" },
   "knowledgeSources[*].content": { caption: "Texto da fonte" },
