@@ -299,27 +299,37 @@ const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) =>
 /** Sends what is due and tells the staff. What was sent or told is known, so a second round does nothing. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
-  const open = reminders(context).list({
-    match: { status: "REPURCHASE_STATUS_PENDING" },
-    conditions: [{ fieldName: "remindAt", operator: "LTE", value: until }],
-    orderBy: [{ fieldName: "remindAt" }],
-  });
   // Those of which the staff was told wait for somebody to send or dismiss them.
-  const due = open.filter((reminder) => !isTold(reminder)).map((reminder) => withContacts(context, reminder));
+  const isDue = (reminder: RepurchaseJson) => reminder.status === "REPURCHASE_STATUS_PENDING" && !isTold(reminder);
+  const due = reminders(context)
+    .list({
+      match: { status: "REPURCHASE_STATUS_PENDING" },
+      conditions: [{ fieldName: "remindAt", operator: "LTE", value: until }],
+      orderBy: [{ fieldName: "remindAt" }],
+    })
+    .filter(isDue);
   if (!due.length) return 0;
   const tellsCustomers = Boolean(salesSettings(context).recompraLembreteCliente);
   const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];
   for (const [orderId, lines] of byOrder) {
+    // While others were written to, somebody may have sent, postponed or dismissed these.
+    const stillDue = () =>
+      lines
+        .flatMap(({ id }) => reminders(context).find(id!) ?? [])
+        .filter((reminder) => isDue(reminder) && reminder.remindAt! <= until)
+        .map((reminder) => withContacts(context, reminder));
     const note = (changes: RepurchaseJson, title: string, detail: string) => {
-      for (const reminder of lines) keep(context, reminder, changes, { title, detail });
+      for (const reminder of stillDue()) keep(context, reminder, changes, { title, detail });
     };
-    const [{ customerPhone = "", customerEmail = "" }] = lines;
+    const left = stillDue();
+    if (!left.length) continue;
+    const [{ customerPhone = "", customerEmail = "" }] = left;
     if (!tellsCustomers) note({}, STAFF_TOLD, "O lembrete ao cliente ainda não saiu");
     else if (!isPhoneNumber(customerPhone) && !isEmailAddress(customerEmail))
       note({}, STAFF_TOLD, "Cliente sem contato");
     else {
       try {
-        await sendNow(context, { orderId, lineIds: lines.map(({ lineId }) => lineId!) });
+        await sendNow(context, { orderId, lineIds: left.map(({ lineId }) => lineId!) });
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
         note(

@@ -125,6 +125,23 @@ it("follows the register's interval wherever it is sold, and the address that th
   ana.records(PersonSchema).update("bia", { name: "Bia", contacts: [{ email: "bia@x.example" }] });
 });
 
+it("keeps what a colleague does while the morning's round writes to others", async () => {
+  at("2026-03-02T10:00");
+  const [bia, caio, dora] = [await sell("bia"), await sell("caio"), await sell("dora")];
+  const sent = mailsTo("caio@x.example").length;
+  at("2026-04-01T09:00");
+  const round = remindCustomers(ana);
+  await post("/pedidos/recompras/enviar", { orderId: caio, lineIds: ["f"], channel: "email" });
+  await post("/pedidos/recompras/dispensar", { orderId: dora, lineIds: ["f"], reason: "Mudou-se" });
+  await round;
+  expect([bia, caio, dora].map((id) => of(id)[0]!.status)).toEqual([
+    "REPURCHASE_STATUS_SENT",
+    "REPURCHASE_STATUS_SENT",
+    "REPURCHASE_STATUS_DISMISSED",
+  ]);
+  expect(mailsTo("caio@x.example")).toHaveLength(sent + 1);
+});
+
 it("stays open when only the staff was told, which happens once", async () => {
   at("2026-03-02T10:00");
   const id = await sell("dora");
