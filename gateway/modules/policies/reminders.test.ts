@@ -197,6 +197,26 @@ it("ends with a new purchase, a return or a cancelled sale, and lives again when
   expect(statusOf(second)).toBe("REPURCHASE_STATUS_PENDING");
 });
 
+it("is for whoever bought: not for a customer who stood there by mistake, nor for a sale that was cancelled", async () => {
+  const open = (orderId: string) =>
+    of(orderId)
+      .filter(({ status }) => status === "REPURCHASE_STATUS_PENDING")
+      .map(({ customerId, quantity }) => [customerId, quantity]);
+  const id = await sell("bia");
+  await post(`/pedidos/${id}/payments/p-${id}/cancel`, { reason: "Cliente errado" });
+  const pessoa = { id: "caio", nome: "Caio" };
+  await shop.call(ana, "PUT", `/pedidos/${id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } });
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/f`, {
+    product: { produtoId: "filtro", quantidade: 2, recompraDias: 30 },
+  });
+  await post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 20 }] });
+  expect(open(id)).toEqual([["caio", 2]]);
+  // Bought again, then both are taken back, the earlier one first.
+  const again = await sell("caio");
+  for (const orderId of [id, again]) await post(`/pedidos/${orderId}/cancel`, { reason: "Desistiu" });
+  expect([open(id), open(again)]).toEqual([[], []]);
+});
+
 it("suggests how long an item lasts from the third purchase on", async () => {
   const ask = () => post("/pedidos/recompras/sugestao", { customerId: "dora", itemId: "cafe", quantity: 3 });
   for (const [day, expected] of [

@@ -46,9 +46,16 @@ const end = (
     { title: status === "REPURCHASE_STATUS_REPURCHASED" ? "Lembrete encerrado" : "Lembrete cancelado", detail },
   );
 
-/** What had ended them was taken back. */
+const isStillSold = (context: Context, { orderId = "" }: RepurchaseJson): boolean =>
+  orders(context).find(orderId)?.situacao === "FECHADO";
+
+/** What had ended them was taken back. Those of a sale that has ended meanwhile wait for it. */
 export function reviveReminders(context: Context, endedById: string): void {
   for (const reminder of reminders(context).list({ match: { endedById } })) {
+    if (!isStillSold(context, reminder)) {
+      keep(context, reminder, { status: "REPURCHASE_STATUS_DISMISSED", endedById: reminder.orderId });
+      continue;
+    }
     keep(
       context,
       reminder,
@@ -127,39 +134,45 @@ export function remindOf(context: Context, order: PedidoJson): void {
         end(context, earlier, "REPURCHASE_STATUS_REPURCHASED", orderId, `Comprou de novo: ${documentLabel(order)}`);
     }
   }
-  // Closed once more, after it was reopened and perhaps changed.
-  const wanted = new Set(lines.filter(({ days }) => days > 0).map(({ id }) => id));
-  for (const own of reminders(context).list({ match: { orderId } })) {
-    if (!wanted.has(own.lineId!)) reminders(context).remove(own.id!);
-    else if (own.endedById === orderId)
-      keep(context, own, { status: "REPURCHASE_STATUS_PENDING", endedById: "", detail: "" });
-  }
+  const wanted = lines.filter(({ days, quantity }) => days > 0 && quantity > 0);
+  for (const own of reminders(context).list({ match: { orderId } }))
+    if (!wanted.some(({ id }) => id === own.lineId)) reminders(context).remove(own.id!);
   const purchasedAt = order.dataHoraRegistro || order.createdAt || new Date().toISOString();
-  for (const line of lines) {
-    if (line.days <= 0 || line.quantity <= 0) continue;
+  for (const line of wanted) {
     const id = reminderId(orderId, line.id);
-    if (reminders(context).find(id)) continue;
-    reminders(context).create(
-      {
-        orderId,
-        orderType: order.tipo,
-        orderNumber: order.numero,
-        lineId: line.id,
-        itemId: line.itemId,
-        itemName: line.itemName,
-        service: line.service,
-        quantity: line.quantity,
-        total: line.total,
-        customerId: pessoa.id,
-        customerName: pessoa.nome,
-        ...contacts,
-        purchasedAt,
-        days: line.days,
-        status: "REPURCHASE_STATUS_PENDING",
-        remindAt: line.remindAt || new Date(Date.parse(purchasedAt) + line.days * DAY).toISOString(),
-      },
-      id,
-    );
+    const facts: RepurchaseJson = {
+      orderId,
+      orderType: order.tipo,
+      orderNumber: order.numero,
+      lineId: line.id,
+      itemId: line.itemId,
+      itemName: line.itemName,
+      service: line.service,
+      quantity: line.quantity,
+      total: line.total,
+      customerId: pessoa.id,
+      customerName: pessoa.nome,
+      ...contacts,
+      purchasedAt,
+      days: line.days,
+      status: "REPURCHASE_STATUS_PENDING",
+      remindAt: line.remindAt || new Date(Date.parse(purchasedAt) + line.days * DAY).toISOString(),
+    };
+    const known = reminders(context).find(id);
+    if (known && (known.customerId || "") === (pessoa.id || "")) {
+      // Closed once more, after it was reopened and perhaps changed. Who has put it off keeps his day.
+      if (known.endedById === orderId)
+        keep(context, known, {
+          ...facts,
+          ...(known.postponedDays && { remindAt: known.remindAt }),
+          endedById: "",
+          detail: "",
+        });
+      continue;
+    }
+    // What was said to somebody else is no word to this customer.
+    if (known) reminders(context).remove(id);
+    reminders(context).create(facts, id);
   }
 }
 
