@@ -18,6 +18,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { postMovement, reverseMovement } from "../cash/shared/movements.ts";
@@ -117,6 +118,11 @@ function demandOnlyPending(context: Context, { id, vendaId = "" }: DevolucaoJson
     `Este pedido já tem a devolução nº ${other.numero} pendente. Finalize ou cancele-a antes.`,
   );
 }
+
+beforeRestoring(DevolucaoSchema, (context, record) => {
+  if (record.situacao === "PENDENTE") demandOnlyPending(context, record);
+  tellSale(context, record.vendaId);
+});
 
 function createReturn(context: Context, sent: DevolucaoJson): DevolucaoJson {
   return context.transaction(() => {

@@ -134,6 +134,19 @@ it("gives back two of three coffees at what was paid, once, whatever is asked ag
   expect([letters()[0]!.situacao, stockOf("cafe")]).toEqual(["CANCELADA", stock]);
 });
 
+it("comes back from the bin only where no other return of the sale is open", async () => {
+  const id = await sale([{ id: "l", produtoId: "cafe", quantidade: 2 }]);
+  const begin = () => back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "l", quantidade: 1 }] });
+  const restore = (recordId = "") => post("/audit/restore", { module: "devolucao", recordId });
+  const first = await begin();
+  await shop.call(ana, "DELETE", `/devolucao/${first.id}`);
+  const second = await begin();
+  expect(await outcome(restore(first.id))).toMatch(`já tem a devolução nº ${second.numero} pendente`);
+  await shop.call(ana, "DELETE", `/devolucao/${second.id}`);
+  await restore(first.id);
+  expect(orders(ana).get(id).devolucaoId).toBe(first.id);
+});
+
 it("gives the odd cents back with the last piece, and knows its own totals", async () => {
   const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 20);
   const parts: unknown[] = [];
