@@ -1,5 +1,4 @@
 /** Several pending documents of one customer become one. What was paid moves along, and is not booked again. */
-import type { DescontoItemAplicadoJson } from "#schema/pedido/items_pb.js";
 import type { OrdemServicoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -14,6 +13,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
+import { joinedDiscounts } from "./shared/discounts.ts";
 import { ofOneDocument } from "./shared/documents.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./linked.ts";
@@ -166,31 +166,6 @@ const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
     : undefined;
 };
 
-/** What rules and a coupon gave stays in the lines until the next change; here stands from which of them it came. */
-function discountsOf(sources: readonly PedidoJson[]): PedidoJson {
-  const joined = <
-    Given extends { valor?: number | "NaN" | "Infinity" | "-Infinity"; itens?: DescontoItemAplicadoJson[] },
-  >(
-    given: Given[],
-  ): Given | undefined =>
-    given[0] && {
-      ...given[0],
-      valor: fromCents(given.reduce((sum, { valor }) => sum + toCents(valor), 0)),
-      itens: given.flatMap(({ itens = [] }) => itens),
-    };
-  const coupons = sources.flatMap(({ cupomAplicado }) => cupomAplicado ?? []);
-  const caption = [
-    ...new Set(sources.map(({ descontosAplicadosCaption = "" }) => descontosAplicadosCaption).filter(Boolean)),
-  ].join(" · ");
-  return {
-    cupomCodigo: sources.find(({ cupomCodigo }) => cupomCodigo)?.cupomCodigo,
-    cupomAplicado: joined(coupons.filter(({ cupomId }) => cupomId === coupons[0].cupomId)),
-    descontoAplicado: joined(sources.flatMap(({ descontoAplicado }) => descontoAplicado ?? [])),
-    descontoAplicadosCaption: caption,
-    descontosAplicadosCaption: caption,
-  };
-}
-
 rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, context) => {
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
   demandRight(context, { tipo }, "cria");
@@ -240,7 +215,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
         acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
         acrescimoFixo: sources.some(({ acrescimoFixo }) => acrescimoFixo),
         valorFrete: sum("valorFrete"),
-        ...discountsOf(sources),
+        ...joinedDiscounts(sources),
         liberacao: releaseOf(sources),
         limites: limitsOf(sources),
         // The coupon's uses pass on by these.

@@ -116,10 +116,12 @@ export function countUse(
   return uses(context).update(id, { ...record, usedAt: known.usedAt }, { version: false });
 }
 
+export const hasUse = (context: Context, ruleId: string, orderId: string): boolean =>
+  Boolean(uses(context).find(useId(ruleId, orderId)));
+
 export function releaseUse(context: Context, ruleId: string, orderId: string): boolean {
-  const id = useId(ruleId, orderId);
-  if (!uses(context).find(id)) return false;
-  uses(context).remove(id);
+  if (!hasUse(context, ruleId, orderId)) return false;
+  uses(context).remove(useId(ruleId, orderId));
   return true;
 }
 

@@ -34,6 +34,7 @@ import {
   couponByCode,
   demandCoupon,
   earlierDocuments,
+  hasUse,
   normalCode,
   releaseUse,
   usedUp,
@@ -424,6 +425,12 @@ const useOf = ({ numero, valorTotal, cupomAplicado }: PedidoJson) => ({
 const counts = (order: PedidoJson | undefined) =>
   (order && order.tipo !== "cart" && order.cupomAplicado?.cupomId) || "";
 
+/** Also one that was deleted since: restored, it knows its uses. */
+function couponOf(context: Context, order: PedidoJson | undefined): DescontoJson | undefined {
+  const [records, id] = [context.records(DescontoSchema), counts(order)];
+  return id ? (records.find(id) ?? records.hidden({ ids: [id] })[0]?.data) : undefined;
+}
+
 /** Whoever holds a code or a boleto for his cart was promised its price, whoever used the coupon meanwhile. */
 const isPromised = (context: Context, { convertidoDeId }: PedidoJson): boolean =>
   Boolean(convertidoDeId) &&
@@ -435,21 +442,33 @@ const isPromised = (context: Context, { convertidoDeId }: PedidoJson): boolean =
 const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean =>
   Boolean(coupon?.releaseOnCancel) || tipo === "orc";
 
+/** What was made of the quote has ended, and gave its use back: the quote holds it again, with the price that it promises. */
+const isOpenAgain = (context: Context, { convertidoParaId }: PedidoJson, before: PedidoJson | undefined): boolean =>
+  Boolean(before?.convertidoParaId && !convertidoParaId) && !hasUse(context, counts(before), before!.convertidoParaId!);
+
 joinSales("discounts", {
   discount: applyDiscounts,
   apart: costsOtherwise,
+  /** The coupon goes on in the whole, and its use with it. */
+  merged: (context, sources) => {
+    for (const source of sources) if (counts(source)) releaseUse(context, counts(source), source.id!);
+  },
   /** A use is counted with the document that carries the coupon, and is free again without it. */
   stored: (context, order, before) => {
     const [now, known] = [counts(order), counts(before)];
     if (!now && !known) return;
     if (known && known !== now) releaseUse(context, known, order.id!);
-    const coupon = now ? context.records(DescontoSchema).find(now) : undefined;
+    const coupon = couponOf(context, order);
     if (!coupon) return;
     if (order.situacao === "CANCELADO") {
       if (before?.situacao !== "CANCELADO" && returnsUse(coupon, order)) releaseUse(context, now, order.id!);
-    } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
-      countUse(context, coupon, buyerOf(context, order), useOf(order), isPromised(context, order));
+      return;
     }
+    // What was made of the quote uses it now.
+    if (order.convertidoParaId) return void releaseUse(context, now, order.id!);
+    const isBack = isOpenAgain(context, order, before);
+    if (order.situacao !== "USADO EM MESCLAGEM" && (isBack || now !== known || order.valorTotal !== before?.valorTotal))
+      countUse(context, coupon, buyerOf(context, order), useOf(order), isBack || isPromised(context, order));
   },
 });
 
@@ -458,7 +477,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
   const order = store.get(typeName, org, id)?.data as PedidoJson | undefined;
   const context = new Context(store, { orgId: org });
-  const coupon = order && counts(order) ? context.records(DescontoSchema).find(counts(order)) : undefined;
+  const coupon = couponOf(context, order);
   if (!coupon) return;
   if (action === "DELETE") releaseUse(context, coupon.id!, id);
   else if (order!.situacao === "PENDENTE" || order!.situacao === "FECHADO")

@@ -293,6 +293,56 @@ it("gives the last use of a coupon to one buyer, and frees it with his order", a
   expect((await order({ produtos, cupomCodigo: "BEM10" })).valorTotal).toBe(185);
 });
 
+it("passes the use of a coupon on with the sale that it belongs to, and back", async () => {
+  for (const code of ["FEIRA", "OUTRO"])
+    await makeRule({
+      nome: code,
+      tipo: "TIPO_DESCONTO_CUPOM",
+      todosOsItens: true,
+      descontoPercentual: 10,
+      coupon: { code, usageLimit: 1, releaseOnCancel: true },
+    });
+  const produtos = [{ produtoId: "cesta", quantidade: 1 }];
+  const uses = async () => {
+    const { descontoList = [] } = await post<{ descontoList: DescontoJson[] }>("/descontos/list", {}, ana);
+    return descontoList.find(({ nome }) => nome === "FEIRA")!.coupon!.usageCount ?? 0;
+  };
+  // What was made of a quote is deleted: the quote goes on promising its price, and nobody else gets the last use.
+  const quote = await order({ tipo: "orc", produtos, cupomCodigo: "FEIRA" });
+  const convert = () => post(`/pedidos/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" }, ana);
+  const { pedido: made } = await convert();
+  await shop.call(ana, "DELETE", `/pedidos/${made.id}`);
+  expect([await uses(), await outcome(order({ produtos, cupomCodigo: "FEIRA" }))]).toEqual([
+    1,
+    expect.stringMatching("já foi usado todas as vezes"),
+  ]);
+  const { pedido: again } = await convert();
+  expect([again.valorTotal, await uses()]).toEqual([180, 1]);
+  await post(`/pedidos/${again.id}/cancel`, { reason: "Desistiu" }, ana);
+  await post(`/pedidos/${quote.id}/cancel`, { reason: "Desistiu" }, ana);
+  expect(await uses()).toBe(0);
+
+  // Joined tables keep the coupon of either, also for what is ordered next. Two coupons do not fit into one bill.
+  const sit = (number: number, cupomCodigo = "") =>
+    order({ produtos, cupomCodigo, consumptionControl: { type: "table", number } });
+  const join = (...bills: PedidoJson[]) =>
+    post(
+      "/mesas/merge",
+      {
+        sources: bills.map(({ id, consumptionControl }) => ({ orderId: id, number: consumptionControl!.number })),
+        targetNumber: bills[0]!.consumptionControl!.number,
+      },
+      ana,
+    );
+  const [first, second, third] = [await sit(1), await sit(2, "FEIRA"), await sit(3, "OUTRO")];
+  await join(first, second);
+  const { pedido: whole } = await post(`/pedidos/${first.id}/produtos`, { product: produtos[0]! });
+  expect([whole.valorTotal, await uses()]).toEqual([540, 1]);
+  expect(await outcome(join(first, third))).toMatch("leva um cupom só");
+  await post(`/pedidos/${first.id}/cancel`, { reason: "Foram embora" }, ana);
+  expect(await uses()).toBe(0);
+});
+
 it.each(["rule", "coupon"])(
   "keeps the discount of a %s that was switched off or deleted since, for what had it",
   async (kind) => {

@@ -194,6 +194,14 @@ it("keeps one open order at a table, whoever comes first", async () => {
   });
   await post(`/${later}/cancel`, { reason: "Fim do teste" });
   await mesas("reassign", { orderId: id });
+  // A deleted bill that comes back leaves the table to those who sit there by now.
+  const { id: deleted = "" } = await openTable(15);
+  await shop.call(ana, "DELETE", `/pedidos/${deleted}`);
+  const { id: seated } = await openTable(15);
+  await shop.call(ana, "POST", "/audit/restore", { module: "pedido", recordId: deleted });
+  expect(await mesas("number", { number: 15 })).toMatchObject({ order: { id: seated } });
+  expect(ana.records(PedidoSchema).get(deleted).consumptionControl!.released).toBe(true);
+  for (const open of [deleted, seated]) await post(`/${open}/cancel`, { reason: "Fim do teste" });
 });
 
 it("reserves a free table, and joins tables with their goods", async () => {

@@ -1,13 +1,15 @@
 /** Tables and consumption cards: each holds one open order at a time, whoever opens it and from wherever. */
 import { ReservationSchema, MesasService, type ReservationJson, type StatusItemJson } from "#schema/mesas/mesas_pb.js";
-import type { PedidoConsumptionControlJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoConsumptionControlJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { asPercent, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { MAIN_SECTOR, missingUnit, placeOf, sectorsOf, unitName } from "../../../src/modules/pos/shared/tables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { joinedDiscounts } from "../orders/shared/discounts.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales, stepsOf } from "../orders/shared/joining.ts";
@@ -29,12 +31,13 @@ function demandUnit(context: Context, number: number): void {
 
 const holds = ({ consumptionControl: control }: PedidoJson) => Boolean(control?.number) && !control!.released;
 
-function openAt(context: Context, number: number, sector: string): PedidoJson | undefined {
-  const found = orders(context).list({ match: { situacao: "PENDENTE", "consumptionControl.number": number } });
-  return found.find(
-    (order) => holds(order) && place(context, number, order.consumptionControl!.sector).sector === sector,
-  );
-}
+const openOrdersAt = (context: Context, number: number, sector: string): PedidoJson[] =>
+  orders(context)
+    .list({ match: { situacao: "PENDENTE", "consumptionControl.number": number } })
+    .filter((order) => holds(order) && place(context, number, order.consumptionControl!.sector).sector === sector);
+
+const openAt = (context: Context, number: number, sector: string): PedidoJson | undefined =>
+  openOrdersAt(context, number, sector)[0];
 
 const reservationsOf = (context: Context) => {
   const now = new Date().toISOString();
@@ -88,6 +91,22 @@ joinSales("tables", {
       },
     };
   },
+});
+
+/** A deleted bill that comes back finds others at its table. */
+beforeRestoring(PedidoSchema, (context, order) => {
+  const { number = 0, sector } = order.consumptionControl ?? {};
+  if (order.situacao !== "PENDENTE" || !holds(order)) return;
+  const isTaken = openOrdersAt(context, number, place(context, number, sector).sector).some(
+    ({ id }) => id !== order.id,
+  );
+  if (isTaken)
+    changeOrder(
+      context,
+      order.id!,
+      (stored) => ({ ...stored, consumptionControl: { ...stored.consumptionControl, released: true } }),
+      { right: null },
+    );
 });
 
 function itemOf(order: PedidoJson, sector: string): StatusItemJson {
@@ -260,6 +279,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
       0,
     );
     const joined = joinLines(others, target);
+    const discounts = joinedDiscounts([target, ...joined.sources]);
     for (const follow of stepsOf("merged", target)) follow(context, others, target, joined);
     const taken = (order: PedidoJson): PedidoJson => {
       // Each line is new to this order, so its goods leave stock for it.
@@ -283,6 +303,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
           servicos,
           alteracoes: [...(order.alteracoes ?? []), ...joined.sources.flatMap(({ alteracoes = [] }) => alteracoes)],
           ...fee,
+          ...discounts,
           descontoValor,
           consumptionControl,
         },

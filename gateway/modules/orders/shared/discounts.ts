@@ -2,13 +2,18 @@
  * What discount rules and coupons take from the lines. They are worked out anew whenever what is sold, the customer or
  * the prices change; a line's own discount is what stands in it less their share.
  */
-import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { DescontoItemAplicadoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
 import { stepsOf } from "./joining.ts";
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
+type AppliedDiscounts = Pick<
+  PedidoJson,
+  "descontoAplicado" | "cupomAplicado" | "cupomCodigo" | "descontoAplicadosCaption" | "descontosAplicadosCaption"
+>;
 
 /** The line with its own discount alone. */
 export function withoutShare<L extends Line>(line: L): L {
@@ -47,14 +52,38 @@ export function asTyped<L extends Line>(
   );
 }
 
+/** What rules and a coupon gave stays in the lines until the next change; here stands from which of them it came. */
+export function joinedDiscounts(sources: readonly PedidoJson[]): AppliedDiscounts {
+  const joined = <
+    Given extends { valor?: number | "NaN" | "Infinity" | "-Infinity"; itens?: DescontoItemAplicadoJson[] },
+  >(
+    given: Given[],
+  ): Given | undefined =>
+    given[0] && {
+      ...given[0],
+      valor: fromCents(given.reduce((sum, { valor }) => sum + toCents(valor), 0)),
+      itens: given.flatMap(({ itens = [] }) => itens),
+    };
+  const coupons = sources.flatMap(({ cupomAplicado }) => cupomAplicado ?? []);
+  const other = coupons.find(({ cupomId }) => cupomId !== coupons[0]!.cupomId);
+  if (other)
+    throw invalid(
+      `Um documento leva um cupom só, e os escolhidos têm ${coupons[0]!.codigo} e ${other.codigo}. Retire um dos cupons, ou receba os documentos separados.`,
+    );
+  const caption = [
+    ...new Set(sources.map(({ descontosAplicadosCaption = "" }) => descontosAplicadosCaption).filter(Boolean)),
+  ].join(" · ");
+  return {
+    cupomCodigo: sources.find(({ cupomCodigo }) => cupomCodigo)?.cupomCodigo,
+    cupomAplicado: joined(coupons),
+    descontoAplicado: joined(sources.flatMap(({ descontoAplicado }) => descontoAplicado ?? [])),
+    descontoAplicadosCaption: caption,
+    descontosAplicadosCaption: caption,
+  };
+}
+
 /** A document made from another keeps what the first one gave; `to` has the same lines in the same order under new ids. */
-export function keptDiscounts(
-  from: PedidoJson,
-  to: PedidoJson,
-): Pick<
-  PedidoJson,
-  "descontoAplicado" | "cupomAplicado" | "cupomCodigo" | "descontoAplicadosCaption" | "descontosAplicadosCaption"
-> {
+export function keptDiscounts(from: PedidoJson, to: PedidoJson): AppliedDiscounts {
   const ids = new Map<string, string>();
   for (const member of ["produtos", "servicos"] as const)
     from[member]?.forEach((line, index) => ids.set(line.id!, to[member]?.[index]?.id ?? ""));
