@@ -2,11 +2,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type {
-  CreateEventResponseJson,
-  EventJson,
-  GetAvailableSlotsResponseJson,
-  ListEventResponseJson,
+import {
+  EventSchema,
+  type CreateEventResponseJson,
+  type EventJson,
+  type GetAvailableSlotsResponseJson,
+  type ListEventResponseJson,
 } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
@@ -238,6 +239,13 @@ it("books a time once: the second one is shown who has it, and decides", async (
   expect(() =>
     book(ana, { title: "Cliente", scheduleId: "salas", ...times }, { onlyFree: true, ignoreConflicts: true }),
   ).toThrow("acabou de ser ocupado");
+  // Deleted, its time may be somebody else's by now.
+  const gone = (await create({ startTime: "2027-03-02T13:00:00Z", title: "Duda" })).event!;
+  await call("DELETE", `/agenda/events/${gone.id}`);
+  const next = (await create({ startTime: "2027-03-02T13:00:00Z", title: "Enzo" })).event!;
+  expect(() => ana.records(EventSchema).restore(gone.id!)).toThrow('já está marcado "Enzo"');
+  await call("DELETE", `/agenda/events/${next.id}`);
+  expect(ana.records(EventSchema).restore(gone.id!).title).toBe("Duda");
 });
 
 it("shares a professional between schedules, and lets events overlap where the schedule does", async () => {

@@ -6,11 +6,12 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { book, cancelSeries, changeEvent, deleteEvent, freeTimes, refusalOn } from "./shared/bookings.ts";
 import { conflictsOf, eventsBetween, getEvent, isCancelled, scheduleOf, timeOf, zoneOf } from "./shared/events.ts";
 import { openHours } from "./shared/hours.ts";
-import { withSentReminders } from "./shared/reminders.ts";
+import { forgetSent, withSentReminders } from "./shared/reminders.ts";
 
 const { method } = EventService;
 const DAY = 86_400_000;
@@ -70,6 +71,14 @@ rule(method.moveEvent, ({ id = "", newStartTime, newEndTime, ignoreConflicts }, 
     ignoreConflicts,
   }),
 );
+
+/** While it was deleted, somebody may have got its time; its customer was told that it is off, and is reminded anew. */
+beforeRestoring(EventSchema, (context, event) => {
+  const taken = conflictsOf(context, event).find(({ endTime }) => timeOf(endTime) > Date.now());
+  if (taken)
+    throw new Refusal(409, "SLOT_TAKEN", `Neste horário já está marcado "${taken.eventTitle}". Marque outro horário.`);
+  forgetSent(context, event);
+});
 
 rule(method.deleteEvent, ({ id = "", hard }, context) => {
   deleteEvent(context, id, hard);

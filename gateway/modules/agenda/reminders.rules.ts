@@ -82,7 +82,8 @@ const dueReminders = (context: Context, event: EventJson, now: number) =>
 export async function remindCustomers(context: Context, now = Date.now()): Promise<void> {
   for (const event of eventsBetween(context, now, now + AHEAD)) {
     const start = timeOf(event.startTime);
-    if (isCancelled(event) || start <= now) continue;
+    // Marked as done already, he has been there earlier.
+    if (isCancelled(event) || event.status === "EVENT_STATUS_COMPLETED" || start <= now) continue;
     const isFirst = () => {
       const due = dueReminders(context, event, now);
       for (const reminder of due) noteSent(context, event, reminder);

@@ -50,6 +50,17 @@ it("reminds a customer once, and again after a move", async () => {
   }));
   await remindCustomers(company, start + 86_400_000 - 3_600_000);
   expect(sent()).toBe(2);
+  // Who came earlier needs no reminder.
+  const early = {
+    title: "Barba",
+    scheduleId: "salas",
+    customerEmail: "bia@abre.example",
+    reminders: [{ minutesBefore: 60 }],
+  };
+  const { event: done } = book(company, { ...early, startTime: stamp(start + 180_000_000) });
+  changeEvent(company, done!.id!, (stored) => ({ ...stored, status: "EVENT_STATUS_COMPLETED" }));
+  await remindCustomers(company, start + 179_999_000);
+  expect(sent()).toBe(2);
 });
 
 it("tells a customer once that his time was moved or cancelled by the company", async () => {

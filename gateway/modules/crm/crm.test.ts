@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
-import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
 import { ActivitySchema, type ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import { PipelineAutomationSchema } from "#schema/crm_automation/crm_automation_pb.js";
 import { PipelineSchema, type PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
@@ -184,7 +184,13 @@ it("lets no stage go while deals stand in it, and gives them its new name", asyn
   await expect(update({ stages: stages.slice(1) })).rejects.toThrow('"Contato" tem 1 oportunidade aberta');
   await expect(call("DELETE", "/crm/pipelines/vendas")).rejects.toThrow("1 oportunidade aberta");
   await update({ stages: [{ ...stages[0], name: "Primeiro contato" }, stages[1]] });
-  expect((await call("GET", `/crm/deals/${id}`)).deal.dealData!.stageName).toBe("Primeiro contato");
+  const stage = async () => (await call("GET", `/crm/deals/${id}`)).deal.dealData!.stageName;
+  expect(await stage()).toBe("Primeiro contato");
+  // Restored, it stands where people see it.
+  await call("DELETE", `/crm/deals/${id}`);
+  await update({ stages: [stages[1]] });
+  ana.records(MessageSchema).restore(id!);
+  expect(await stage()).toBe("Proposta");
 });
 
 it("lets no stage go that an active automation needs", async () => {

@@ -3,13 +3,14 @@ import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb
 import { DealEventSchema, DealService, type ListRequestJson } from "#schema/crm_deal/crm_deal_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
+import { isOpenDeal, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
 import { noteOfDeal } from "../../../src/modules/orders/shared/customerNotes.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { newDocument } from "../orders/shared/documents.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -25,6 +26,7 @@ import {
   reopenDeal,
   updateDeal,
 } from "./shared/deals.ts";
+import { placeOf } from "./shared/pipelines.ts";
 
 const { method } = DealService;
 const OPEN = "DEAL_OUTCOME_OPEN";
@@ -80,6 +82,14 @@ rule(method.update, ({ id, deal = {}, updateMask }, context) => ({
 rule(method.delete, ({ id = "", hard }, context) => {
   deleteDeal(context, id, hard);
   return { id };
+});
+
+/** Its stage may have left the funnel meanwhile: it stands in the first one then, where people see it. */
+beforeRestoring(MessageSchema, (context, deal) => {
+  if (deal.type !== DEAL || !isOpenDeal(deal)) return;
+  const { pipelineId, stageId } = deal.dealData ?? {};
+  const { stage } = placeOf(context, pipelineId, stageId);
+  if (stage.id !== stageId) moveDeal(context, deal.id!, { stageId: stage.id });
 });
 
 rule(method.moveStage, ({ id = "", pipelineId, stageId }, context) => ({
