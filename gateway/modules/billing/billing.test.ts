@@ -212,6 +212,21 @@ it("tells the bank once which boletos nobody has to pay any more, and settles la
   wallets.update(carteira.id, { ...wallets.get(carteira.id), inativa: true });
 });
 
+it("has no boleto for the day or the customer that a debt had before", async () => {
+  ana.records(PersonSchema).create({ name: "Bia", contacts: [{ email: "bia@x.example" }] }, "bia");
+  const [later, others] = [title("later"), title("others")];
+  const issue = async ({ id }: { id?: string }) =>
+    (await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [id] })).boletoList[0]!;
+  const [first, second] = [await issue(later), await issue(others)];
+  const change = ({ id }: { id?: string }, contas: object) =>
+    shop.call(ana, "PUT", `/contas/${id}`, { contas, updateMask: { paths: Object.keys(contas) } });
+  const vencimento = startOf(addDays(today(), 30));
+  await change(later, { vencimento });
+  await change(others, { pessoaId: "bia", pessoaNome: "Bia" });
+  expect(await outcome(post("/boletos/enviar", { ids: [first.id, second.id] }))).toContain("ninguém mais deve pagar");
+  expect([(await issue(later)).vencimento, (await issue(others)).pessoaNome]).toEqual([vencimento, "Bia"]);
+});
+
 it("money of an old boleto pays what its debt has become, and what nobody owed is the customer's credit", async () => {
   const [moved, paid] = [title("moved", 90), title("twice", 30)];
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {

@@ -52,23 +52,29 @@ function inState(
   return boletos(context).update(boleto.id!, { ...boleto, ...more, situacao, historico });
 }
 
-/** What the title came to on the boleto's own day: after a part was paid, the boleto asks for too much. */
-const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
-  toCents(valor) === exchange(debtOn(title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
+/** Why a boleto in somebody's hands no longer says what its title does; empty while it does. */
+function whyOutdated({ valor, vencimento, emissao, cotacaoMoeda, pessoaId }: BoletoJson, title: ContasJson): string {
+  if (title.situacao === "QUITADO") return "A conta foi paga de outra forma";
+  if (title.situacao !== "PENDENTE") return "A conta foi cancelada";
+  if ((pessoaId ?? "") !== (title.pessoaId ?? "")) return "O cliente da conta mudou: emita outro boleto";
+  const day = dayOf(vencimento!);
+  // Late already when it was issued, it was to be paid on that day.
+  if (day !== [dayOf(title.vencimento!), dayOf(emissao!)].sort()[1])
+    return "O vencimento da conta mudou: emita outro boleto";
+  // After a part was paid, it asks for too much.
+  const owed = exchange(debtOn(title, day).total, cotacaoMoeda || 1, 1);
+  return toCents(valor) === owed ? "" : "O valor da conta mudou: emita outro boleto";
+}
 
 /** Once the bank has heard of a boleto, it takes money for it until it hears that it has ended. */
 const untold = ({ remessaId }: BoletoJson): BoletoJson => ({ baixaPendente: Boolean(remessaId) });
 
-/** A title that was paid or cancelled otherwise needs no boleto any more, and one that changed another one. */
+/** What nobody should pay any more. */
 function writeOff(context: Context, found: readonly BoletoJson[]): void {
   for (const boleto of found) {
     if (!boleto.contaId || !open.includes(boleto.situacao!)) continue;
-    const title = titles(context).find(boleto.contaId);
-    if (title?.situacao === "PENDENTE" && isRight(boleto, title)) continue;
-    const why = { QUITADO: "A conta foi paga de outra forma", PENDENTE: "O valor da conta mudou: emita outro boleto" }[
-      title?.situacao ?? ""
-    ];
-    inState(context, boleto, "BAIXADO", why ?? "A conta foi cancelada", untold(boleto));
+    const why = whyOutdated(boleto, titles(context).find(boleto.contaId) ?? {});
+    if (why) inState(context, boleto, "BAIXADO", why, untold(boleto));
   }
 }
 const settle = (context: Context) =>

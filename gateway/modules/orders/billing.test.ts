@@ -187,8 +187,10 @@ it("makes up for days without the system, and asks again who said that he had pa
 });
 
 it("finds the customers who stopped buying", async () => {
+  // Rita waits for what she has ordered.
+  ana.records(PersonSchema).create({ name: "Nina Reis", tags: [{ value: "customer" }] }, "nina");
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
-    pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }] },
+    pedido: { tipo: "ped", pessoa: { id: "nina", nome: "Nina" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }] },
   });
   await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
   const old = new Date(Date.now() - 40 * 86_400_000).toISOString();
@@ -199,8 +201,8 @@ it("finds the customers who stopped buying", async () => {
     total: 1,
     clientes: [
       {
-        pessoaId: "rita",
-        nome: "Rita Prado",
+        pessoaId: "nina",
+        nome: "Nina Reis",
         pedidoId: pedido.id,
         tipo: "ped",
         numero: pedido.numero,
