@@ -292,13 +292,14 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   // Somebody has looked, found nothing, and asked him again.
   await charge("email");
   expect(isClaimed(ana, pedido.id!)).toBe(false);
-  // Cancelled, it was not paid.
+  const page = () => shop.call(visitor, "GET", `/public/billings/loja/${sent.id}`);
+  // Of another customer now, it is nothing that he should pay.
   const order = ana.records(PedidoSchema).get(pedido.id!);
+  ana.records(PedidoSchema).update(order.id!, { ...order, pessoa: { id: "outra", nome: "Outra" } });
+  expect(await page()).toMatchObject({ paid: false, cancelled: true });
+  // Cancelled, it was not paid.
   ana.records(PedidoSchema).update(order.id!, { ...order, situacao: "CANCELADO" });
-  expect(await shop.call(visitor, "GET", `/public/billings/loja/${sent.id}`)).toMatchObject({
-    paid: false,
-    cancelled: true,
-  });
+  expect(await page()).toMatchObject({ paid: false, cancelled: true });
   expect(await post("/billings/dashboard")).toMatchObject({ pagos: 0, valorPago: 0 });
 });
 

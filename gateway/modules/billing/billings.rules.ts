@@ -24,15 +24,23 @@ import { billings, entry, PATIENCE, settleCharges } from "./shared/charges.ts";
 
 const TITLES = "contareceber";
 
-/** What has become of the charged document. One that is gone, or that another one stands for, was not paid. */
-function fateOf(context: Context, { originType, originId = "" }: BillingJson): "owed" | "paid" | "cancelled" {
+type Fate = "owed" | "paid" | "cancelled" | "others";
+
+/**
+ * What has become of the charged document. One that is gone, or that another one stands for, was not paid; one that has another
+ * customer by now is nothing of whom it was charged to.
+ */
+function fateOf(context: Context, { originType, originId = "", contact }: BillingJson): Fate {
+  const isOthers = (personId = "") => Boolean(contact?.id) && personId !== contact!.id;
   if (originType === TITLES) {
-    const { situacao, faturaId } = titles(context).find(originId) ?? {};
+    const { situacao, faturaId, pessoaId } = titles(context).find(originId) ?? {};
+    if (situacao && isOthers(pessoaId)) return "others";
     if (situacao === "PENDENTE") return "owed";
     return situacao === "QUITADO" && !faturaId ? "paid" : "cancelled";
   }
-  const { situacao = "CANCELADO", divida } = orders(context).find(originId) ?? {};
+  const { situacao = "CANCELADO", divida, pessoa } = orders(context).find(originId) ?? {};
   if (situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM") return "cancelled";
+  if (isOthers(pessoa?.id)) return "others";
   return situacao === "PENDENTE" && Number(divida) > 0 ? "owed" : "paid";
 }
 
@@ -48,6 +56,7 @@ lookAgain((context, { id, participantIds = [] }) => {
   if (former) return `O contato do cliente mudou antes do envio, e ${former} pode ser de outra pessoa. Cobre de novo.`;
   const fates = own.map((billing) => fateOf(context, billing));
   if (!fates.length || fates.includes("owed")) return undefined;
+  if (fates.includes("others")) return "O documento é de outro cliente agora. Cobre de novo.";
   return `O documento foi ${fates.includes("paid") ? "pago" : "cancelado"} antes do envio.`;
 });
 
@@ -172,7 +181,7 @@ rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
         dueDate,
         paymentLink,
         paid: fate === "paid",
-        cancelled: fate === "cancelled",
+        cancelled: fate === "cancelled" || fate === "others",
       };
     })
     .sort((a, b) => (a.dueDate ?? "").localeCompare(b.dueDate ?? ""));
