@@ -423,8 +423,9 @@ it("merges contracts into one that goes on alone", async () => {
   expect(await outcome(merge(first, other))).toMatch("já foi renovado");
 
   const merged = await merge(first, next);
+  // Of the second one, the nine days of April that the first one's cycle has.
   expect([merged.valorTotal, now(next).contract!.recurrenceCreatedNumber, await revenue()]).toEqual([
-    620,
+    403,
     String(merged.numero),
     before,
   ]);
@@ -672,6 +673,22 @@ it.each<[string, () => Promise<unknown[]>, unknown[]]>([
       return [paid, next, after].flatMap((order) => [total(order) ?? 0, now(order).contract!.balance]);
     },
     [620, -312.58, 0, -262.58, 0, -212.58],
+  ],
+  [
+    "charges each day once when contracts with other days become one",
+    async () => {
+      const totals = [];
+      for (const isLaterFirst of [false, true]) {
+        const ids = [await march(), await make({ startDate: startOf("2027-03-25") }, { servicos: [line(310)] })].map(
+          ({ id }) => id,
+        );
+        const request = { tipo: "TIPO_CONTRACT", ids: isLaterFirst ? ids.toReversed() : ids };
+        const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", request);
+        totals.push(pedido.valorTotal, (await renew(pedido)).valorTotal);
+      }
+      return totals;
+    },
+    [470, 620, 775, 620],
   ],
   [
     "settles with the cycle after a cancelled one",

@@ -1,6 +1,7 @@
 /** Several pending documents of one customer become one. What was paid moves along, and is not booked again. */
 import type { OrdemServicoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { headerMembers } from "../../../src/modules/orders/shared/header.ts";
@@ -11,6 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { joinedCents } from "../contracts/shared/contract.ts";
 import { passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { joinedDiscounts } from "./shared/discounts.ts";
@@ -152,10 +154,11 @@ const continued = (order: PedidoJson, recurrenceCreatedId: string, numero?: unkn
     : order;
 
 /** A contract of its own, which begins with the days of the first one, and settles what all of them have left. */
-function joinedTerms(first: PedidoJson["contract"], sources: readonly PedidoJson[]): PedidoJson["contract"] {
-  const { firstId: _1, renewalNumber: _2, balance: _3, servicesChange: _4, ...terms } = first ?? {};
-  const left = sources.map(({ contract }) => toCents(contract?.proporcional) + toCents(contract?.balance));
-  return { ...terms, proporcional: fromCents(left.reduce((sum, cents) => sum + cents, 0)) };
+function joinedTerms(context: Context, sources: readonly PedidoJson[]): PedidoJson["contract"] {
+  const { firstId: _1, renewalNumber: _2, balance: _3, servicesChange: _4, ...terms } = sources[0]!.contract!;
+  const end = dayOf(terms.recurrenceDueDate!);
+  const left = sources.reduce((sum, source) => sum + joinedCents(context, source, end), 0);
+  return { ...terms, proporcional: fromCents(left) };
 }
 
 /** The strictest of those by which they were written. */
@@ -178,6 +181,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     const lines = joinLines(stored);
     const { sources } = lines;
     const id = newId();
+    const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
     // Their goods are back before they leave for the new document, so that the last piece can be in both.
     for (const source of sources) {
       changeOrder(context, source.id!, (order) =>
@@ -197,7 +201,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       context,
       {
         ...header,
-        ...(tipo === "TIPO_CONTRACT" && { contract: joinedTerms(header.contract, sources) }),
+        ...(contract && { contract }),
         id,
         tipo,
         // Glasses that are being made go on from where they are.

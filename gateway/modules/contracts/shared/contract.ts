@@ -8,10 +8,10 @@ import { ContractFactsSchema, type ContractFactsJson } from "#schema/pedido/cont
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
-import { daysBetween } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { daysBetween, type Day } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { dueDayOf, firstCycle } from "../../../../src/modules/contracts/shared/cycles.ts";
-import { cyclesFrom, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
+import { centsOf, cyclesFrom, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../../src/modules/contracts/shared/rising.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
@@ -51,6 +51,19 @@ export function contractOf(context: Context, order: PedidoJson, until = today())
   if (!orders.some(({ id }) => id === order.id)) orders.push(order);
   const facts = factsOf(context, firstIdOf(order), orders);
   return { facts, orders, cycles: cyclesFrom(facts, orders, until) };
+}
+
+/**
+ * What is still to be settled of an open cycle when the contract goes on in one with other days: up to the end of that one's
+ * first cycle each day costs what it does here, and none is charged twice. There its lines cost a whole period.
+ */
+export function joinedCents(context: Context, order: PedidoJson, end: Day): Cents {
+  const { facts, orders } = contractOf(context, order);
+  const cycles = cyclesFrom({ ...facts, stops: [...(facts.stops ?? []), { from: end }] }, orders, end);
+  const number = numberOf(order);
+  const before = number ? cycles[number - 1]!.left : toCents(facts.opening);
+  const days = cycles.slice(number).reduce((sum, { worth }) => sum + worth, 0);
+  return before + days - linesOf(order).reduce((sum, { line }) => sum + centsOf(line), 0);
 }
 
 // --- What a document says

@@ -131,7 +131,7 @@ function* daysOf(facts: ContractFactsJson, isPostPaid: (number: number) => boole
 // --- Prices
 
 const known = new WeakMap<Line, Cents>();
-function centsOf(line: Line): Cents {
+export function centsOf(line: Line): Cents {
   let cents = known.get(line);
   if (cents === undefined)
     known.set(line, (cents = toCents(isProduct(line) ? settleProduct(line).valorTotal : settleService(line).total)));
