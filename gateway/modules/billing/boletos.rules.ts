@@ -52,18 +52,20 @@ function inState(
   return boletos(context).update(boleto.id!, { ...boleto, ...more, situacao, historico });
 }
 
+/** What the title came to on the boleto's own day: after a part was paid, the boleto asks for too much. */
+const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
+  toCents(valor) === exchange(debtOn(title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
+
 /** Why a boleto in somebody's hands no longer says what its title does; empty while it does. */
-function whyOutdated({ valor, vencimento, emissao, cotacaoMoeda, pessoaId }: BoletoJson, title: ContasJson): string {
+function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
+  const { vencimento, emissao, pessoaId } = boleto;
   if (title.situacao === "QUITADO") return "A conta foi paga de outra forma";
   if (title.situacao !== "PENDENTE") return "A conta foi cancelada";
   if ((pessoaId ?? "") !== (title.pessoaId ?? "")) return "O cliente da conta mudou: emita outro boleto";
-  const day = dayOf(vencimento!);
   // Late already when it was issued, it was to be paid on that day.
-  if (day !== [dayOf(title.vencimento!), dayOf(emissao!)].sort()[1])
+  if (dayOf(vencimento!) !== [dayOf(title.vencimento!), dayOf(emissao!)].sort()[1])
     return "O vencimento da conta mudou: emita outro boleto";
-  // After a part was paid, it asks for too much.
-  const owed = exchange(debtOn(title, day).total, cotacaoMoeda || 1, 1);
-  return toCents(valor) === owed ? "" : "O valor da conta mudou: emita outro boleto";
+  return isRight(boleto, title) ? "" : "O valor da conta mudou: emita outro boleto";
 }
 
 /** Once the bank has heard of a boleto, it takes money for it until it hears that it has ended. */
