@@ -4,8 +4,9 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { Context as AnyContext } from "../../core/context.ts";
-import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
-import { outsideTools, type ReadingTool } from "./shared/tools.ts";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { outsideTools, toolNamed, type ReadingTool, type WritingTool } from "./shared/tools.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -88,6 +89,26 @@ it("makes one quote of a request whose answer an application did not hear", asyn
   } finally {
     vi.useRealTimers();
   }
+});
+
+it("quotes what the company charges this customer, and to nobody where the name leaves a doubt", async () => {
+  const cafe = ana.records(ProdutoSchema).first({ match: { nome: "Café torrado" } })!;
+  const [maria] = ["52998224725", "11144477735"].map((cpfCnpj) =>
+    ana.records(PersonSchema).create({ name: "Maria Silva", cpfCnpj }),
+  );
+  ana.records(TabelaPrecoSchema).create({
+    nome: "Da Maria",
+    aplicacao: "APLICACAO_AUTOMATICA",
+    clientes: [{ clienteId: maria!.id }],
+    itens: [{ produtoId: cafe.id, preco: 20 }],
+  });
+  const quote = toolNamed("cria_orcamento") as WritingTool;
+  const propose = async (cliente: string) => quote.propose(ana, { cliente, itens: "2 café" });
+  expect(await outcome(propose("Maria Silva"))).toContain("mais de uma pessoa");
+  expect((await propose("529.982.247-25")).values).toMatchObject([
+    { value: "Maria Silva" },
+    { value: expect.stringMatching(/^2 × R\$\s20,00$/) },
+  ]);
 });
 
 it("the key of somebody who has left opens nothing, also once he is back", async () => {

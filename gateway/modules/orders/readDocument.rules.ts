@@ -2,8 +2,6 @@
 import type { OrdemServicoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
-import { parentOf } from "../products/shared/prices.ts";
-import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import { eachInTurn } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import {
@@ -16,6 +14,7 @@ import {
   seesProducts,
   unknownPerson,
 } from "../ai/shared/documents.ts";
+import { listPrice } from "./shared/lines.ts";
 
 /** What somebody brings to the workshop, if the document speaks of anything. */
 function machineOf(read: ReadDocument["equipamento"]): OrdemServicoJson | undefined {
@@ -47,9 +46,10 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
     unknown.length && seesProducts(context) && `Sem produto no cadastro: ${unknown.join(", ")}.`,
   ].filter((text): text is string => Boolean(text));
   const { nome, cpfCnpj, telefone, email } = pessoa;
+  const party = customer ? partyOf(customer) : { nome, cpfCnpj, telefone, email };
   return {
     pedido: {
-      pessoa: customer ? partyOf(customer) : { nome, cpfCnpj, telefone, email },
+      pessoa: party,
       obs: observacoes,
       valorFrete: frete,
       descontoValor: desconto,
@@ -59,8 +59,8 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
         nome: product?.nome ?? read.nome,
         un: product?.un || read.unidade || "UN",
         quantidade: read.quantidade || 1,
-        // The company's own price counts where the customer names none.
-        valorUnitario: read.valor || (product ? precoDeVenda(product, "avista", parentOf(context, product)) : 0),
+        // What the company charges him counts where the customer names no price.
+        valorUnitario: read.valor || (product ? listPrice(context, { pessoa: party }, product) : 0),
       })),
       servicos: services.map(({ read, service }) => ({
         servicoId: service!.id,

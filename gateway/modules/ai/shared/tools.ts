@@ -15,15 +15,17 @@ import { formatDatetime } from "../../../../src/core/format/dates.ts";
 import { countText, formataDinheiro, formataNumero, quantityText } from "../../../../src/core/format/numbers.ts";
 import { formatDocument } from "../../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { readDocument as readCpfCnpj } from "../../../../src/modules/people/shared/columns.ts";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { localDay } from "../../../core/zone.ts";
+import { listPrice } from "../../orders/shared/lines.ts";
 import { owedToday } from "../../titles/shared/debt.ts";
 import { ownDebt } from "../../titles/shared/titles.ts";
 import { callAsUser } from "./asUser.ts";
-import { knownPerson, knownProduct, seesPeople } from "./documents.ts";
+import { knownPerson, knownProduct, seesPeople, unknownPerson } from "./documents.ts";
 import { type DocumentLine, plain, readLines, singular, tidyText } from "./words.ts";
 
 export type ToolCategory =
@@ -605,18 +607,21 @@ export const tools: readonly Tool[] = [
     level: "write",
     makesDraft: true,
     description: "Prepara um orçamento para um cliente",
-    parameters: { cliente: "nome do cliente", itens: 'um item por linha, como "3 x café 32,90"' },
+    parameters: { cliente: "nome, CPF ou CNPJ do cliente", itens: 'um item por linha, como "3 x café 32,90"' },
     words: /\b(fa[çc]a|cri[ea]|prepare|monte|novo)\b.*\bor[çc]amento/i,
     propose: (context, { cliente = "", itens = "" }) => {
       context.demand("vendas.orcamento.cria");
-      const customer = knownPerson(context, {
-        nome: needed(cliente, "para qual cliente é o orçamento"),
-        cpfCnpj: "",
-        telefone: "",
-        email: "",
-      });
+      const nome = needed(cliente, "para qual cliente é o orçamento");
+      const meant = { nome, cpfCnpj: readCpfCnpj(nome) ?? "", telefone: "", email: "" };
+      const customer = knownPerson(context, meant);
       if (!customer && seesPeople(context))
-        throw invalid(`Não achei o cliente "${cliente}". Cadastre-o ou diga o nome completo.`);
+        throw invalid(
+          unknownPerson(context, meant, `Não achei o cliente "${cliente}". Cadastre-o ou diga o nome completo.`),
+        );
+      const order = {
+        tipo: "orc",
+        pessoa: customer ? partyOf(customer) : { nome: cliente, avulso: true },
+      };
       const lines = wantedLines(itens);
       const produtos = lines.map(({ nome, quantidade, valor }) => {
         const product = knownProduct(context, { nome });
@@ -626,15 +631,13 @@ export const tools: readonly Tool[] = [
           nome: product.nome!,
           un: product.un ?? "UN",
           quantidade,
-          valorUnitario: valor || Number(product.valorUnitario ?? 0),
+          valorUnitario: valor || listPrice(context, order, product),
         };
       });
       return {
         verb: "POST",
         path: "/pedidos",
-        body: {
-          pedido: { tipo: "orc", pessoa: customer ? partyOf(customer) : { nome: cliente, avulso: true }, produtos },
-        },
+        body: { pedido: { ...order, produtos } },
         values: [
           { label: "Cliente", value: customer?.name ?? cliente },
           ...produtos.map(({ nome, quantidade, valorUnitario }) => ({
