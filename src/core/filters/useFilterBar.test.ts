@@ -154,6 +154,18 @@ it("applies a saved filter with its text, and says which condition is gone", asy
   expect(notices()).toEqual([["warning", expect.stringContaining('sem "Cor"')]]);
 });
 
+it("follows what a colleague makes of a shared filter, and keeps the list when he deletes it", async () => {
+  const load = vi.mocked(filterService.getByModule);
+  await start();
+  bar.apply(saved);
+  load.mockResolvedValue([preset, { ...saved, conditions: [{ fieldName: "nome", value: "Bia" }] }]);
+  await bar.reloadSaved();
+  expect(shown()).toEqual(["nome: Bia"]);
+  load.mockResolvedValue([preset]);
+  await bar.reloadSaved();
+  expect([shown(), bar.userFilters.value]).toEqual([["nome: Bia"], []]);
+});
+
 it("saves and removes filters, and keeps everything when the server refuses", async () => {
   await start();
   bar.setEntry({ field: "nome", text: "Ana" });

@@ -211,6 +211,15 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     if (activeId.value === record.id) apply(record);
   }
 
+  /** Colleagues may have changed what they share. The list follows where it shows one of these. */
+  async function reloadSaved(): Promise<void> {
+    const active = () => userFilters.value.find(({ id }) => id === activeId.value);
+    const before = JSON.stringify(active());
+    await saved.load();
+    const now = active();
+    if (now && before && JSON.stringify(now) !== before) apply(now);
+  }
+
   /** The rows come first; the counts follow them. */
   function search() {
     emit("search", filter.value);
@@ -245,6 +254,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     save,
     remove: saved.remove,
     follow,
+    reloadSaved,
     search,
     refreshCounts,
   };
