@@ -73,9 +73,9 @@ interface Definition<Request, Answer extends object, Code extends string> {
 }
 
 export interface Counterpart<Request, Answer extends object> {
-  /** A call over the network: it takes its time, and throws `NoAnswer`. The key names the matter for good. */
+  /** A call over the network: it takes its time, and throws `NoAnswer`. The key is an idempotency key. */
   ask: (context: Context, key: string, request: Request) => Promise<Decision<Answer>>;
-  /** Asks how the matter stands: the last decision, or nothing if it never arrived. Throws `NoAnswer` as well. */
+  /** Asks how it stands under this key: the last decision, or nothing if it never arrived. Throws `NoAnswer` as well. */
   find: (context: Context, key: string) => Promise<Decision<Answer> | undefined>;
   /**
    * Brings up once what is registered once. What was decided counts, also when that answer was lost or went to somebody who

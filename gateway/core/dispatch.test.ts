@@ -49,7 +49,7 @@ const dispatch = defineDispatch<Paper, string, Answer>({
   find,
   isPending: ({ state }) => state === "pending",
   start: () => (paper.state === "open" ? (paper = { state: "pending", number: ++matters }) : paper),
-  matterOf: ({ number }) => `issue ${number}`,
+  idempotencyKeyOf: ({ number }) => `issue ${number}`,
   requestOf() {
     dieAt("sending");
     return "issue";
@@ -64,7 +64,7 @@ const steps = defineSteps<Paper, { to: "cancelled" | "closed" }, string, Answer>
   name: "test.PaperSteps",
   counterpart: authority,
   find,
-  matterOf: ({ number }, { to }) => `${to} ${number}`,
+  idempotencyKeyOf: ({ number }, { to }) => `${to} ${number}`,
   start(_context, { state }, { to }) {
     if (state !== "issued") throw invalid(`is ${state}`);
     return to;

@@ -19,8 +19,8 @@ export async function quietly(work: () => Promise<unknown>): Promise<void> {
   }
 }
 
-/** Work that runs once at a time: who clicks twice, or comes from another page, gets the same answer. */
-function makeLanes<Result>() {
+/** Single flight: a piece of work runs once at a time, and who clicks twice, or asks from another page, gets the same answer. */
+function makeSingleFlight<Result>() {
   const running = new Map<string, Promise<Result>>();
   return {
     isBusy: (key: string): boolean => running.has(key),
@@ -47,14 +47,14 @@ export interface Dispatch<Document, Request, Answer extends object> {
    * refusal is thrown, or answered where what was stored beside it shall stay.
    */
   start: (context: Context, id: string) => Document | Refusal;
-  /** The matter for good: the same document asks for the same one. */
-  matterOf: (document: Document) => string;
+  /** The idempotency key at the authority: the same document always has the same one, and is decided once. */
+  idempotencyKeyOf: (document: Document) => string;
   requestOf: (context: Context, document: Document) => Request;
   /** Takes the answer in. */
   settle: (context: Context, document: Document, decision: Decision<Answer>) => Document;
   /**
-   * How it goes on when the first sending gets no answer: open again, where the authority has surely not seen it, or as
-   * another matter, which is sent at once. Without this it waits.
+   * How it goes on when the first sending gets no answer: open again, where the authority has surely not seen it, or
+   * with another key, and then it is sent at once. Without this it waits.
    */
   withoutAnswer?: (context: Context, document: Document, isUnseen: boolean) => Document;
   /**
@@ -74,30 +74,30 @@ export interface Dispatch<Document, Request, Answer extends object> {
 export function defineDispatch<Document extends object, Request, Answer extends object>(
   steps: Dispatch<Document, Request, Answer>,
 ) {
-  const { name: waiting, isPending, matterOf } = steps;
-  const lanes = makeLanes<Document>();
-  const laneOf = ({ orgId }: Context, id: string) => `${orgId} ${id}`;
+  const { name: waiting, isPending, idempotencyKeyOf } = steps;
+  const flights = makeSingleFlight<Document>();
+  const flightOf = ({ orgId }: Context, id: string) => `${orgId} ${id}`;
 
-  const settle = (context: Context, id: string, matter: string, decision: Decision<Answer>): Document =>
+  const settle = (context: Context, id: string, key: string, decision: Decision<Answer>): Document =>
     context.transaction(() => {
       const document = steps.find(context, id);
-      // It went on as another matter, which has its own answer.
-      if (isPending(document) && matterOf(document) !== matter) return document;
+      // It went on with another key, which has its own answer.
+      if (isPending(document) && idempotencyKeyOf(document) !== key) return document;
       context.store.remove(waiting, "", id);
       return isPending(document) ? steps.settle(context, document, decision) : document;
     });
 
   async function send(context: Context, id: string, document: Document): Promise<Document> {
-    const matter = matterOf(document);
+    const key = idempotencyKeyOf(document);
     const request = steps.requestOf(context, document);
-    return settle(context, id, matter, await steps.counterpart(document).ask(context, matter, request));
+    return settle(context, id, key, await steps.counterpart(document).ask(context, key, request));
   }
 
   /** What was decided counts; only what never arrived is sent again, unchanged. */
   async function pursue(context: Context, id: string, document: Document): Promise<Document> {
-    const matter = matterOf(document);
+    const key = idempotencyKeyOf(document);
     const request = () => steps.requestOf(context, document);
-    return settle(context, id, matter, await steps.counterpart(document).askOnce(context, matter, request));
+    return settle(context, id, key, await steps.counterpart(document).askOnce(context, key, request));
   }
 
   function begin(context: Context, id: string): Document {
@@ -142,17 +142,17 @@ export function defineDispatch<Document extends object, Request, Answer extends 
     } catch (error) {
       if (!(error instanceof NoAnswer)) throw error;
       const next = goOn(context, id, error.reason === "down");
-      const isSettled = isLeftAlone(next) || matterOf(next) === matterOf(document);
+      const isSettled = isLeftAlone(next) || idempotencyKeyOf(next) === idempotencyKeyOf(document);
       return isSettled ? next : orWaiting(context, id, () => send(context, id, next));
     }
   }
 
   const followUp = (context: Context, id: string): Promise<Document> =>
-    lanes.alone(laneOf(context, id), async () => {
+    flights.alone(flightOf(context, id), async () => {
       const document = steps.find(context, id);
       if (isPending(document)) return pursue(context, id, document);
       if (steps.proof?.isLost(context, document)) {
-        const decision = await steps.counterpart(document).find(context, matterOf(document));
+        const decision = await steps.counterpart(document).find(context, idempotencyKeyOf(document));
         if (decision?.answer) steps.proof.keep(context, document, decision.answer);
       }
       return document;
@@ -162,7 +162,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
     for (const { id, data } of store.list(waiting, "")) {
       const context = new Context(store, { orgId: String(data.orgId) });
       // Whoever is sending it right now hears the answer himself.
-      if (lanes.isBusy(laneOf(context, id))) continue;
+      if (flights.isBusy(flightOf(context, id))) continue;
       await quietly(async () => {
         const document = await followUp(context, id);
         if (isPending(document)) return;
@@ -176,8 +176,8 @@ export function defineDispatch<Document extends object, Request, Answer extends 
   return {
     /** Sends it, and answers as it then stands: decided, or still waiting. */
     issue: (context: Context, id: string): Promise<Document> =>
-      lanes
-        .alone(laneOf(context, id), () => issue(context, id))
+      flights
+        .alone(flightOf(context, id), () => issue(context, id))
         .catch((error: unknown) => {
           // Somebody was asking for it already, and got no answer.
           if (!(error instanceof NoAnswer)) throw error;
@@ -187,15 +187,15 @@ export function defineDispatch<Document extends object, Request, Answer extends 
     followUp,
     /** Takes in what was decided where somebody else brings it, such as the file of an authorised document. */
     takeDecision: (context: Context, id: string, decision: Decision<Answer>): Document =>
-      settle(context, id, matterOf(steps.find(context, id)), decision),
+      settle(context, id, idempotencyKeyOf(steps.find(context, id)), decision),
     settleAll,
     /** The whole way in one step, for sample data alone. */
     issueAtOnce(context: Context, id: string, judge: (request: Request) => Decision<Answer>): Document {
       const document = begin(context, id);
       if (!isPending(document)) return document;
       const decision = context.transaction(() => judge(steps.requestOf(context, document)));
-      if (decision.answer) steps.counterpart(document).amend(context, matterOf(document), decision.answer);
-      return settle(context, id, matterOf(document), decision);
+      if (decision.answer) steps.counterpart(document).amend(context, idempotencyKeyOf(document), decision.answer);
+      return settle(context, id, idempotencyKeyOf(document), decision);
     },
   };
 }
@@ -207,8 +207,8 @@ export interface Steps<Document, Step, Request, Answer extends object> {
   name: string;
   counterpart: Counterpart<Request, Answer>;
   find: (context: Context, id: string) => Document;
-  /** The matter for good: the same step asks for the same one. */
-  matterOf: (document: Document, step: Step) => string;
+  /** The idempotency key at the authority: the same step always has the same one, and is decided once. */
+  idempotencyKeyOf: (document: Document, step: Step) => string;
   /** What is asked. Refuses a step that the document, as it stands now, does not allow. */
   start: (context: Context, document: Document, step: Step) => Request;
   /** Takes in that the step is done. */
@@ -233,8 +233,13 @@ export interface Steps<Document, Step, Request, Answer extends object> {
 export function defineSteps<Document extends object, Step extends object, Request, Answer extends object>(
   steps: Steps<Document, Step, Request, Answer>,
 ) {
-  const { name: marks, counterpart, matterOf, refusal = ({ code, text }) => `Rejeicao ${code}: ${text}` } = steps;
-  const lanes = makeLanes<Document>();
+  const {
+    name: marks,
+    counterpart,
+    idempotencyKeyOf,
+    refusal = ({ code, text }) => `Rejeicao ${code}: ${text}`,
+  } = steps;
+  const flights = makeSingleFlight<Document>();
 
   const underWay = ({ store }: Context, id = ""): Step | undefined =>
     id ? (store.get(marks, "", id)?.data.step as unknown as Step | undefined) : undefined;
@@ -251,12 +256,12 @@ export function defineSteps<Document extends object, Step extends object, Reques
       const document = steps.find(context, id);
       const marked = underWay(context, id);
       if (marked) {
-        if (matterOf(document, marked) !== matterOf(document, wanted)) demandNone(context, id);
-        return { step: marked, matter: matterOf(document, marked) };
+        if (idempotencyKeyOf(document, marked) !== idempotencyKeyOf(document, wanted)) demandNone(context, id);
+        return { step: marked, key: idempotencyKeyOf(document, marked) };
       }
       const request = steps.start(context, document, wanted);
       context.store.put(marks, "", { id, data: { orgId: context.orgId, step: wanted as JsonObject } });
-      return { step: wanted, matter: matterOf(document, wanted), request };
+      return { step: wanted, key: idempotencyKeyOf(document, wanted), request };
     });
 
   /** It never arrived: it is asked for anew, if it is still allowed. */
@@ -282,17 +287,12 @@ export function defineSteps<Document extends object, Step extends object, Reques
     });
 
   async function take(context: Context, id: string, wanted: Step): Promise<Document> {
-    const { step, matter, request } = begin(context, id, wanted);
+    const { step, key, request } = begin(context, id, wanted);
     const isFirst = request !== undefined;
     try {
-      const { answer, refused } = await counterpart.askOnce(
-        context,
-        matter,
-        () => request ?? again(context, id, step),
-        {
-          isFirst,
-        },
-      );
+      const { answer, refused } = await counterpart.askOnce(context, key, () => request ?? again(context, id, step), {
+        isFirst,
+      });
       if (!refused) return settle(context, id, step, answer);
       const ended = context.transaction(() => {
         context.store.remove(marks, "", id);
@@ -308,8 +308,8 @@ export function defineSteps<Document extends object, Step extends object, Reques
     }
   }
 
-  const laneOf = (context: Context, id: string, step: Step) =>
-    `${context.orgId} ${id} ${matterOf(steps.find(context, id), step)}`;
+  const flightOf = (context: Context, id: string, step: Step) =>
+    `${context.orgId} ${id} ${idempotencyKeyOf(steps.find(context, id), step)}`;
 
   /** What the authority did counts, though nobody asks for it again; what it never saw is over. */
   async function settleAll(store: Store): Promise<void> {
@@ -317,10 +317,10 @@ export function defineSteps<Document extends object, Step extends object, Reques
       const context = new Context(store, { orgId: String(data.orgId) });
       await quietly(async () => {
         const step = data.step as unknown as Step;
-        if (lanes.isBusy(laneOf(context, id, step))) return;
-        const decision = await counterpart.find(context, matterOf(steps.find(context, id), step));
+        if (flights.isBusy(flightOf(context, id, step))) return;
+        const decision = await counterpart.find(context, idempotencyKeyOf(steps.find(context, id), step));
         // Meanwhile somebody may have asked again.
-        if (lanes.isBusy(laneOf(context, id, step))) return;
+        if (flights.isBusy(flightOf(context, id, step))) return;
         if (decision?.answer) settle(context, id, step, decision.answer);
         else store.remove(marks, "", id);
       });
@@ -331,7 +331,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
   return {
     /** Asks for the step; answers with the document after it, or refuses. */
     take: (context: Context, id: string, step: Step): Promise<Document> =>
-      lanes.alone(laneOf(context, id, step), () => take(context, id, step)),
+      flights.alone(flightOf(context, id, step), () => take(context, id, step)),
     rehearse,
     underWay,
     demandNone,

@@ -13,7 +13,7 @@ import { makeMutex } from "../../src/core/mutex.ts";
 import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
 import { noteRest } from "./once.ts";
-import { inTurns } from "./pieces.ts";
+import { inPortions } from "./pieces.ts";
 import { whileRunning } from "./starting.ts";
 
 /** The lines of a CSV text, whose first line says what stands in each column. */
@@ -115,7 +115,7 @@ export async function takeManyLines<Row extends object>(
 ): Promise<Taken<Row>> {
   const taken = nothing<Row>();
   noteRest("again");
-  await inTurns(
+  await inPortions(
     lines,
     (line) => takeLine(line, take, taken),
     (turn) => (validateOnly ? context.rehearse(turn) : context.transaction(turn)),

@@ -17,7 +17,7 @@ import type { Entry, Store } from "./store.ts";
 const PLAN = "gateway.Pieces";
 const PLACE = "gateway.PiecesDone";
 /** So many milliseconds others wait for a piece. */
-export const TURN = 80;
+export const PORTION_MS = 80;
 
 /** Makes the change of one record; a refusal leaves it as it is. */
 type Change = (id: string) => unknown;
@@ -42,7 +42,7 @@ interface Plan {
  * Work on many records that may stop anywhere, such as what each day brings; it looks up each record as it is by then.
  * What the work stores is stored once a turn where `around` is a transaction: `(turn) => context.transaction(turn)`.
  */
-export async function inTurns<Item>(
+export async function inPortions<Item>(
   items: Iterable<Item>,
   work: (item: Item) => void,
   around = (turn: () => void) => turn(),
@@ -50,7 +50,7 @@ export async function inTurns<Item>(
   const list = items[Symbol.iterator]();
   for (let next = list.next(); !next.done; await breath()) {
     around(() => {
-      const end = performance.now() + TURN;
+      const end = performance.now() + PORTION_MS;
       do {
         work(next.value as Item);
         next = list.next();
@@ -60,9 +60,12 @@ export async function inTurns<Item>(
 }
 
 /** What the work gives for each item; it may stop anywhere as well. */
-export async function eachInTurn<Item, Result>(items: Iterable<Item>, work: (item: Item) => Result): Promise<Result[]> {
+export async function mapInPortions<Item, Result>(
+  items: Iterable<Item>,
+  work: (item: Item) => Result,
+): Promise<Result[]> {
   const results: Result[] = [];
-  await inTurns(items, (item) => void results.push(work(item)));
+  await inPortions(items, (item) => void results.push(work(item)));
   return results;
 }
 
@@ -77,7 +80,7 @@ const running = whileRunning(new Map<string, Promise<void>>());
 
 /** Changes records until the turn is over, and says where to go on. */
 function makePiece(context: Context, { name, ids, request }: Plan, from: number, outcome: Outcome<unknown>): number {
-  const end = performance.now() + TURN;
+  const end = performance.now() + PORTION_MS;
   const change = changes.get(name)!.prepare(context, request as never);
   let next = from;
   do {

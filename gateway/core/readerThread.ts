@@ -1,7 +1,7 @@
 /** A thread of `readers.ts`: the same rules over a store that only reads. */
 import { getHeapStatistics } from "node:v8";
 import { parentPort, workerData } from "node:worker_threads";
-import { works } from "./beside.ts";
+import { works } from "./threads.ts";
 import { collect } from "./collect.ts";
 import { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";

@@ -4,7 +4,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { type Gateway, startGateway } from "../gateway.ts";
 import { copyOfSamples, password, user } from "../testData.ts";
 import { findUser } from "./access/passwords.ts";
-import { runners } from "./beside.ts";
+import { runners } from "./threads.ts";
 import { Context } from "./context.ts";
 import { mailsTo, OUTBOX_PATH } from "./outbox.ts";
 import { Readers } from "./readers.ts";

@@ -3,7 +3,7 @@
  * them, and what they need of memory goes with them. Small companies have none: their reports take less than a thread.
  */
 import { Worker } from "node:worker_threads";
-import { runners, works } from "./beside.ts";
+import { runners, works } from "./threads.ts";
 import { Context, senderOf, type Caller } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import { once as workOnce } from "./once.ts";
@@ -20,7 +20,7 @@ export interface Call {
   texts: JsonObject;
 }
 
-/** A whole call, or a piece of work of `beside.ts`. */
+/** A whole call, or a piece of work of `threads.ts`. */
 export type Question = (Call | { work: string; input: unknown }) & {
   /** Was admitted already. */
   caller: Caller;

@@ -1,11 +1,11 @@
 /** ZIP files of many entries: others get their turn between. */
 import { strFromU8, unzipSync, Zip, ZipDeflate } from "fflate";
 import { invalid } from "./errors.ts";
-import { inTurns } from "./pieces.ts";
+import { inPortions } from "./pieces.ts";
 import { MAX_XML } from "./xml.ts";
 
 /** Each file is read when its turn comes. */
-export async function zipInTurns<Item>(
+export async function zipInPortions<Item>(
   items: Iterable<Item>,
   read: (item: Item) => { name: string; content: Uint8Array },
 ): Promise<Uint8Array> {
@@ -14,7 +14,7 @@ export async function zipInTurns<Item>(
     if (error) throw error;
     parts.push(part);
   });
-  await inTurns(items, (item) => {
+  await inPortions(items, (item) => {
     const { name, content } = read(item);
     const entry = new ZipDeflate(name);
     zip.add(entry);

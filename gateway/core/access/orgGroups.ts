@@ -15,7 +15,7 @@ import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import type { Match } from "../filter.ts";
 import { readMessage, type JsonObject } from "../protoJson.ts";
 import { optionOf } from "../options.ts";
-import { inTurns } from "../pieces.ts";
+import { inPortions } from "../pieces.ts";
 import { followRecords, keepMarked } from "../records.ts";
 import { registerByRecord } from "../schema.ts";
 import type { Author, Entry, Store } from "../store.ts";
@@ -182,7 +182,7 @@ async function compareRecords(
 ): Promise<void> {
   const newest = new Map<string, { orgId: string; at: string }>();
   for (const orgId of orgIds) {
-    await inTurns(store.select(desc, orgId, {}), (data) => {
+    await inPortions(store.select(desc, orgId, {}), (data) => {
       const [id, at] = [String(data.id), changedAt(data)];
       if (at > (newest.get(id)?.at ?? "") || !newest.has(id)) newest.set(id, { orgId, at });
     });
@@ -219,5 +219,5 @@ async function compareRecords(
       corrigida: !dryRun && !found.twin.length,
     });
   };
-  await inTurns(newest, compare, dryRun ? undefined : (turn) => store.transaction(turn));
+  await inPortions(newest, compare, dryRun ? undefined : (turn) => store.transaction(turn));
 }

@@ -13,7 +13,7 @@ import {
 import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { readTable, takeManyLines } from "../../core/imports.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { isObject, readMessage, type JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
@@ -71,7 +71,7 @@ rule(method.importa, async ({ arquivo = "", adquirenteNome, adquirenteCnpj }, co
       );
     return taken === "created" ? "created" : "unchanged";
   });
-  await inTurns(days, (day) => matchDay(context, day));
+  await inPortions(days, (day) => matchDay(context, day));
   return {
     importadas: counts.created,
     repetidas: counts.repeated,

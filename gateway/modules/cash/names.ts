@@ -4,7 +4,7 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { companiesWith } from "../../core/access/orgGroups.ts";
-import { beside } from "../../core/beside.ts";
+import { inReaderThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
 import { inPieces } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -22,7 +22,7 @@ interface Place {
 const nameIn = (context: Context, register: Register, id: string): string | undefined =>
   context.records(registers[register]).find(id)?.nome;
 
-const findBearers = beside(
+const findBearers = inReaderThread(
   "postings of accounts and cost centres",
   (context, { register, kind, id }: Place & { id: string }) => {
     const found = context.records(bearers[kind]).iterate({ match: { [`${register}Id`]: id } });

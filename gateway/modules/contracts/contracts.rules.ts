@@ -21,7 +21,7 @@ import { pick } from "../../core/pick.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { defineEvent, notify, notifyKeeper } from "../../core/notifications.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -369,7 +369,7 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
   });
   const result: Renewals = { made: 0, problems: [] };
   const merged = takenOver(context);
-  await inTurns(
+  await inPortions(
     waiting.filter(({ id }) => !merged.has(id!)),
     (found) => {
       try {

@@ -7,7 +7,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { isEffective, owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { lateCharges } from "../titles/shared/titles.ts";
@@ -52,7 +52,7 @@ export async function chargeLate(context: Context): Promise<void> {
     match: { tipo: CONTRACT, situacao: "PENDENTE" },
     conditions: [{ fieldName: "contract.dueDate", fieldType: "DATE", operator: "LTE", value: addDays(today(), -1) }],
   });
-  await inTurns(late, ({ id = "" }) => {
+  await inPortions(late, ({ id = "" }) => {
     const order = orders(context).find(id);
     const encargos = order ? fromCents(lateChargesOf(context, order)) : 0;
     const owed = order ? owedCents({ ...order, contract: { ...order.contract, encargos } }) : 0;

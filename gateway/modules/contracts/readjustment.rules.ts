@@ -28,7 +28,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
@@ -600,7 +600,7 @@ function tellStopped(clock: Context, plan: ReadjustmentPlanJson, body: string): 
 
 /** Each night the contracts whose interval ends soon come into a batch of their plan, before their next cycles are made. */
 export async function readjustByPlan(clock: Context): Promise<void> {
-  await inTurns(plans(clock).list().filter(isActive), (plan) => {
+  await inPortions(plans(clock).list().filter(isActive), (plan) => {
     try {
       makeBatch(clock, plan);
     } catch (failure) {

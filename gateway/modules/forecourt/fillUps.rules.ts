@@ -13,7 +13,7 @@ import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { isObject, readMessage } from "../../core/protoJson.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -187,7 +187,7 @@ rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [
   const recusas: { origemId: string; motivo: string }[] = [];
   // After a night offline there are thousands, and each is known when it comes again.
   noteRest("again");
-  await inTurns(abastecimentos, (sent) => {
+  await inPortions(abastecimentos, (sent) => {
     const named = isObject(sent) ? (sent.origemId ?? sent.origem_id) : "";
     const origemId = typeof named === "string" || typeof named === "number" ? String(named) : "";
     try {

@@ -6,7 +6,7 @@ import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { callRule, callRuleNow, rule } from "../../core/rules.ts";
 import { agentContext } from "./agent.ts";
 import { lastMeasurement } from "./shared/measurements.ts";
@@ -60,7 +60,7 @@ rule(MedicaoService.method.recebe, async ({ leituras = [] }, caller) => {
   const context = agentContext(caller);
   const unknown = new Set<number>();
   noteRest("again");
-  await inTurns(
+  await inPortions(
     leituras,
     (leitura) => {
       const { tanqueNumero = 0, dataHora } = leitura;

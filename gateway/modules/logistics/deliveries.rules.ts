@@ -20,7 +20,7 @@ import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { inStage } from "../orders/shared/stages.ts";
 import { isBrought, trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
-import { tellCustomer, trackingLink, wordsFor, type Words } from "./notices.ts";
+import { tellCustomer, deliveryTrackingLink, wordsFor, type Words } from "./notices.ts";
 import {
   asDelivered,
   backFromRoad,
@@ -141,7 +141,7 @@ rule(method.getTrackingLink, ({ id = "", orderId = "" }, context) => {
       .get(id)
       .orders?.find((one) => one.orderId === orderId) ?? {};
   if (!trackingCode) throw invalid("Este pedido não está mais neste carregamento.", "orderId");
-  return { link: trackingLink(context, trackingCode) };
+  return { link: deliveryTrackingLink(context, trackingCode) };
 });
 
 /** Nothing where the stage is gone, or nobody knows which one it was. */

@@ -76,7 +76,7 @@ export async function wordsFor(context: Context, step: DeliveryStep): Promise<Wo
 }
 
 /** Where a customer follows his order: on the company's own page, if it has one. */
-export function trackingLink(context: Context, code: string): string {
+export function deliveryTrackingLink(context: Context, code: string): string {
   const own = configOf(context).publicTrackingUrl?.trim().replace(/\/+$/, "");
   return own ? `${own}/${code}` : publicAddress(`/rastreio/${code}`);
 }
@@ -90,7 +90,7 @@ export function tellCustomer(
   if (!words.length) return "";
   const order = orders(context).get(orderId);
   const org = context.orgs.find(context.orgId);
-  const link = trackingLink(context, trackingCode);
+  const link = deliveryTrackingLink(context, trackingCode);
   const due = expectedDelivery ? formatDatetime(expectedDelivery, "DD/MM/YYYY") : "a combinar";
   const values = {
     "cliente.nome": order.pessoa?.nome ?? "",

@@ -13,7 +13,7 @@ import { calendarDay } from "../../../src/core/filters/datePresets.ts";
 import { isMobileNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { readDaysPassed, SALES, WITHOUT_SALE } from "../../../src/modules/marketing/shared/criteria.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { beside } from "../../core/beside.ts";
+import { inReaderThread } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold, type Query } from "../../core/filter.ts";
@@ -301,7 +301,7 @@ export function leaversOf(
 }
 
 /** A segment of a large company reads tens of thousands of records. */
-export const findAudience = beside(
+export const findAudience = inReaderThread(
   "campaign-audience",
   (context, { segment, channel, stoppedId }: { segment: SegmentJson; channel: string; stoppedId?: string }) =>
     audienceOf(context, segment, channel, stoppedId),

@@ -17,7 +17,7 @@ import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
-import { TURN } from "../../core/pieces.ts";
+import { PORTION_MS } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
@@ -265,14 +265,14 @@ async function sendAll(
 ): Promise<{ done: number; errors: ListingErrorJson[] }> {
   const errors: ListingErrorJson[] = [];
   let sold = soldThere(context);
-  let end = performance.now() + TURN;
+  let end = performance.now() + PORTION_MS;
   const sent = new Set(ids);
   for (const id of sent) {
     if (performance.now() > end) {
       // Thousands of ads take their time: others work between, and may sell meanwhile.
       await breath();
       sold = soldThere(context);
-      end = performance.now() + TURN;
+      end = performance.now() + PORTION_MS;
     }
     const message = await send(context, id, isStockOnly, { sent, sold });
     if (message) errors.push({ listingId: id, produtoNome: listings(context).find(id)?.produtoNome ?? "", message });

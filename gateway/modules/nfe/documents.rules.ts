@@ -14,7 +14,7 @@ import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { Content } from "../../core/content.ts";
 import { path, rule } from "../../core/rules.ts";
-import { zipInTurns } from "../../core/zip.ts";
+import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
 import { readOrder } from "../orders/shared/orders.ts";
@@ -44,7 +44,7 @@ function demandXml(context: Context, note: NfeJson): MailFile {
 
 async function filesOf(context: Context, list: NfeJson[]): Promise<MailFile[]> {
   if (list.length > NOTES_APART) {
-    const content = await zipInTurns(list, (note) => demandXml(context, note));
+    const content = await zipInPortions(list, (note) => demandXml(context, note));
     return [{ name: `${list.length}-notas.zip`, contentType: "application/zip", content }];
   }
   const files = list.map((note) => demandXml(context, note));

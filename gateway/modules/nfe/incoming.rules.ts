@@ -9,7 +9,7 @@ import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, naming, Refusal, rejected } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { xmlsIn } from "../../core/zip.ts";
 import { everyMinute } from "../../core/starting.ts";
@@ -103,7 +103,7 @@ for (const [tipo, service] of files) {
     const nfe: NfeJson[] = [];
     // Those that are there already are found again.
     noteRest("again");
-    await inTurns(xmls, ({ name, xml }) => void nfe.push(name ? naming(name, () => take(xml)) : take(xml)));
+    await inPortions(xmls, ({ name, xml }) => void nfe.push(name ? naming(name, () => take(xml)) : take(xml)));
     return { nfe };
   });
 }

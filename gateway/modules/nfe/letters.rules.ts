@@ -138,7 +138,7 @@ const dispatch = defineDispatch<CceJson, AuthorityRequest, Verdict>({
   find: (context, id) => letters(context).get(id),
   isPending: ({ situacao }) => situacao === "PENDENTE",
   start,
-  matterOf: ({ chave, sequencia }) => `${EVENT.correct} ${chave} ${sequencia}`,
+  idempotencyKeyOf: ({ chave, sequencia }) => `${EVENT.correct} ${chave} ${sequencia}`,
   requestOf: (context, { chave = "", correcao }) => ({
     kind: "event",
     type: EVENT.correct,

@@ -169,7 +169,7 @@ const dispatch = defineDispatch<InutilizacaoJson, AuthorityRequest, Verdict>({
     return isSent(record) ? record : voidings(context).update(id, { ...record, situacao: "PENDENTE" });
   },
   // Another range under the same record is another matter.
-  matterOf: ({ id, modelo, serie = 0, numeroInicial = 0, numeroFinal = 0 }) =>
+  idempotencyKeyOf: ({ id, modelo, serie = 0, numeroInicial = 0, numeroFinal = 0 }) =>
     `inutiliza ${id} ${modelo} ${serie} ${numeroInicial}-${numeroFinal}`,
   requestOf(context, { modelo, serie = 0, numeroInicial = 0, numeroFinal = 0, justificativa = "" }) {
     const { cnpj: issuer, cidadeCodigo } = issuerOf(context);

@@ -21,7 +21,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
-import { zipInTurns } from "../../core/zip.ts";
+import { zipInPortions } from "../../core/zip.ts";
 import {
   chatText,
   demandRecipient,
@@ -77,7 +77,7 @@ async function filesOf(context: Context, list: NfseJson[]): Promise<MailFile[]> 
       {
         name: `${list.length}-notas-de-servico.zip`,
         contentType: "application/zip",
-        content: await zipInTurns(list, (note) => demandXml(context, note)),
+        content: await zipInPortions(list, (note) => demandXml(context, note)),
       },
     ];
   const files = list.map((note) => demandXml(context, note));
@@ -267,7 +267,7 @@ async function contentOf(context: Context, bundle: Bundle): Promise<Uint8Array> 
       await breath();
     }
   }
-  return zipInTurns(files, (file) => file);
+  return zipInPortions(files, (file) => file);
 }
 
 function bundleOf(context: Context, request: DownloadXmlCompetenciaRequestJson) {

@@ -8,7 +8,7 @@ import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { allAt, readXml, textAt, type XmlRead } from "../../core/xml.ts";
 import { xmlsIn } from "../../core/zip.ts";
@@ -223,7 +223,7 @@ rule(NfseService.method.importaXml, async (request, context) => {
   const counts = { new: "totalImportadas", updated: "totalAtualizadas", ignored: "totalIgnoradas" } as const;
   // Those that are there already are found again.
   noteRest("again");
-  await inTurns(files, ({ name, xml }) => {
+  await inPortions(files, ({ name, xml }) => {
     const fail = (message: string) => {
       result.totalErros++;
       result.mensagens.push([name, message].filter(Boolean).join(": "));

@@ -18,7 +18,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { changed } from "../../core/registers.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
@@ -125,7 +125,7 @@ async function runOf(
   const found: { document: Billable; day: Day }[] = [];
   const claimed: Billable[] = [];
   let [withOther, pending] = [0, 0];
-  await inTurns(openDocuments(context, plan), (document) => {
+  await inPortions(openDocuments(context, plan), (document) => {
     // Who says that he has paid is left in peace until somebody has looked.
     const own = claim(context, plan, document);
     if (!own) return;
@@ -401,7 +401,7 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   const letters = (group: Billable[]) => lettersOf(context, plan, due(group));
   for (const part of hasFiles(plan) ? groups.map((group) => [group]) : [groups]) {
     const files = await filesFor(context, plan, typeOf(plan) === TITLES, () => part.flatMap(letters));
-    await inTurns(
+    await inPortions(
       part,
       (group) => {
         const own = letters(group);

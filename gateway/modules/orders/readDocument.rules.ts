@@ -2,7 +2,7 @@
 import type { OrdemServicoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
-import { eachInTurn } from "../../core/pieces.ts";
+import { mapInPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import {
   knownPerson,
@@ -29,7 +29,7 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
   if (!itens.length && !os) return { avisos: [] };
   const customer = knownPerson(context, pessoa);
   const unknown: string[] = [];
-  const lines = await eachInTurn(itens, (read) => {
+  const lines = await mapInPortions(itens, (read) => {
     const product = knownProduct(context, read);
     const service = knownService(context, read.nome, product);
     if (!product && !service) unknown.push(read.nome);

@@ -7,7 +7,7 @@ import { openPortal } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -46,7 +46,7 @@ rule(PortalUserService.method.createBatch, async ({ personIds = [], sendInvites 
   if (sendInvites) openPortal(context.store, context.orgId);
   const failures: BatchFailureJson[] = [];
   let [created, invitesSent] = [0, 0];
-  await inTurns(personIds, (personId) => {
+  await inPortions(personIds, (personId) => {
     const person = context.records(PersonSchema).find(personId);
     try {
       if (!person) throw invalid("O cadastro não existe mais.");

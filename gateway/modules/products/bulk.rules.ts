@@ -13,7 +13,7 @@ import {
   lucroDaMargemSobreVenda,
   type Prices,
 } from "../../../src/modules/products/shared/costs.ts";
-import { beside } from "../../core/beside.ts";
+import { inReaderThread } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, naming } from "../../core/errors.ts";
 import { inPieces } from "../../core/pieces.ts";
@@ -183,7 +183,7 @@ type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "desc
 };
 
 /** Children first: their parent, which keeps a copy of their prices, is read anew. */
-const findPriced = beside(
+const findPriced = inReaderThread(
   "products with a price",
   (context, { fabricante, categoria, descricao, members, ids: named = [] }: Selection) => {
     // Variations go along with the product that was chosen.

@@ -22,7 +22,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { VariationSchema, type VariationJson } from "#schema/variation/variation_pb.js";
 import { afterAll, describe, expect, it, vi } from "vitest";
-import { runners } from "../../core/beside.ts";
+import { runners } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { startClock } from "../../core/starting.ts";

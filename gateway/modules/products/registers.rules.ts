@@ -4,7 +4,7 @@ import { CategoriaSchema, CategoriaService, type CategoriaJson } from "#schema/c
 import { FabricanteSchema, FabricanteService, type FabricanteJson } from "#schema/fabricante/fabricante_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { VariationSchema, VariationService, type VariationJson } from "#schema/variation/variation_pb.js";
-import { beside } from "../../core/beside.ts";
+import { inReaderThread } from "../../core/threads.ts";
 import { companiesWith } from "../../core/access/orgGroups.ts";
 import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
@@ -33,7 +33,7 @@ function checkName(records: readonly Named[], { id, nome = "" }: Named, what: st
 const registers = { categoria: CategoriaSchema, fabricante: FabricanteSchema };
 type Register = keyof typeof registers;
 
-const findProducts = beside(
+const findProducts = inReaderThread(
   "products of categories and makers",
   (context, { register, ids }: { register: Register; ids: string[] }) => {
     const products = context

@@ -1,7 +1,7 @@
 /** A changed product with everything that hangs on it. */
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { custoNaReceita } from "../../../src/modules/products/shared/costs.ts";
-import { beside } from "../../core/beside.ts";
+import { inReaderThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
 import { apart } from "../../core/once.ts";
 import { earlierPieces, inPieces } from "../../core/pieces.ts";
@@ -15,32 +15,35 @@ import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
  * The products with what is made of them, also through a dough: each behind all that it is made of. `made` are those among
  * them that have one of the others in their recipe. Recipes may go in circles.
  */
-const withMade = beside("what is made of products", (context, ids: string[]): { changed: string[]; made: string[] } => {
-  const products = context.records(ProdutoSchema);
-  const isPart = (id: string) =>
-    products.exists({
-      match: { composto: true },
-      conditions: [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: id }],
-    });
-  if (!ids.some(isPart)) return { changed: ids, made: [] };
-  const recipes = products.iterate({ match: { composto: true } });
-  const lines = Array.from(recipes, ({ id = "", composicao = [] }) =>
-    composicao.map(({ itemId = "" }) => ({ itemId, id })),
-  ).flat();
-  const uses = Map.groupBy(lines, ({ itemId }) => itemId);
-  const seen = new Set<string>();
-  const changed: string[] = [];
-  const follow = (part: string) => {
-    if (seen.has(part)) return;
-    seen.add(part);
-    for (const { id } of uses.get(part) ?? []) follow(id);
-    changed.push(part);
-  };
-  ids.forEach(follow);
-  changed.reverse();
-  const made = new Set(changed.flatMap((part) => uses.get(part)?.map(({ id }) => id) ?? []));
-  return { changed, made: changed.filter((id) => made.has(id)) };
-});
+const withMade = inReaderThread(
+  "what is made of products",
+  (context, ids: string[]): { changed: string[]; made: string[] } => {
+    const products = context.records(ProdutoSchema);
+    const isPart = (id: string) =>
+      products.exists({
+        match: { composto: true },
+        conditions: [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: id }],
+      });
+    if (!ids.some(isPart)) return { changed: ids, made: [] };
+    const recipes = products.iterate({ match: { composto: true } });
+    const lines = Array.from(recipes, ({ id = "", composicao = [] }) =>
+      composicao.map(({ itemId = "" }) => ({ itemId, id })),
+    ).flat();
+    const uses = Map.groupBy(lines, ({ itemId }) => itemId);
+    const seen = new Set<string>();
+    const changed: string[] = [];
+    const follow = (part: string) => {
+      if (seen.has(part)) return;
+      seen.add(part);
+      for (const { id } of uses.get(part) ?? []) follow(id);
+      changed.push(part);
+    };
+    ids.forEach(follow);
+    changed.reverse();
+    const made = new Set(changed.flatMap((part) => uses.get(part)?.map(({ id }) => id) ?? []));
+    return { changed, made: changed.filter((id) => made.has(id)) };
+  },
+);
 
 /** Each recipe gets what those of its parts cost by then that may have another cost now. */
 const followCosts = inPieces(

@@ -2,7 +2,7 @@
 import { PurchaseOrderService } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { lineTotal, toCents, fromCents } from "../../../src/core/money/money.ts";
 import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
-import { eachInTurn } from "../../core/pieces.ts";
+import { mapInPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import {
   knownPerson,
@@ -18,7 +18,7 @@ rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
   if (!itens.length) return { avisos: [] };
   const vendor = knownPerson(context, pessoa);
   const unknown: string[] = [];
-  const items = await eachInTurn(itens, ({ nome, codigo, unidade, quantidade, valor }) => {
+  const items = await mapInPortions(itens, ({ nome, codigo, unidade, quantidade, valor }) => {
     const product = knownProduct(context, { nome, codigo });
     if (!product) unknown.push(nome);
     const quantity = quantidade || 1;

@@ -9,7 +9,7 @@ import {
 } from "#schema/report/subscription_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/shared/schedule.ts";
-import { beside } from "../../core/beside.ts";
+import { inReaderThread } from "../../core/threads.ts";
 import { Context, demandMember } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
@@ -39,7 +39,7 @@ const scheduleOf = ({ periodicidade, hora, diaDaSemana, diaDoMes }: ReportSubscr
   diaDoMes,
 });
 
-const tryOut = beside(
+const tryOut = inReaderThread(
   "scheduled source",
   async (context, { datasource, filter }: { datasource: string; filter: FilterJson }) =>
     void (await readSource(context, datasource, filter)),
@@ -102,7 +102,7 @@ rule(ReportSubscriptionService.method.list, (request, context, generic) => ({
   subscriptionList: generic(request).subscriptionList?.filter(({ userId }) => userId === context.user.id),
 }));
 
-const sendSubscription = beside(
+const sendSubscription = inReaderThread(
   "scheduled report",
   async (context, { reportName, filter = {}, email = "", format = "REPORT_FORMAT_PDF" }: ReportSubscriptionJson) => {
     const report = findReport(context, { nome: reportName });

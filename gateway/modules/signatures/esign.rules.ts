@@ -12,7 +12,7 @@ import {
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
-import { aside } from "../../core/beside.ts";
+import { inWorkerThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
@@ -123,8 +123,8 @@ function demandReachable(signers: readonly SignerJson[], channel = "CHANNEL_EMAI
 }
 
 const signedPdf = new URL("./signedPdf.ts", import.meta.url);
-const isPdf = aside<Uint8Array, boolean>(signedPdf, "isPdf");
-const sealed = aside<Seal, Uint8Array>(signedPdf, "sealed");
+const isPdf = inWorkerThread<Uint8Array, boolean>(signedPdf, "isPdf");
+const sealed = inWorkerThread<Seal, Uint8Array>(signedPdf, "sealed");
 
 async function uploaded(context: Context, { title = "", upload }: SendItemJson): Promise<Printed> {
   const content = Buffer.from(upload?.base64Content ?? "", "base64");

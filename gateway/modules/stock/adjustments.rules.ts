@@ -9,7 +9,7 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
 import { round } from "../../../src/core/money/money.ts";
-import { answerOf } from "../../core/beside.ts";
+import { answerOf } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";

@@ -10,7 +10,7 @@ import {
 import type { ReportFormatJson } from "#schema/report/report_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { answerOf, beside } from "../../core/beside.ts";
+import { answerOf, inReaderThread } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { escapeHtml } from "../../core/pages.ts";
@@ -79,7 +79,7 @@ rule(InventarioService.method.get, ({ id = "" }, context) => ({
   inventario: complete(context, inventories(context).get(id)),
 }));
 
-const generate = beside("inventory", makeList);
+const generate = inReaderThread("inventory", makeList);
 
 rule(InventarioService.method.gerar, async ({ id = "" }, context) => {
   const inventory = inventories(context).get(id);
@@ -106,7 +106,7 @@ rule(InventarioService.method.imprimir, async ({ id = "" }, context) => ({
   response: await reportAnswer(context, { modulo: REPORT, data: printed(context, id) }),
 }));
 
-const fileOf = beside("inventory file", (context, { id, format }: { id: string; format: ReportFormatJson }) => {
+const fileOf = inReaderThread("inventory file", (context, { id, format }: { id: string; format: ReportFormatJson }) => {
   const data = printed(context, id);
   return makeReportFile(context, {
     report: findReport(context, { modulo: REPORT }),

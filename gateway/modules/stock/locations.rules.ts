@@ -4,7 +4,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema, EstoqueService, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
-import { beside } from "../../core/beside.ts";
+import { inReaderThread } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -41,7 +41,7 @@ rule(EstoqueService.method.create, ({ estoque = {} }, context) => {
 const bearers = { produto: ProdutoSchema, lote: BatchSchema, serie: SerialSchema };
 
 /** What bears the location's name, and the names of the products that still hold something there. */
-const findBearers = beside("what bears a stock location's name", (context, { id = "", nome }: EstoqueJson) => {
+const findBearers = inReaderThread("what bears a stock location's name", (context, { id = "", nome }: EstoqueJson) => {
   const found: string[] = [];
   const full: string[] = [];
   for (const product of context.records(ProdutoSchema).iterate()) {

@@ -16,7 +16,7 @@ import { Context } from "../../core/context.ts";
 import { pick } from "../../core/pick.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { members } from "../../core/notifications.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { isObject, readMessage, type Json } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { readContent, signedAddress } from "../files/shared/contents.ts";
@@ -422,7 +422,7 @@ rule(service.import, async ({ fileString = "", cases = [], validateOnly }, conte
       if (errors.length < MOST_ERRORS) errors.push(`${name}: ${error.message}`);
     }
   };
-  await inTurns(elements, take, validateOnly ? undefined : (turn) => context.transaction(turn));
+  await inPortions(elements, take, validateOnly ? undefined : (turn) => context.transaction(turn));
   const parts = [
     countText(success, "atendimento", "atendimentos") +
       (validateOnly

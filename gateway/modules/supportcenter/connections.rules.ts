@@ -2,7 +2,7 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { CaseService } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { rule } from "../../core/rules.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { casesOf, channelOf, isActive, isOpen } from "./cases.ts";
 import { kindOf } from "./contacts.ts";
 
@@ -36,7 +36,7 @@ rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "
     const ids = casesOf(context)
       .list({ match: { integrationId, channelOrigin: kind } })
       .map(({ id }) => id!);
-    await inTurns(
+    await inPortions(
       ids,
       (id) => {
         const item = casesOf(context).find(id);

@@ -4,11 +4,11 @@ import { ContasSchema, type ContasJson, type PeriodicidadeJson } from "#schema/c
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { beside } from "../../core/beside.ts";
+import { inReaderThread } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { findAccount } from "../cash/shared/accounts.ts";
@@ -26,7 +26,7 @@ function renewed(title: ContasJson): ContasJson | undefined {
   return now.divida === divida && now.diasAtraso === diasAtraso ? undefined : now;
 }
 
-const findOutdated = beside("titles with another debt", (context) =>
+const findOutdated = inReaderThread("titles with another debt", (context) =>
   [...titles(context).iterate({ match: onlyOpen })].filter(renewed).map(({ id }) => id!),
 );
 
@@ -38,7 +38,7 @@ export async function renewDebts(context: Context): Promise<void> {
     // No version: nobody changed anything.
     if (data) context.store.put(ContasSchema.typeName, context.orgId, { id, data: data as JsonObject });
   };
-  await inTurns(await findOutdated(context, {}), renew, (turn) => context.transaction(turn));
+  await inPortions(await findOutdated(context, {}), renew, (turn) => context.transaction(turn));
 }
 everyDay(renewDebts);
 
@@ -131,7 +131,7 @@ export function skipOne(context: Context, title: ContasJson): void {
   if (!title.periodicidadeProximaGerada && steps[title.periodicidade!]) makeNext(context, title, "9999-12-31");
 }
 
-const findRecurring = beside("recurring titles", (context) =>
+const findRecurring = inReaderThread("recurring titles", (context) =>
   titles(context)
     .list({
       match: { situacao: ["PENDENTE", "QUITADO"], periodicidadeProximaGerada: false },
@@ -142,7 +142,7 @@ const findRecurring = beside("recurring titles", (context) =>
 
 /** Several may be missing after a time in which nothing ran. */
 export async function continueRecurring(context: Context): Promise<void> {
-  await inTurns(await findRecurring(context, {}), (id) => {
+  await inPortions(await findRecurring(context, {}), (id) => {
     let last = titles(context).find(id);
     if (last?.periodicidadeProximaGerada || last?.situacao === "CANCELADO") return;
     while (last) last = makeNext(context, last);
@@ -157,7 +157,7 @@ export async function settleAutomatically(context: Context): Promise<void> {
     match: { ...onlyOpen, baixaAutomatica: true },
     conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: today() }],
   });
-  await inTurns(due, ({ id = "", vencimento, formaPagamentoPadrao: usual }) => {
+  await inPortions(due, ({ id = "", vencimento, formaPagamentoPadrao: usual }) => {
     // Without a way to pay nothing can be booked; the title stays open and is seen as late.
     if (!usual?.formaPagamentoId && !usual?.caixaId) return;
     try {

@@ -319,7 +319,7 @@ const dispatch = defineDispatch<GnreJson, PortalRequest, PortalAnswer>({
   find: (context, id) => guides(context).get(id),
   isPending: ({ situacao }) => situacao === "SITUACAO_PROCESSANDO",
   start,
-  matterOf: ({ id, envio }) => `${id} ${envio}`,
+  idempotencyKeyOf: ({ id, envio }) => `${id} ${envio}`,
   requestOf: (_context, { xmlEnvio = "" }) => ({ kind: "guide", xml: xmlEnvio }),
   settle(context, guide, { answer, refused }) {
     if (refused)

@@ -86,7 +86,7 @@ const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
   find: (context, id) => ladings(context).get(id),
   isPending: ({ situacao }) => situacao === STATE.pending,
   start,
-  matterOf: ({ chave = "" }) => chave,
+  idempotencyKeyOf: ({ chave = "" }) => chave,
   requestOf: (context, cte) => ({ kind: "lading", xml: xmlOf(context, cte, "sent"), at: cte.dataEmissao }),
   settle(context, cte, { answer, refused }) {
     if (refused)
@@ -205,7 +205,7 @@ const steps = defineSteps<CteJson, Step, LadingRequest, Verdict>({
   name: "gateway.Transport.cteStep",
   counterpart: ladingAuthority,
   find: (context, id) => ladings(context).get(id),
-  matterOf: ({ chave }, step) =>
+  idempotencyKeyOf: ({ chave }, step) =>
     step.type === CANCEL ? `${CANCEL} ${chave}` : `${CORRECT} ${chave} ${step.sequencia} ${step.correcao}`,
   start(context, cte, step) {
     demandAuthorised(cte, step.type === CANCEL ? "cancelado" : "corrigido");

@@ -97,7 +97,7 @@ const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
   find: (context, id) => manifests(context).get(id),
   isPending: ({ situacao }) => situacao === "PENDENTE",
   start,
-  matterOf: ({ chave = "" }) => chave,
+  idempotencyKeyOf: ({ chave = "" }) => chave,
   requestOf: (context, mdfe) => ({ kind: "manifest", xml: xmlOf(context, mdfe, "sent"), at: mdfe.dataHoraEmissao }),
   settle(context, mdfe, { answer, refused }) {
     if (refused)
@@ -234,7 +234,7 @@ const steps = defineSteps<MdfeJson, Step, ManifestRequest, Verdict>({
   name: "gateway.Transport.mdfeStep",
   counterpart: manifestAuthority,
   find: (context, id) => manifests(context).get(id),
-  matterOf: ({ chave }, { type }) => `${type} ${chave}`,
+  idempotencyKeyOf: ({ chave }, { type }) => `${type} ${chave}`,
   start(context, mdfe, { type, motivo, voltou }) {
     demandOnTheRoad(mdfe, type);
     // Without a good certificate it refuses before the authority is asked.

@@ -6,7 +6,7 @@ import { $showMessage } from "@/core/dialogs";
 import { copyText, isCopied } from "@/core/dialogs/copyText";
 import { useConfigStore } from "@/core/stores/config";
 import type { CaixaFuncoes } from "@/modules/cash/shared/useCaixaFuncoes";
-import { paymentLink, trackingLink } from "@/modules/orders/publicLinks";
+import { paymentLink, orderTrackingLink } from "@/modules/orders/publicLinks";
 import { isFromStore } from "@/modules/orders/shared/documentTypes";
 import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
@@ -53,7 +53,7 @@ const usesKitchen = ({ consumptionControl, produtos }: PedidoJson) =>
 
 /** Where the browser keeps the clipboard to itself, the address can be copied by hand. */
 async function copyTrackingLink(order: PedidoJson, showCode: () => unknown): Promise<unknown> {
-  if (!(await isCopied(trackingLink(order)))) return showCode();
+  if (!(await isCopied(orderTrackingLink(order)))) return showCode();
   const message = "Link copiado. O cliente abre sem login.";
   return $showMessage({ title: "Link de acompanhamento", type: "success", message });
 }
@@ -124,7 +124,7 @@ const ofForm = ({ enviarProducao, choose }: SaleScreen): Row[] => [
     props: ({ order }) => ({
       title: "Link de acompanhamento",
       text: "O cliente vê em que etapa está, sem login.",
-      url: trackingLink(order),
+      url: orderTrackingLink(order),
     }),
   },
 ];

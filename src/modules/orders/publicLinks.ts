@@ -4,7 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 const address = (page: string, { orgId = "", id = "" }: PedidoJson) =>
   `${location.origin}/${page}/${encodeURIComponent(orgId)}/${encodeURIComponent(id)}`;
 
-export const trackingLink = (order: PedidoJson): string => address("acompanhamento", order);
+export const orderTrackingLink = (order: PedidoJson): string => address("acompanhamento", order);
 export const paymentLink = (order: PedidoJson): string =>
   order.transactionsOnline?.checkoutUrl || address("checkout", order);
 export const receiptLink = (order: PedidoJson): string => address("recebimento", order);

@@ -5,7 +5,7 @@ import { Content } from "../../../core/content.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { Draft } from "../../../core/keptFiles.ts";
-import { inTurns } from "../../../core/pieces.ts";
+import { inPortions } from "../../../core/pieces.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { followRecords, newId } from "../../../core/records.ts";
 import type { Store } from "../../../core/store.ts";
@@ -147,7 +147,7 @@ export async function storeUploads(
   const stored: FileJson[] = [];
   try {
     for (const file of files) drafts.push(skipUpload ? undefined : await context.store.files.prepare(contentOf(file)));
-    await inTurns(
+    await inPortions(
       files.entries(),
       ([place, file]) => stored.push(storeFile(context, file, skipUpload, drafts[place])),
       (turn) => context.transaction(turn),
@@ -155,7 +155,7 @@ export async function storeUploads(
     return stored;
   } catch (error) {
     const records = context.records(FileSchema);
-    await inTurns(stored, ({ id = "" }) => records.find(id) && records.remove(id));
+    await inPortions(stored, ({ id = "" }) => records.find(id) && records.remove(id));
     throw error;
   } finally {
     for (const draft of drafts) if (draft instanceof Draft) draft.discard();
@@ -193,7 +193,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
 
 /** The files on the disk whose record was never stored, or is gone. */
 export async function dropLeftovers(store: Store): Promise<void> {
-  await inTurns(store.files.namesIn(FOLDER), (name) => {
+  await inPortions(store.files.namesIn(FOLDER), (name) => {
     const id = /^files\/(\w+)/.exec(name)?.[1] ?? "";
     if (!store.get(KIND, "", id)) store.files.remove(name);
   });

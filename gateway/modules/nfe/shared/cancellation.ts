@@ -84,7 +84,7 @@ const steps = defineSteps<NfeJson, { reason: string }, AuthorityRequest, Verdict
   name: "gateway.NfeCancellation",
   counterpart: sefaz,
   find: (context, id) => notes(context).get(id),
-  matterOf: ({ chave }) => `${EVENT.cancel} ${chave}`,
+  idempotencyKeyOf: ({ chave }) => `${EVENT.cancel} ${chave}`,
   start(context, note, { reason }) {
     demandAuthorised(note);
     demandNoReturn(context, note);

@@ -277,7 +277,7 @@ const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
   find: (context, id) => notes(context).get(id),
   isPending: ({ situacao }) => situacao === "PENDENTE",
   start,
-  matterOf: ({ chave = "" }) => chave,
+  idempotencyKeyOf: ({ chave = "" }) => chave,
   requestOf: ({ store, orgId }, { chave = "" }) => ({ kind: "note", xml: readXmlFile(store, orgId, "sent", chave) }),
   settle(context, note, { answer, refused }) {
     const next: NfeJson = refused

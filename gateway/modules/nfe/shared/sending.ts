@@ -9,7 +9,7 @@ import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { MailFile } from "../../../core/outbox.ts";
 import { escapeHtml } from "../../../core/pages.ts";
-import { inTurns } from "../../../core/pieces.ts";
+import { inPortions } from "../../../core/pieces.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import { templateFor } from "../../messages/shared/chosenTemplate.ts";
 import { followMessages, followUp, send, whatsAppOf } from "../../messages/shared/sending.ts";
@@ -196,7 +196,7 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
       ]);
     ids.slice(0, AT_ONCE).forEach(leaveWord);
   });
-  await inTurns(ids.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
+  await inPortions(ids.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
   return whatsappIntegrationId ? "" : content;
 }
 

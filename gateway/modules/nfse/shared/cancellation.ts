@@ -43,7 +43,7 @@ const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
   name: "gateway.NfseCancellation",
   counterpart: cityHall,
   find: (context, id) => notes(context).get(id),
-  matterOf: ({ chaveAcesso }) => `cancelamento ${chaveAcesso}`,
+  idempotencyKeyOf: ({ chaveAcesso }) => `cancelamento ${chaveAcesso}`,
   start(context, note, { codigo, motivo }) {
     demandAuthorised(note, "cancelada");
     // Without a good certificate it refuses before the city hall is asked.

@@ -118,7 +118,7 @@ const dispatch = defineDispatch<NfseJson, CityHallRequest, CityHallVerdict>({
   find: (context, id) => notes(context).get(id),
   isPending: ({ situacao }) => situacao === "SITUACAO_PROCESSANDO",
   start,
-  matterOf: ({ rps }) => rps?.protocolo ?? "",
+  idempotencyKeyOf: ({ rps }) => rps?.protocolo ?? "",
   requestOf: (context, note) => ({ kind: "note", xml: xmlOf(context, note, "sent") }),
   settle(context, note, { answer, refused }) {
     const rps = { ...note.rps, dataHoraProcessamento: answer?.at ?? new Date().toISOString() };

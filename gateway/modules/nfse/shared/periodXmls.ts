@@ -7,7 +7,7 @@ import type { Day } from "../../../../src/core/money/dueDates.ts";
 import type { TipoDocumento } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
-import { zipInTurns } from "../../../core/zip.ts";
+import { zipInPortions } from "../../../core/zip.ts";
 import { isCancelledByIssuer } from "../../nfe/shared/issuerCancelled.ts";
 import { danfeName, xmlOf } from "../../nfe/shared/noteXml.ts";
 import { readXmlFile, voidingKey } from "../../nfe/shared/xmlFiles.ts";
@@ -77,7 +77,7 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
     qtdeInutilizacao++;
   }
   if (!Object.keys(files).length) throw invalid("Não há XML de notas neste período.");
-  const content = await zipInTurns(Object.entries(files), ([name, content]) => ({ name, content }));
+  const content = await zipInPortions(Object.entries(files), ([name, content]) => ({ name, content }));
   return {
     content,
     name: `xmls_${first}_${last}.zip`,

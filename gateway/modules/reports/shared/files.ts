@@ -2,7 +2,7 @@
 import type { ReportFormatJson, ReportJson, ResponseJson } from "#schema/report/report_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { isEmail } from "../../../../src/core/format/text.ts";
-import { aside } from "../../../core/beside.ts";
+import { inWorkerThread } from "../../../core/threads.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { sendMail } from "../../../core/outbox.ts";
@@ -45,7 +45,10 @@ export const headOf = (context: Context, title = ""): Record<string, unknown> =>
   emitidoEm: new Date().toISOString(),
 });
 
-const draw = aside<DrawRequest, ReportFile, string, string | undefined>(new URL("./draw.ts", import.meta.url), "draw");
+const draw = inWorkerThread<DrawRequest, ReportFile, string, string | undefined>(
+  new URL("./draw.ts", import.meta.url),
+  "draw",
+);
 
 /** A layout with its data as a file. */
 export function makeReportFile(context: Context, { report, data, format, name }: FileRequest): Promise<ReportFile> {

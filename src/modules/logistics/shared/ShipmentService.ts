@@ -143,7 +143,7 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
   }
 
   /** Where the customer follows this order. */
-  async trackingLink(orderId: string): Promise<string> {
+  async deliveryTrackingLink(orderId: string): Promise<string> {
     return (await this.call(calls.getTrackingLink, { id: this.record.id, orderId }, { skipDedup: true })).link ?? "";
   }
 

@@ -31,7 +31,7 @@ export const runners = new WeakMap<Store, Runner>();
  * The same work, beside the others. It finds the records as they are when it begins and may not write. What goes in and
  * comes out is copied: the fewer objects come out, the shorter everybody else waits.
  */
-export function beside<Input, Result>(
+export function inReaderThread<Input, Result>(
   name: string,
   work: (context: Context, input: Input) => Result | Promise<Result>,
 ) {
@@ -48,7 +48,7 @@ export function beside<Input, Result>(
  * (`workshop.ts`). `file` exports a function of this name, which gets what is given here and nothing else, so it imports
  * little and reads no records. What it finds missing on its way it asks `help` for. What cannot be done it says by `Unfit`.
  */
-export function aside<Input, Result, Need = never, Given = never>(file: URL, name: string) {
+export function inWorkerThread<Input, Result, Need = never, Given = never>(file: URL, name: string) {
   return async (context: Context, input: Input, help?: (need: Need) => Given): Promise<Result> => {
     const task = { file: file.href, name, input };
     const run = runners.get(context.store)?.aside;
