@@ -73,7 +73,7 @@ export async function prepareSamples(): Promise<string> {
   return folder;
 }
 
-const startOnce = async (dataFolder: string): Promise<void> =>
+export const startOnce = async (dataFolder: string): Promise<void> =>
   (await startGateway({ port: 0, dataFolder, email: user, password })).close();
 
 /**
