@@ -6,7 +6,7 @@ import type { Context } from "../../core/context.ts";
 import { Context as AnyContext } from "../../core/context.ts";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { outsideTools, toolNamed, type ReadingTool, type WritingTool } from "./shared/tools.ts";
+import { outsideTools, toolNamed, type ReadingTool, type Tool } from "./shared/tools.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -102,7 +102,7 @@ it("quotes what the company charges this customer, and to nobody where the name 
     clientes: [{ clienteId: maria!.id }],
     itens: [{ produtoId: cafe.id, preco: 20 }],
   });
-  const quote = toolNamed("cria_orcamento") as WritingTool;
+  const quote = toolNamed("cria_orcamento") as Extract<Tool, { level: "write" }>;
   const propose = async (cliente: string) => quote.propose(ana, { cliente, itens: "2 café" });
   expect(await outcome(propose("Maria Silva"))).toContain("mais de uma pessoa");
   expect((await propose("529.982.247-25")).values).toMatchObject([

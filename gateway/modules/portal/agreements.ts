@@ -80,15 +80,40 @@ export function offerOf(
   };
 }
 
-/** What the customer has of a service that he took out, the newest first. */
-export const contractsFor = (context: Context, personId: string, serviceId: string): PedidoJson[] =>
-  orders(context)
-    .list({
-      match: { tipo: ["TIPO_CONTRACT", CARD], "pessoa.id": personId, situacao: ["PENDENTE", "FECHADO"] },
-      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-      limit: 50,
-    })
-    .filter(({ servicos = [] }) => servicos.some(({ servicoId }) => servicoId === serviceId));
+const contractsOf = (context: Context, personId: string): PedidoJson[] =>
+  orders(context).list({
+    match: { tipo: ["TIPO_CONTRACT", CARD], "pessoa.id": personId, situacao: ["PENDENTE", "FECHADO"] },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: 50,
+  });
+
+const TAKEN_FOR = "gateway.AgreementContract";
+const hasService = ({ servicos = [] }: PedidoJson, serviceId = ""): boolean =>
+  Boolean(serviceId) && servicos.some(({ servicoId }) => servicoId === serviceId);
+
+const takenId = ({ partnership }: Agreement, order: PedidoJson) => `${partnership.id} ${firstIdOf(order)}`;
+
+/** Whether a contract is one for the agreement. It stays so, whatever the company sells for it next year. */
+export const isTakenFor = ({ store, orgId }: Context, agreement: Agreement, order: PedidoJson): boolean =>
+  hasService(order, agreement.person.contractServiceId) ||
+  Boolean(store.get(TAKEN_FOR, orgId, takenId(agreement, order)));
+
+export function noteTaken({ store, orgId }: Context, agreement: Agreement, order: PedidoJson): void {
+  const id = takenId(agreement, order);
+  if (!store.get(TAKEN_FOR, orgId, id)) store.put(TAKEN_FOR, orgId, { id, data: {} });
+}
+
+/** What the customer has of what is taken out for an agreement, the newest first. */
+export const takenFor = (context: Context, agreement: Agreement, personId: string): PedidoJson[] =>
+  contractsOf(context, personId).filter((order) => isTakenFor(context, agreement, order));
+
+/** The same by the service that is offered. */
+export function contractsFor(context: Context, personId: string, serviceId: string): PedidoJson[] {
+  const sellers = agreements(context).filter(({ person }) => person.contractServiceId === serviceId);
+  return contractsOf(context, personId).filter(
+    (order) => hasService(order, serviceId) || sellers.some((agreement) => isTakenFor(context, agreement, order)),
+  );
+}
 
 export const isUnpaid = ({ situacao, divida }: PedidoJson): boolean => situacao === "PENDENTE" && toCents(divida) > 0;
 
@@ -154,19 +179,21 @@ export const isCovered = (taken: readonly PedidoJson[]): boolean =>
 /** Why somebody can't ask for an authorization yet, or "ready"; an unpaid document comes with its reason. */
 export function accessOf(
   context: Context,
-  { partnership, person }: Agreement,
+  agreement: Agreement,
   personId: string,
 ): { access: string; unpaid?: PedidoJson } {
+  const { partnership, person } = agreement;
   const { contractServiceId = "", requireValidCarteirinha } = person;
   const asksHolders = context.records(ConfigSchema).find(context.orgId)?.vendasAutorizadas?.titularPorConvenio;
   const holder = context
     .records(PartnershipContactSchema)
     .first({ match: { partnershipId: partnership.id, personId } });
   const isHolder = !asksHolders || Boolean(holder);
-  const taken = contractServiceId ? contractsFor(context, personId, contractServiceId) : [];
+  const taken = takenFor(context, agreement, personId);
   // Whom the staff has entered need not take anything out here.
   const hasRight = requireValidCarteirinha
-    ? hasValidCard(context, personId, contractServiceId)
+    ? taken.some((order) => order.tipo === CARD && isValid(order)) ||
+      (!contractServiceId && hasValidCard(context, personId))
     : !contractServiceId || (holder && !holder.contractId) || isServed(taken);
   if (isHolder && hasRight) return { access: "ready" };
   const [last] = taken;

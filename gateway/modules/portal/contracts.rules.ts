@@ -32,10 +32,14 @@ import {
   isBeingPaid,
   isCovered,
   isRunning,
+  isTakenFor,
   isUnpaid,
   lastCycles,
+  noteTaken,
   offerOf,
   shownAgreements,
+  takenFor,
+  type Agreement,
 } from "./agreements.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
 import { readPicture } from "./shared/pictures.ts";
@@ -175,30 +179,30 @@ joinSales("portalAgreements", {
     const { id: personId, nome: personName } = order.pessoa ?? {};
     if (!order.contract || !personId) return;
     const holders = context.records(PartnershipContactSchema);
-    for (const { partnership, person } of agreements(context)) {
-      if (!person.contractServiceId || !order.servicos?.some(({ servicoId }) => servicoId === person.contractServiceId))
-        continue;
-      const holder = { partnershipId: partnership.id, personId };
+    for (const agreement of agreements(context)) {
+      if (!isTakenFor(context, agreement, order)) continue;
+      noteTaken(context, agreement, order);
+      const holder = { partnershipId: agreement.partnership.id, personId };
       const known = holders.first({ match: holder });
-      if (known) endHolder(context, known, person.contractServiceId);
+      if (known) endHolder(context, agreement, known);
       else if (isPaid(order)) holders.create({ ...holder, personName, contractId: firstIdOf(order) });
     }
   },
 });
 
 /** Whom the staff has entered stays. */
-function endHolder(context: Context, { id, personId = "", contractId }: PartnershipContactJson, serviceId: string) {
-  if (contractId && !isCovered(contractsFor(context, personId, serviceId)))
+function endHolder(context: Context, agreement: Agreement, { id, personId = "", contractId }: PartnershipContactJson) {
+  if (contractId && !isCovered(takenFor(context, agreement, personId)))
     context.records(PartnershipContactSchema).remove(id!);
 }
 
 everyDay((context) => {
-  for (const { partnership, person } of agreements(context)) {
+  for (const agreement of agreements(context)) {
     const conditions = [{ fieldName: "contractId", operator: "NOT_NULL" as const }];
     const holders = context
       .records(PartnershipContactSchema)
-      .list({ match: { partnershipId: partnership.id }, conditions });
-    if (person.contractServiceId) for (const holder of holders) endHolder(context, holder, person.contractServiceId);
+      .list({ match: { partnershipId: agreement.partnership.id }, conditions });
+    for (const holder of holders) endHolder(context, agreement, holder);
   }
 });
 

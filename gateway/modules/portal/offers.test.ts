@@ -480,6 +480,11 @@ describe("an agreement that comes with a monthly service", () => {
     expect(await access(customers.cleo)).toBe("payment");
     pay(first.id!);
     expect(await access(customers.cleo)).toBe("ready");
+    // What he pays for serves him, also when the company sells it as another service to the next one.
+    const owner = system.records(PersonSchema).get(system.records(PartnershipSchema).get(club).personId!);
+    system.records(PersonSchema).update(owner.id!, { ...owner, contractServiceId: "visit" });
+    expect(await access(customers.cleo)).toBe("ready");
+    system.records(PersonSchema).update(owner.id!, owner);
     // Nobody pays for two of them by mistake.
     expect(await outcome(join(customers.cleo))).toContain("CONTRACT_RUNS");
     // The next month is due, and nobody pays it.

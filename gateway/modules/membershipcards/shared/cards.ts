@@ -22,11 +22,9 @@ export const cardsOf = (context: Context, personId: string): PedidoJson[] =>
 export const lastCardOf = (context: Context, personId: string, except = ""): PedidoJson | undefined =>
   cardsOf(context, personId).find(({ id, situacao }) => id !== except && situacao !== "CANCELADO");
 
-/** Whether somebody may use his card today; with a service, one that was issued for it. */
-export const hasValidCard = (context: Context, personId: string, serviceId = ""): boolean =>
-  cardsOf(context, personId).some(
-    (card) => isValid(card) && (!serviceId || card.servicos?.some(({ servicoId }) => servicoId === serviceId)),
-  );
+/** Whether somebody may use his card today. */
+export const hasValidCard = (context: Context, personId: string): boolean =>
+  cardsOf(context, personId).some((card) => isValid(card));
 
 /** The next cycle of a card: the one that it has, or a new one. The holder's photo goes along, with the verdict about it. */
 export function renewCard(context: Context, id: string, renewal: Renewal = {}): PedidoJson {
