@@ -4,6 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { round } from "../../../src/core/money/money.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -250,6 +251,13 @@ rule(PedidoService.method.reorderItems, ({ id = "", produtoIds, servicoIds }, co
   })),
 }));
 
+/**
+ * Another way to pay costs what its list asks more or less, and no more: where the register has other prices by now than
+ * when the goods were sold, the price that was agreed moves in proportion, and comes back with the first way.
+ */
+const asAgreed = ({ valorUnitario = 0 }: PedidoProdutoJson, before: number, after: number): number =>
+  before && after && valorUnitario && valorUnitario !== before ? round((valorUnitario * after) / before) : after;
+
 rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "", porForma }, context) => ({
   pedido: changeSale(context, pedidoId, (order) => {
     const { tabelaDaForma: known, ...sale } = order;
@@ -265,7 +273,8 @@ rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "",
     const produtos = order.produtos?.map((line) => {
       if (!line.produtoId || line.comodato || line.precoManual || isPumped(line)) return line;
       const product = products.find(line.variationProductId || line.produtoId);
-      const price = product ? listPrice(context, priced, product) : 0;
+      const listed = product ? listPrice(context, priced, product) : 0;
+      const price = porForma && product ? asAgreed(line, listPrice(context, order, product), listed) : listed;
       return price ? { ...line, tabelaPreco, valorUnitario: price, valorUnitarioOriginal: price } : line;
     });
     return { ...priced, produtos };

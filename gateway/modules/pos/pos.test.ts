@@ -628,6 +628,15 @@ it("charges by the price list that the sale was given, for what is in it and wha
   await apply("avista", true);
   expect(await apply("aprazo", true)).toEqual({ anterior: "atacado", atual: "aprazo" });
   expect([await apply("atacado", true), await apply("aprazo", false)]).toEqual([undefined, undefined]);
+  // What was agreed stays agreed when prices rise before the customer has decided how he pays.
+  const products = ana.records(ProdutoSchema);
+  products.update("cha", { ...products.get("cha"), valorUnitario: 20, precoVendaAtacado: 16, precoVendaAprazo: 22 });
+  const pricesBy = async (tabelaPreco: string) =>
+    prices(await post(`/${id}/aplica-tabela-preco`, { pedidoId: id, tabelaPreco, porForma: true }));
+  expect([await pricesBy("avista"), await pricesBy("aprazo")]).toEqual([
+    [10, 10],
+    [11, 11],
+  ]);
 });
 
 it("takes payment methods from elsewhere, each once, and names what it can't take", async () => {

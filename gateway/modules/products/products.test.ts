@@ -180,6 +180,15 @@ it("a product stays while some of it is left, of one size or in another company 
   expect(produto.valorUnitario).toBe(80);
 });
 
+it("what lies on the shelf is not made into something that is put together at the sale", async () => {
+  const { id = "" } = await create({ nome: "Cesta" });
+  const part = await create({ nome: "Geleia" });
+  const recipe = { composto: true, composicao: [{ itemId: part.id, quantidade: 2 }] };
+  moveStock(context, { origem: "MANUAL", origemId: id }, [{ lineId: "1", produtoId: id, quantidade: 3 }]);
+  expect(await outcome(save({ ...get(id), ...recipe }))).toContain("Há 3 UN de Cesta em estoque");
+  expect(await outcome(save({ ...get(id), ...recipe, composicaoFixa: true }))).toBe("done");
+});
+
 it("a form that was opened before names nothing that was deleted since", async () => {
   const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", {
     categoria: { nome: "Sazonais" },

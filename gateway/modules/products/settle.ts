@@ -8,8 +8,9 @@ import {
   type ProdutoJson,
   ProdutoSchema,
 } from "#schema/produto/produto_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { multiply, round } from "../../../src/core/money/money.ts";
-import { rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
+import { isKit, rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -132,6 +133,13 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
   if (id && composicao.some(({ itemId }) => itemId === id)) {
     throw invalid(`${product.nome} não pode fazer parte da própria composição.`, "produto.composicao");
   }
+  const isMadeUp = (one: ProdutoJson) => isKit(one) && Boolean(one.composicao?.length);
+  const left = stored.quantidadeEstoqueTotal ?? 0;
+  if (left > 0 && isMadeUp(product) && !isMadeUp(stored))
+    throw invalid(
+      `Há ${quantityText(left)} ${product.un} de ${product.nome} em estoque, e o que é montado na venda sai pelos seus componentes. Ajuste o estoque para 0 antes, ou marque "Ficha técnica fixa".`,
+      "produto.composicao",
+    );
   const known = new Set(stored.composicao?.map(({ itemId }) => itemId));
   const circle = id && composicao.find(({ itemId }) => itemId && !known.has(itemId) && contains(context, itemId, id));
   if (circle)

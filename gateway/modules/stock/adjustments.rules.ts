@@ -334,6 +334,7 @@ function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   if (contadoDepois) return [];
   const { estoqueId } = adjustment;
   const product = context.records(ProdutoSchema).find(variationProductId || produtoId);
+  if (diferenca > 0) refuseKit(product, "produtos");
   if (product?.hasSerialControl) return movedUnits(context, adjustment, line);
   const all = { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch };
   if (!product?.hasBatchControl || batch?.id || diferenca >= 0) return [all];

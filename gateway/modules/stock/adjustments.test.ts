@@ -86,10 +86,13 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
   // Made by a recipe it lies on the shelf; put together at the sale it doesn't.
   product("geleia", 10, { categoriaId, composto: true, composicaoFixa: true });
   product("cesta", 0, { categoriaId, composto: true });
+  // Sold no more: what is left of it is counted all the same.
+  product("rosca", 4, { categoriaId, situacao: "INATIVO" });
+  product("broa", 0, { categoriaId, situacao: "INATIVO" });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   for (let i = 0; i < 2; i++) await ask("/categoria", { ajusteId, categoria: { categoriaId } });
   const { produtos = [], categorias } = await ask(`/${ajusteId}`, {}, "GET");
-  expect([produtos.length, categorias!.length]).toEqual([3, 1]);
+  expect([produtos.length, categorias!.length]).toEqual([4, 1]);
   expect(produtos.find(({ produtoId }) => produtoId === "rapadura")).toMatchObject({ localizacao: "B-2" });
   const set = (index: number, quantidade?: number) =>
     ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
@@ -99,9 +102,9 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
   move(produtos[1].produtoId!, -3);
   await set(1, 7);
   await set(2, 4);
-  expect(await set(2)).toMatchObject({ totalContados: 2, totalProdutos: 3 });
+  expect(await set(2)).toMatchObject({ totalContados: 2, totalProdutos: 4 });
   await ask("/finaliza", { ajusteId });
-  expect(produtos.map(({ produtoId }) => stock(produtoId!))).toEqual([0, 7, 10]);
+  expect(produtos.map(({ produtoId }) => stock(produtoId!))).toEqual([0, 7, 10, 4]);
 });
 
 it("who says what he knows gets only what changed since, until a line goes", async () => {

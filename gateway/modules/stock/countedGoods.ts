@@ -50,9 +50,15 @@ export function lineOf(context: Context, { estoqueNome }: AjusteEstoqueJson, lin
   };
 }
 
+/** What is sold no more is counted as long as some of it is there. */
+const isToCount = (product: ProdutoJson | undefined, estoqueId: string, isOnSale = false): boolean =>
+  product !== undefined && (isOnSale || Boolean(product.estoques?.[estoqueId]?.quantidade));
+
 /** What there is to count of a product: each variation, each batch that holds something, and what belongs to none. */
 function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
-  const family = activeVariations(product);
+  const family = Object.values(product.variations ?? {}).filter(
+    ({ id = "", active }) => id && isToCount(context.records(ProdutoSchema).find(id), estoqueId, active),
+  );
   const goods = family.length
     ? family.map(({ id }) => ({ produtoId: product.id, variationProductId: id }))
     : [{ produtoId: product.id }];
@@ -73,16 +79,19 @@ export function takeCategory(context: Context, ajusteId: string, id: string): st
   const { id: categoriaId, nome: categoriaNome } = context.records(CategoriaSchema).get(id);
   const adjustments = context.records(AjusteEstoqueSchema);
   const { categorias = [], ...adjustment } = adjustments.get(ajusteId);
+  const { estoqueId = "" } = adjustment;
   if (!categorias.some((other) => other.categoriaId === categoriaId)) {
     const now = new Date().toISOString();
     const added = { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now };
     adjustments.update(ajusteId, { ...adjustment, categorias: [...categorias, added] }, { version: false });
   }
-  const products = context
-    .records(ProdutoSchema)
-    .iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] });
+  const products = context.records(ProdutoSchema).iterate({ match: { categoriaId }, orderBy: [{ fieldName: "nome" }] });
   // Variations come with their product, and what is put together for a sale lies on no shelf.
-  return [...products].flatMap((product) => (product.variation?.parentId || isKit(product) ? [] : product.id!));
+  return [...products].flatMap((product) =>
+    product.variation?.parentId || isKit(product) || !isToCount(product, estoqueId, product.situacao !== "INATIVO")
+      ? []
+      : product.id!,
+  );
 }
 
 /** The product as it is still to count; what stands in the count already stays as it is. */

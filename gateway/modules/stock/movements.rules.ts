@@ -259,6 +259,8 @@ function begin(context: Context, movement: StockMovementJson): void {
 function move(context: Context, movement: StockMovementJson, item: ItemJson): void {
   const { id = "", produtoId = "", variationProductId, quantidade = 0, valorUnitario, serial, batch } = item;
   const isEntry = movement.type !== "OUTPUT";
+  // It may have become one since its line was entered.
+  if (isEntry) refuseKit(context.records(ProdutoSchema).find(variationProductId || produtoId), "produtos");
   const line = {
     lineId: id,
     produtoId,

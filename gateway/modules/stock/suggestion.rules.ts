@@ -13,7 +13,7 @@ import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
 import { sourceFacts, sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
 import { withLoss } from "../production/shared/recipe.ts";
@@ -128,10 +128,13 @@ function needOf(
   return isByMinimum && !isShort ? { wanted: there, kept: minimum } : { wanted, kept: wanted };
 }
 
-function analyse(context: Context, request: AnalisaRequestJson): Map<string, Analysed> {
+function analyse(
+  context: Context,
+  request: AnalisaRequestJson,
+  onOrder: ReadonlyMap<string, number>,
+): Map<string, Analysed> {
   const { categoryIds = [], productIds = [], analysisWindowDays = 0 } = request;
   const sold = analysisWindowDays ? soldSince(context, Date.now() - analysisWindowDays * DAY) : () => 0;
-  const onOrder = quantitiesOnOrder(context, { withDrafts: true });
   const query = {
     match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoryIds }) },
     ...(productIds.length && { ids: productIds }),
@@ -174,7 +177,12 @@ function analyse(context: Context, request: AnalisaRequestJson): Map<string, Ana
 }
 
 /** The inputs of a composed product in its place, without what there is of them anyway. */
-function inputsOf(context: Context, { product, row }: Analysed, spare: Map<string, number>): SugestaoJson[] {
+function inputsOf(
+  context: Context,
+  { product, row }: Analysed,
+  spare: Map<string, number>,
+  onOrder: ReadonlyMap<string, number>,
+): SugestaoJson[] {
   // What is produced beforehand is made of its parts too, and of what production loses of them.
   const composicao = product.composicaoFixa
     ? product.composicao?.map((part) => ({ ...part, quantidade: withLoss(part) }))
@@ -198,6 +206,7 @@ function inputsOf(context: Context, { product, row }: Analysed, spare: Map<strin
           suggestedQuantity,
           quantity: suggestedQuantity,
           stockQuantity: usableStock(context, part),
+          onOrderQuantity: onOrder.get(produtoId) ?? 0,
           fractional: part.isFracionavel,
         },
       ];
@@ -210,11 +219,12 @@ rule(SugestaoComprasService.method.analisa, (request, context) => {
   if (method !== "CONSUMO" && method !== "MINIMO") throw invalid("Escolha o método da análise.", "method");
   if (method === "CONSUMO" && !analysisWindowDays)
     throw invalid("Informe quantos dias de vendas a análise deve olhar.", "analysisWindowDays");
-  const analysed = analyse(context, request);
+  const onOrder = quantitiesOnOrder(context, { withDrafts: true });
+  const analysed = analyse(context, request, onOrder);
   const spare = new Map([...analysed].map(([id, one]) => [id, one.spare]));
   const isReplaced = ({ product }: Analysed) => explodeComposition && product.composto && product.composicao?.length;
   const rows = [...analysed.values()].flatMap((one) =>
-    isReplaced(one) ? (one.row.suggestedQuantity ? inputsOf(context, one, spare) : []) : [one.row],
+    isReplaced(one) ? (one.row.suggestedQuantity ? inputsOf(context, one, spare, onOrder) : []) : [one.row],
   );
   const shown = onlyToBuy ? rows.filter(({ suggestedQuantity }) => suggestedQuantity) : rows;
   const products = context.records(ProdutoSchema);
@@ -244,7 +254,25 @@ function purchaseRows(context: Context, items: readonly ItemGeracaoJson[]): (Pur
   });
 }
 
+/** Two people may look at the same suggestion: what one of them has ordered, the other does not order again. */
+function demandNotOrdered(context: Context, items: readonly ItemGeracaoJson[]): void {
+  const onOrder = quantitiesOnOrder(context, { withDrafts: true });
+  const names = items.flatMap(({ productId = "", productName = "", onOrderQuantity }) =>
+    onOrderQuantity !== undefined && (onOrder.get(productId) ?? 0) > Number(onOrderQuantity) ? productName : [],
+  );
+  if (names.length)
+    throw new Refusal(
+      409,
+      "CHANGED_MEANWHILE",
+      `Já há pedido de compra feito depois desta análise para ${listed([...new Set(names)])}. Analise de novo, para não comprar duas vezes.`,
+    );
+}
+
+const listed = (names: readonly string[]): string =>
+  new Intl.ListFormat("pt-BR").format(names.length > 3 ? [...names.slice(0, 3), `mais ${names.length - 3}`] : names);
+
 rule(SugestaoComprasService.method.geraPedidos, ({ items = [], groupByVendor }, context) => {
+  demandNotOrdered(context, items);
   const rows = purchaseRows(context, items);
   const orders = makePurchaseOrders(context, groupByVendor ? rows : rows.map((row) => ({ ...row, vendorId: "" })));
   return { purchaseOrderIds: orders.map(({ id }) => id!), totalOrders: orders.length };

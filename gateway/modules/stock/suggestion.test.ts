@@ -80,6 +80,8 @@ it("suggests what sells until the next purchase arrives, less what is there or o
     vendorId: "mirante",
     totalAmount: 798,
   });
+  // A colleague has looked at the same suggestion.
+  expect(await outcome(call("gera-pedidos", { items: [{ ...row, quantity: 42 }] }))).toContain("depois desta análise");
   expect(await analyse({ productIds: ["cafe"] })).toEqual([]);
   expect(
     await call<GeraCotacaoResponseJson>("gera-cotacao", { items: [{ productId: "cafe", quantity: 5 }] }),

@@ -22,6 +22,7 @@ export const itemOf = (row: SugestaoJson): Required<ItemGeracaoJson> => ({
   unitPrice: row.lastPurchasePrice || row.unitPrice || 0,
   vendorId: row.vendorId || "",
   vendorName: row.vendorName || "",
+  onOrderQuantity: row.onOrderQuantity ?? 0,
 });
 
 /** What should be bought, and the orders or the quotation that come of it. */

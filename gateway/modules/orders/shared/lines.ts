@@ -59,9 +59,9 @@ export function withCustomersPrices(context: Context, order: PedidoJson, before:
         : undefined;
     if (!product) return line;
     const [was, price] = [listPrice(context, before, product), listPrice(context, order, product)];
-    return price && price !== was && line.valorUnitario === was
-      ? { ...line, valorUnitario: price, valorUnitarioOriginal: price }
-      : line;
+    // The list may have changed since the line was entered.
+    const isListed = line.valorUnitario === was || line.valorUnitario === line.valorUnitarioOriginal;
+    return price && price !== was && isListed ? { ...line, valorUnitario: price, valorUnitarioOriginal: price } : line;
   });
   return { ...order, produtos };
 }
