@@ -24,6 +24,7 @@ import {
   productImportColumns,
   type ImportedProduct,
 } from "../../../src/modules/products/shared/columns.ts";
+import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
@@ -38,6 +39,7 @@ import { createProduct, listProducts } from "./products.rules.ts";
 import { scaleFault, scaleLine } from "./scaleFile.ts";
 import { shelves } from "./settle.ts";
 import { findByOwnCode } from "./shared/find.ts";
+import { parentOf } from "./shared/prices.ts";
 import { storeProduct } from "./storing.ts";
 
 // --- Import
@@ -326,7 +328,8 @@ rule(ProdutoService.method.gerarArquivoBalanca, ({ filter = {}, ...options }, co
     includeVariationChildren: true,
   });
   const ignored: string[] = [];
-  const lines = products.flatMap((product) => {
+  const lines = products.flatMap((one) => {
+    const product = { ...one, valorUnitario: precoDeVenda(one, "avista", parentOf(context, one)) };
     const fault = scaleFault(product, options);
     if (fault) ignored.push(`${product.nome}: ${fault}`);
     return fault ? [] : [scaleLine(product, options)];

@@ -14,6 +14,7 @@ import { inPieces } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { demandLiving } from "../../core/uses.ts";
 
@@ -205,6 +206,14 @@ rule(FabricanteService.method.list, (request, context, generic) => {
 rule(FabricanteService.method.get, (request, context, generic) => ({
   fabricante: withCounts(context, [generic(request).fabricante!])[0],
 }));
+
+// While it was deleted, somebody may have made it anew.
+beforeRestoring(CategoriaSchema, (context, category) =>
+  checkName(context.records(CategoriaSchema).list(), category, "a categoria", "categoria.nome"),
+);
+beforeRestoring(FabricanteSchema, (context, maker) =>
+  checkName(context.records(FabricanteSchema).list(), maker, "o fabricante", "fabricante.nome"),
+);
 
 // --- Variations
 

@@ -35,7 +35,11 @@ livesOn({
 });
 
 const sales = ["a venda nº", "vendas em aberto"] as const;
-const open = [{ fieldName: "situacao", value: "PENDENTE" }];
+// What is gone from the store leaves its carts by itself, and most of them stay open for good.
+const open = [
+  { fieldName: "situacao", value: "PENDENTE" },
+  { fieldName: "tipo", value: "cart", not: true },
+];
 livesOn({
   of: TabelaPrecoSchema,
   by: PedidoSchema,

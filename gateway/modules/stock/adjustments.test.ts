@@ -151,6 +151,22 @@ it("a count of an earlier moment compares with the balance of then", async () =>
   await ask("/produto", { ajusteId, produto: { produtoId: "diesel", quantidade: 98, contadoEm } });
   await ask("/finaliza", { ajusteId });
   expect(stock("diesel")).toBe(68);
+
+  // Of a batch as well, and where only the number is mended that was typed for that moment.
+  product("nata", 0, { hasBatchControl: true });
+  move("nata", 9, { batch: { batchNumber: "N1" } });
+  const [batch] = ana.records(BatchSchema).list({ match: { productId: "nata" } });
+  const { id = "" } = await ask("", { ajusteEstoque: {} });
+  const produto = { id: "n", produtoId: "nata", quantidade: 80, batch: { id: batch!.id } };
+  const [line] = (await ask("/produto", { ajusteId: id, produto })).produtos!;
+  await new Promise((done) => setTimeout(done, 5));
+  move("nata", -3);
+  const mended = { quantidade: 8, contadoEm: line!.contadoEm };
+  expect(await ask("/produto", { ajusteId: id, itemId: "n", produto: mended }, "PUT")).toMatchObject({
+    produtos: [{ saldo: 9, diferenca: -1 }],
+  });
+  await ask("/finaliza", { ajusteId: id });
+  expect(stock("nata")).toBe(5);
 });
 
 it("units that a count misses are lost, and those sold meanwhile are not", async () => {

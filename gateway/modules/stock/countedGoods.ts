@@ -6,7 +6,9 @@ import {
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { round } from "../../../src/core/money/money.ts";
 import { isKit } from "../../../src/modules/products/shared/composition.ts";
 import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
@@ -15,20 +17,27 @@ import { newId } from "../../core/records.ts";
 import { lineOfGoods, saveLines } from "./countLines.ts";
 import { balanceAt } from "./balances.ts";
 import { besideBatches, heldBatches } from "./shared/batches.ts";
+import { bookedOf } from "./shared/openCounts.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 export const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
 
-/** What the system holds to be there: of a batch, of what belongs to none, or of the whole product. */
-export function expected(
-  context: Context,
-  { estoqueId = "" }: AjusteEstoqueJson,
-  { produtoId = "", variationProductId, batch, contadoEm }: LineJson,
-): number {
-  if (batch?.id) return context.records(BatchSchema).get(batch.id).quantity ?? 0;
-  const product = contadoEm ? undefined : context.records(ProdutoSchema).find(variationProductId || produtoId);
-  if (product?.hasBatchControl) return besideBatches(context, product, estoqueId);
-  return balanceAt(context, variationProductId || produtoId, estoqueId, contadoEm);
+/** What the system holds to be there, or held at the moment of the count: of a batch, of what belongs to none, or of the whole product. */
+export function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, line: LineJson): number {
+  const { produtoId = "", variationProductId, batch, contadoEm } = line;
+  const id = variationProductId || produtoId;
+  const product = context.records(ProdutoSchema).find(id);
+  if (!batch?.id && !product?.hasBatchControl) return balanceAt(context, id, estoqueId, contadoEm);
+  const now = batch?.id
+    ? (context.records(BatchSchema).get(batch.id).quantity ?? 0)
+    : besideBatches(context, product!, estoqueId);
+  if (!contadoEm) return now;
+  const since = context.records(MovimentoEstoqueSchema).list({
+    match: { produtoId: id, estoqueId },
+    conditions: [{ fieldName: "createdAt", operator: "GT", value: contadoEm }],
+    limit: 0,
+  });
+  return round(now - bookedOf(context, line, since), 6);
 }
 
 export function lineOf(context: Context, { estoqueNome }: AjusteEstoqueJson, line: LineJson): LineJson {

@@ -10,6 +10,7 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { inPieces } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
 import { isActive, isStandard, tellNewName } from "./shared/locations.ts";
@@ -19,6 +20,8 @@ function checkName(context: Context, { id, nome = "" }: EstoqueJson): void {
   if (context.records(EstoqueSchema).list().some(isSame))
     throw invalid(`Já existe um local de estoque "${nome.trim()}".`, "estoque.nome");
 }
+
+beforeRestoring(EstoqueSchema, checkName);
 
 const owner = ({ id: userId, name: userName }: Context["user"]) => ({ userId, userName });
 

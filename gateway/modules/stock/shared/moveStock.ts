@@ -453,9 +453,21 @@ export function reverseStock(
   return context.transaction(() => {
     const open =
       lineIds?.flatMap((lineId) => stateOf(context, document, lineId).open ?? []) ?? openMovements(context, document);
-    for (const follow of backFollowers) for (const movement of open) follow(context, movement);
+    for (const movement of open.flatMap((one) => standing(context, one)))
+      for (const follow of backFollowers) follow(context, movement);
     return open.map((movement) => takeBack(context, movement));
   });
+}
+
+/** The movements that stand for one since it was put right. */
+function standing(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson[] {
+  const { id, tipo, quantidade = 0, quantidadeCorrigida = 0, correcaoIds = [] } = movement;
+  const elsewhere = correcaoIds.flatMap((origemId) =>
+    openMovements(context, { origem: CORRECTION, origemId }).filter(
+      (part) => part.corrigeId === id && part.tipo === tipo,
+    ),
+  );
+  return quantidadeCorrigida < quantidade ? [movement, ...elsewhere] : elsewhere;
 }
 
 const openMovements = (context: Context, { origem, origemId }: StockDocument) =>

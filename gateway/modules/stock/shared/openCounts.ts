@@ -9,7 +9,7 @@ import { byBatch } from "./batches.ts";
 import { followTakenBack, keepRest, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
 /** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */
-function bookedOf(
+export function bookedOf(
   context: Context,
   { produtoId = "", variationProductId, batch }: LineJson,
   moved: readonly MovimentoEstoqueJson[],
