@@ -9,6 +9,7 @@ import { TagSchema } from "#schema/tag/tag_pb.js";
 import { Content } from "../../core/content.ts";
 import { Context } from "../../core/context.ts";
 import type { Refusal } from "../../core/errors.ts";
+import { noteCommit } from "../../core/once.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { findRegister } from "../../core/schema.ts";
@@ -18,7 +19,7 @@ import { dropLeftovers, MAX_TOTAL } from "./shared/contents.ts";
 import "./ownerFiles.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-files-"));
-const store = new Store(folder);
+const store = new Store(folder, noteCommit);
 const { findRoute } = await import("../../core/routes.ts");
 const clerk = new Context(store, { user: { id: "u", name: "Ana" }, orgId: "loja" });
 afterAll(() => {
@@ -137,6 +138,10 @@ describe("who sees which file", () => {
     await expect(call("POST", at, { files: [] }, colleague)).rejects.toThrow("permissão");
     const remove = { fileIds: [record.files[0]!.id, "gone"], paths: [record.files[1]!.path] };
     expect(await call("POST", `${at}/remove`, remove)).toMatchObject({ record: { files: [] } });
+    // The answer was lost, and the page sends the file again.
+    const same = Object.assign(new Context(store, { ...clerk.caller, requestId: "upload" }), { can: () => true });
+    for (let tries = 0; tries < 2; tries++) await call("POST", at, { files: [text("c.txt")] }, same);
+    expect(await names({ fileIds: [owner.id] }, clerk)).toEqual(["c.txt"]);
   });
 });
 

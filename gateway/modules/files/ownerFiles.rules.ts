@@ -2,6 +2,7 @@
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { Context } from "../../core/context.ts";
 import { forbidden } from "../../core/errors.ts";
+import { once } from "../../core/once.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { path } from "../../core/rules.ts";
 import {
@@ -28,10 +29,14 @@ const answer = (context: Context, id: string): JsonObject => ({
 
 // Some registers have an address of two parts, such as "crm/deals".
 for (const address of ["/{resource}/{id}", "/{area}/{resource}/{id}"]) {
-  path("POST", `${address}/files`, async (body, context) => {
-    const owner = open(context, body);
-    await uploadOwnerFiles(context, owner, (body.files ?? []) as FileJson[], body.skipUpload === true);
-    return answer(context, owner.id);
+  path("POST", `${address}/files`, (body, context) => {
+    const run = async () => {
+      const owner = open(context, body);
+      await uploadOwnerFiles(context, owner, (body.files ?? []) as FileJson[], body.skipUpload === true);
+      return answer(context, owner.id);
+    };
+    if (!context.caller.requestId) return run();
+    return once(context, { content: [address, body], run, mayWait: true, finish: (files) => files });
   });
 
   path("POST", `${address}/files/remove`, (body, context) => {

@@ -12,6 +12,7 @@ import type {
 import { fromBase64, getBase64, smallCopyOf } from "@/core/format/files";
 import { BaseService, type DeleteResult, serverUrl } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
+import type { OnceKey } from "@/core/services/once";
 import { formatFileSize } from "./fileKinds";
 
 export * from "./fileKinds";
@@ -46,6 +47,7 @@ export class FileManagerService extends BaseService<FileJson> {
   async uploadBase64(
     base64Content: string,
     { fileName, contentType, ...owner }: StoreOptions & { fileName?: string; contentType?: string } = {},
+    once?: OnceKey,
   ): Promise<FileJson> {
     // Whoever looks at public pictures, such as those of a store, often has a slow line.
     const smallCopy =
@@ -55,18 +57,20 @@ export class FileManagerService extends BaseService<FileJson> {
     const request = { file: { base64Content, fileName, contentType, ...owner, ...(smallCopy && { smallCopy }) } };
     const { file = {} } = await this.call(calls.create, request, {
       timeout: uploadTimeout((base64Content.length * 3) / 4),
+      once,
     });
     return file;
   }
 
-  async upload(file: File, owner: StoreOptions = {}): Promise<FileJson> {
-    return this.uploadBase64(await this.read(file), { fileName: file.name, contentType: file.type, ...owner });
+  async upload(file: File, owner: StoreOptions = {}, once?: OnceKey): Promise<FileJson> {
+    return this.uploadBase64(await this.read(file), { fileName: file.name, contentType: file.type, ...owner }, once);
   }
 
   /** Adds files to a record, such as an order; the answer is the record with all its files. */
   async uploadToOwner(
     { parentResource, id }: FileOwner,
     files: readonly File[],
+    once?: OnceKey,
   ): Promise<{ files?: FileJson[] } | undefined> {
     const contents = await Promise.all(
       files.map(async (file) => ({
@@ -80,7 +84,7 @@ export class FileManagerService extends BaseService<FileJson> {
     const { data } = await this.POST(
       `/${parentResource}/${encodeURIComponent(id)}/files`,
       { id, files: contents },
-      { timeout },
+      { timeout, once },
     );
     return data?.pedido ?? data?.record;
   }

@@ -5,6 +5,7 @@ import { useWork } from "@/core/dialogs/useWork";
 import { FileManagerService, formatFileSize, MAX_UPLOAD } from "@/core/files/FileManagerService";
 import type { DateValue } from "@/core/format/dates";
 import { getErrorMessage } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
 import { useAlertStore } from "@/core/stores/alert";
 
 export interface FileListProps {
@@ -40,6 +41,8 @@ interface PendingFile {
   file: File;
   /** Local address of a picture. */
   preview?: string;
+  /** Sent again after a lost answer, it is still one file. */
+  once: OnceKey;
 }
 
 type Raw = Record<string, unknown>;
@@ -156,7 +159,7 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
       );
       if (isKnown) continue;
       const preview = props.showImagePreview && isPicture(file.name) ? URL.createObjectURL(file) : undefined;
-      pending.value = [...pending.value, { file, preview }];
+      pending.value = [...pending.value, { file, preview, once: new OnceKey() }];
     }
   }
 
@@ -180,11 +183,11 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
     for (const entry of [...pending.value]) {
       try {
         if (parentResource && fileId) {
-          const owner = await service.uploadToOwner({ parentResource, id: fileId }, [entry.file]);
+          const owner = await service.uploadToOwner({ parentResource, id: fileId }, [entry.file], entry.once);
           // Only the answer of the record that is still shown counts.
           if (props.fileId === fileId && !takeOwner(owner)) await load();
         } else {
-          const stored = await service.upload(entry.file, { pathTable: parentResource || undefined });
+          const stored = await service.upload(entry.file, { pathTable: parentResource || undefined }, entry.once);
           list.value = [...list.value, stored];
           emit("files-changed", list.value);
         }
