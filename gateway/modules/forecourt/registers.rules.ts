@@ -1,15 +1,17 @@
 /** Nozzles, pumps, tanks, attendants and vehicles: what their registers add to the records. */
 import { BicoSchema, BicoService, type BicoJson } from "#schema/bico/bico_pb.js";
-import { BombaService, type BombaJson } from "#schema/bomba/bomba_pb.js";
+import { BombaSchema, BombaService, type BombaJson } from "#schema/bomba/bomba_pb.js";
 import { FrentistaSchema, FrentistaService, type FrentistaJson } from "#schema/frentista/frentista_pb.js";
+import { MedicaoSchema } from "#schema/medicao/medicao_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { TanqueService, type TanqueJson } from "#schema/tanque/tanque_pb.js";
+import { TanqueSchema, TanqueService, type TanqueJson } from "#schema/tanque/tanque_pb.js";
 import { VeiculoService, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { plateOf, tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
@@ -57,18 +59,42 @@ completeRegister<BicoJson>(BicoService, "bico", {
   show: (context, bico) => withPrice(named(context, bico)),
 });
 
+/** Nozzles know their pump and their tank by the number, and follow it when it is put right. */
+function renumberNozzles(context: Context, member: "numBomba" | "numTanque", before: unknown, now: unknown): void {
+  const nozzles = context.records(BicoSchema);
+  if (before && now && String(before) !== String(now))
+    for (const bico of nozzles.list({ match: { [member]: String(before) } }))
+      nozzles.update(bico.id!, { ...bico, [member]: String(now) });
+}
+
 completeRegister<BombaJson>(BombaService, "bomba", {
   order: "numero",
-  take: (_, bomba) => ({
-    ...bomba,
-    numero: trimmed(bomba.numero),
-    ...(bomba.intervencoes && { intervencoes: bomba.intervencoes.map((one) => ({ ...one, id: one.id || newId() })) }),
-  }),
+  take(context, bomba, _isNew, id) {
+    const numero = trimmed(bomba.numero);
+    renumberNozzles(context, "numBomba", context.records(BombaSchema).find(id)?.numero, numero);
+    return {
+      ...bomba,
+      numero,
+      ...(bomba.intervencoes && { intervencoes: bomba.intervencoes.map((one) => ({ ...one, id: one.id || newId() })) }),
+    };
+  },
 });
 
 completeRegister<TanqueJson>(TanqueService, "tanque", {
   order: "numero",
-  take: (context, tanque) => ({ ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome }),
+  take(context, tanque, _isNew, id) {
+    const before = context.records(TanqueSchema).find(id)?.numero;
+    renumberNozzles(context, "numTanque", before, tanque.numero);
+    // What it held was measured under the old number. Nobody has changed the measurements themselves.
+    if (before && tanque.numero && before !== tanque.numero)
+      for (const { id: own = "", ...measured } of context
+        .records(MedicaoSchema)
+        .list({ match: { tanqueNumero: before } })) {
+        const data = { ...measured, id: own, tanqueNumero: tanque.numero } as JsonObject;
+        context.store.put(MedicaoSchema.typeName, context.orgId, { id: own, data });
+      }
+    return { ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome };
+  },
   show: (context, tanque) => ({ ...named(context, tanque), ultima: lastMeasurement(context, tanque.numero!) }),
 });
 

@@ -13,6 +13,8 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { BicoJson } from "#schema/bico/bico_pb.js";
+import type { BombaJson } from "#schema/bomba/bomba_pb.js";
+import type { TanqueJson } from "#schema/tanque/tanque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
 import { VendaCartaoSchema, type WebhooksResponseJson } from "#schema/vendacartao/venda_cartao_pb.js";
@@ -715,6 +717,20 @@ it("another program changes one member of a nozzle, and its reading of a tank co
   const reading = { tanqueNumero: 31, volume: 100, dataHora: new Date(Date.now() - 60_000).toISOString() };
   for (let time = 0; time < 3; time++) await post(agent, "/posto/medicoes/recebe", { leituras: [reading] });
   expect(ana.records(MedicaoSchema).count({ match: { tanqueNumero: 31 } })).toBe(1);
+});
+
+it("nozzles and measurements follow the number of their tank and pump", async () => {
+  const { tanque } = await post<{ tanque: TanqueJson }>(ana, "/posto/tanques/create", {
+    tanque: { numero: 71, produtoId: diesel },
+  });
+  const { bomba } = await post<{ bomba: BombaJson }>(ana, "/bombas/create", { bomba: { numero: "7" } });
+  await post(ana, "/bicos/create", { bico: { numero: 71, numBomba: "7", numTanque: "71", produtoId: diesel } });
+  await post(ana, "/posto/medicoes/create", { medicao: { tanqueNumero: 71, volume: 800 } });
+  const put = (path: string, body: object) => station.call<{ tanque: TanqueJson }>(ana, "PUT", path, body);
+  const renumbered = await put("/posto/tanques/update", { id: tanque.id, tanque: { ...tanque, numero: 72 } });
+  await put("/bombas/update", { id: bomba.id, bomba: { ...bomba, numero: "8" } });
+  expect(renumbered.tanque.ultima?.volume).toBe(800);
+  expect(ana.records(BicoSchema).first({ match: { numero: 71 } })).toMatchObject({ numBomba: "8", numTanque: "72" });
 });
 
 it("a measurement sets the stock to what all tanks held then, and leaves what was sold since", async () => {
