@@ -9,6 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { askAi } from "../ai/shared/askAi.ts";
 import { editLayout, namesData } from "./layoutAi.ts";
@@ -32,6 +33,9 @@ function settle(context: Context, report: ReportJson, own = ""): ReportJson {
   const tipo = report.tipo === "DASHBOARD" ? "DASHBOARD" : "REPORT";
   return { ...report, nome, framework, tipo, padraoSistema: false, padrao: false };
 }
+
+/** Deleted, its name may have gone to another one, by which prints and schedules find that. */
+beforeRestoring(ReportSchema, (context, report) => void settle(context, report, report.id));
 
 /** "Pedido_copia", "Pedido_copia2", … */
 function freeName(context: Context, nome: string): string {

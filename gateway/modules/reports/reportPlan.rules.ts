@@ -132,7 +132,9 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
       falhas++;
     }
   }
-  mark(context, id, { ultimosEnviados: enviados });
+  // What reached nobody has not gone out: the next try is the first one.
+  const isLost = falhas > 0 && !enviados;
+  mark(context, id, { ultimosEnviados: enviados, ...(isLost && { ultimoPeriodo: plan.ultimoPeriodo ?? "" }) });
   const parts = [
     enviados || !falhas ? countText(enviados, "mensagem enviada", "mensagens enviadas") : "",
     falhas ? countText(falhas, "envio falhou", "envios falharam") : "",
@@ -232,22 +234,18 @@ everyMinute((store) => {
         (plan.ultimoPeriodo ?? "") >= period.from
       )
         continue;
+      // The next minute would only fail in the same way; whoever keeps the plan hears why, and can send it by hand.
+      const tellFault = (title: string, body: string) => {
+        mark(context, plan.id!, { agendadoEm: now.toISOString() });
+        notifyKeeper(context, { event: unsent, title, body, actionUrl: "/planos-relatorio" }, plan.fields?.userId);
+      };
       try {
-        sendPlan(context, plan.id!, period);
+        const { enviados, falhas, periodo, resultado } = sendPlan(context, plan.id!, period);
+        const title = enviados ? `"${plan.name}" não chegou a todos` : `"${plan.name}" não foi enviado`;
+        if (falhas) tellFault(title, `${periodo}: ${resultado}.`);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        // The next minute would only fail in the same way; whoever keeps the plan hears why.
-        mark(context, plan.id!, { ultimoPeriodo: period.from });
-        notifyKeeper(
-          context,
-          {
-            event: unsent,
-            title: `"${plan.name}" não foi enviado`,
-            body: error.message,
-            actionUrl: "/planos-relatorio",
-          },
-          plan.fields?.userId,
-        );
+        tellFault(`"${plan.name}" não foi enviado`, error.message);
       }
     }
   }

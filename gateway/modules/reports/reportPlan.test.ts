@@ -6,10 +6,11 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type {
-  EnviaReportPlanResponseJson,
-  ReportPlanJson,
-  SimulaReportPlanResponseJson,
+import {
+  ReportPlanSchema,
+  type EnviaReportPlanResponseJson,
+  type ReportPlanJson,
+  type SimulaReportPlanResponseJson,
 } from "#schema/reportplan/reportplan_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -100,4 +101,11 @@ it("sends each closed period once: by hand, by the clock, and again only when to
   const monthly = { ...reportPlan, periodicidade: "PERIODICIDADE_MENSAL", diaDoMes: 1 };
   await call(`/report-plans/${reportPlan.id}`, { reportPlan: monthly }, "PUT");
   expect([await run(26, 9), await run(32, 8), await run(32, 9)]).toEqual([468, 585, 585]);
+
+  // What the clock could not send has not gone out: by hand it does, without a question.
+  const plans = clerk.records(ReportPlanSchema);
+  plans.update(reportPlan.id!, { ...plans.get(reportPlan.id!), relatorio: "gone" });
+  expect([await run(63, 8), await run(63, 9)]).toEqual([585, 585]);
+  plans.update(reportPlan.id!, { ...plans.get(reportPlan.id!), relatorio: plan.relatorio });
+  expect([await run(63, 10), (await call<EnviaReportPlanResponseJson>(at, {})).enviados]).toEqual([585, 117]);
 });
