@@ -819,9 +819,14 @@ it.each(["debt", "note"])(
     const { context, pedido, debts, sell, issue, cancel } = await soldHours();
     const owed = () => debts().map(({ valorAberto }) => valorAberto);
     if (first === "debt") await sell(`a-${first}`);
+    // Its boleto would ask for the tax as well.
+    const [known] = debts();
+    if (known)
+      titles(context).update(known.id!, { ...known, boletoUrl: "/pagar/1", boletoVencimento: known.vencimento });
     const { id = "" } = await issue();
     if (first === "note") await sell(`a-${first}`);
     expect(owed()).toEqual([95, 95, 95]);
+    expect(debts().map(({ boletoUrl }) => boletoUrl ?? "")).toEqual(["", "", ""]);
     // Sold anew under the same note, the tax is taken off once more, and once only.
     await ask("POST", `/pedidos/${pedido.id}/payments/a-${first}/cancel`, { reason: "Outras parcelas" });
     expect(owed()).toEqual([]);

@@ -497,7 +497,12 @@ export function lowerPayable(
       userId: user?.id,
       userName: user?.name,
     };
-    return keepTitle(context, { ...title, pagamentos: [...(title.pagamentos ?? []), payment] }, title);
+    // Its boleto asks for what was owed before.
+    return keepTitle(
+      context,
+      { ...title, ...withoutBoleto, pagamentos: [...(title.pagamentos ?? []), payment] },
+      title,
+    );
   });
 }
 
