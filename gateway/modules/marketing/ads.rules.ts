@@ -80,7 +80,8 @@ rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, u
   demandPeriod(dateFrom, dateTo);
   const isNamed = platform && platform !== "ADS_PLATFORM_UNSPECIFIED";
   const source = utmSource.trim().toLowerCase();
-  const ads = campaignsOf(context).filter(
+  const all = campaignsOf(context);
+  const ads = all.filter(
     (ad) =>
       (!isNamed || ad.platform === platform) &&
       (!accountId || ad.accountId === accountId) &&
@@ -88,12 +89,15 @@ rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, u
   );
   const { spend = 0 } = total(ads.flatMap((ad) => within(ad, dateFrom, dateTo)));
   const sources = source ? [source] : [...new Set(ads.flatMap((ad) => ad.utmSource || []))];
+  // Another account may bring buyers by the same source: then only the campaigns tell whose they are.
+  const isShared = accountId && all.some((ad) => ad.accountId !== accountId && sources.includes(ad.utmSource ?? ""));
+  const utmCampaigns = isShared ? ads.flatMap((ad) => ad.utmCampaign || []) : [];
   const byType = new Map<string, { orders: number; cents: number }>();
   let [revenue, orders] = [0, 0];
   for (const name of sources) {
     const { byPaymentType = [], byDay = [] } = await callRule(
       PedidoToolsService.method.salesAttribution,
-      { dateFrom, dateTo, utmSource: name },
+      { dateFrom, dateTo, utmSource: name, utmCampaigns },
       context,
     );
     for (const { paymentType = "", orders: count = 0, value } of byPaymentType) {

@@ -134,13 +134,13 @@ it("ads for 1,200.00 that bring orders of 4,800.00 return 300 %", async () => {
     utmSource: "google",
     days: [{ date, spend: 100 }],
   });
-  const sell = (valorTotal: number, utmSource: string) =>
+  const sell = (valorTotal: number, utmSource: string, utmCampaign = "") =>
     ana.records(PedidoSchema).create({
       tipo: "ped",
       situacao: "FECHADO",
       valorTotal,
       dataHoraFechamento: new Date().toISOString(),
-      tracking: { utmSource },
+      tracking: { utmSource, utmCampaign },
       pagamentos: [{ id: "1", tipoPagamento: "PIX", situacao: "EFETIVADO", valorPago: valorTotal }],
     });
   for (const value of [1800, 3000]) sell(value, "facebook");
@@ -155,6 +155,12 @@ it("ads for 1,200.00 that bring orders of 4,800.00 return 300 %", async () => {
     byPaymentType: [{ paymentType: "PIX", value: 4800 }],
   });
   expect(await roi({ accountId: "g" })).toMatchObject({ spend: 100, roi: -1 });
+  // Buyers of another account with the same source are not this one's.
+  ads.create({ accountId: "h", utmSource: "google", utmCampaign: "busca", days: [{ date, spend: 50 }] });
+  sell(200, "google", "busca");
+  expect(await roi({ accountId: "h" })).toMatchObject({ spend: 50, revenue: 200, roi: 3 });
+  ads.create({ accountId: "g", utmSource: "google", utmCampaign: "marca", days: [] });
+  expect((await roi({ accountId: "g" })).revenue ?? 0).toBe(0);
 });
 
 it("a journey makes a campaign for each message, renews it the next time, and lets it go only while it is active", async () => {

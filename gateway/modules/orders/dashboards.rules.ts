@@ -252,7 +252,8 @@ rule(
   },
 );
 
-rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", utmSource = "" }, context) => {
+rule(PedidoToolsService.method.salesAttribution, (request, context) => {
+  const { dateFrom = "", dateTo = "", utmSource = "", utmCampaigns = [] } = request;
   const span = {
     from: new Date(`${dateFrom || dayOf(new Date(Date.now() - 30 * 86_400_000))}T00:00:00`),
     to: new Date(`${dateTo || dayOf(new Date())}T23:59:59.999`),
@@ -270,7 +271,12 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
     map.set(key, { orders: entry.orders + 1, cents: entry.cents + toCents(value) });
   };
   const sales = orders(context).iterate({
-    match: { situacao: "FECHADO", tipo: tipos, ...(utmSource && { "tracking.utmSource": utmSource }) },
+    match: {
+      situacao: "FECHADO",
+      tipo: tipos,
+      ...(utmSource && { "tracking.utmSource": utmSource }),
+      ...(utmCampaigns.length && { "tracking.utmCampaign": utmCampaigns }),
+    },
     conditions: within("dataHoraFechamento", period),
     orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
@@ -285,7 +291,9 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
   };
   for (const back of takenBack(context, period.from, period.to)) {
     const { at, cents, sale } = back;
-    if (!isBackFrom(back, tipos) || (utmSource && sale?.tracking?.utmSource !== utmSource)) continue;
+    const { utmSource: source, utmCampaign = "" } = sale?.tracking ?? {};
+    if (!isBackFrom(back, tipos) || (utmSource && source !== utmSource)) continue;
+    if (utmCampaigns.length && !utmCampaigns.includes(utmCampaign)) continue;
     takeOff(byDay, dayOf(at), cents);
     // As it was paid, so that both sums are the same.
     const paid = (sale?.pagamentos ?? []).filter(isEffective);
