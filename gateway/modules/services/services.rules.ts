@@ -93,12 +93,15 @@ rule(method.update, ({ id = "", servico = {}, updateMask }, context, generic) =>
 });
 
 rule(method.clone, ({ id = "" }, context) => {
-  const { module: _, ...servico } = services(context).get(id);
-  return {
-    servico: shown(
-      services(context).create({ ...servico, nome: `${servico.nome!.slice(0, 140)} (cópia)`, codigo: "" }),
-    ),
+  const { module: _, ecommerce, ...servico } = services(context).get(id);
+  const copy = {
+    ...servico,
+    nome: `${servico.nome!.slice(0, 140)} (cópia)`,
+    codigo: "",
+    // Nobody sells it under this name yet: its address in the store is its own, once it is offered there.
+    ...(ecommerce && { ecommerce: { ...ecommerce, slug: "", availableOnline: false } }),
   };
+  return { servico: shown(services(context).create(copy)) };
 });
 
 // --- Many at once

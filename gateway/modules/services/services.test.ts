@@ -75,6 +75,14 @@ it("lets a code stand for one service, and twins from an earlier import be chang
   expect(await save("s6", { valorUnitario: 12 })).toBe("done");
 });
 
+it("copies a service without offering the copy in the online store", async () => {
+  const ecommerce = { slug: "polimento", availableOnline: true, displayOrder: 3 };
+  ana.records(ServicoSchema).update("s8", { ...ana.records(ServicoSchema).get("s8"), ecommerce });
+  const { servico } = await shop.call<{ servico: ServicoJson }>(ana, "POST", "/servicos/s8/clone");
+  expect(servico).toMatchObject({ nome: "Reparo 8 (cópia)", ecommerce: { displayOrder: 3 } });
+  expect([servico.ecommerce?.slug, servico.ecommerce?.availableOnline].some(Boolean)).toBe(false);
+});
+
 it("gives 60 services a taxation profile and leaves their CNAE", async () => {
   const profile = ana.records(TributacaoSchema).create({ nome: "Serviços 5%" });
   const change = (body: object) =>
