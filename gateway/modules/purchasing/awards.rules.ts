@@ -1,4 +1,5 @@
 /** Who wins a quotation, and the orders that follow. */
+import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import {
   QuotationService,
   type GeneratedPurchaseOrderJson,
@@ -12,6 +13,7 @@ import { compareProposals, isQuoted } from "../../../src/modules/purchasing/shar
 import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { createPurchaseOrder } from "./shared/orders.ts";
 import { changeQuotation, proposalOf } from "./proposals.ts";
@@ -163,6 +165,18 @@ function orderOf(context: Context, quotation: QuotationJson, { proposal, itemIds
   });
   return { orderId: id, orderNumber: number, vendorId, vendorName };
 }
+
+/** While it was deleted, the quotation may have made another one for the same supplier: the goods are ordered once. */
+beforeRestoring(PurchaseOrderSchema, (context, { id, vendorId, quotationId = "" }) => {
+  const quotation = quotationId ? quotations(context).find(quotationId) : undefined;
+  const other =
+    quotation &&
+    standingOrders(context, quotation).find((order) => order.vendorId === vendorId && order.orderId !== id);
+  if (other)
+    throw invalid(
+      `A ${quotationLabel(quotation)} já gerou outro pedido para ${other.vendorName}, o nº ${other.orderNumber}.`,
+    );
+});
 
 rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
   let made: GeneratedPurchaseOrderJson[] = [];

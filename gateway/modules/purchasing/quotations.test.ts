@@ -146,6 +146,12 @@ it("compares what vendors typed and sent by link, and makes an order for each wi
   expect(read).toMatchObject({ generatedOrderId: orders[1].id, generatedOrders: [{ orderId: orders[1].id }] });
   const anew = (await generate()).purchaseOrders!;
   expect(anew.map(({ vendorName }) => vendorName)).toEqual(["Fornecedor A"]);
+
+  // One that was deleted does not come back beside its successor.
+  const records = shop.records(PurchaseOrderSchema);
+  records.delete(anew[0].orderId!, false);
+  await generate();
+  expect(() => shop.transaction(() => records.restore(anew[0].orderId!))).toThrow("já gerou outro pedido");
 });
 
 it("never overwrites a newer answer, and asks the vendor to look again when the items have changed", async () => {

@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import {
   ConfigUfSchema,
+  GnreSchema,
   type ConfigUfResponseJson,
   type GeraDeNfeResponseJson,
   type GnreJson,
@@ -126,6 +127,18 @@ it("pays for no cancelled note, and on no day that has passed", async () => {
   });
   const { gnre } = await ask("POST", `/gnre/${kept!.gnre!.id}/emitir`);
   expect(Date.now() - Date.parse(gnre.dataPagamento!)).toBeLessThan(86_400_000);
+});
+
+it("is one for each note, also when a deleted one comes back", async () => {
+  const id = note("PR");
+  const { gnre: first } = await guideOf(id);
+  await ask("DELETE", `/gnre/${first!.id}`);
+  const { gnre: second } = await guideOf(id);
+  const context = companies.as("frota.admin");
+  const restore = () => context.transaction(() => context.records(GnreSchema).restore(first!.id!));
+  expect(restore).toThrow("já está em outra guia");
+  await ask("DELETE", `/gnre/${second!.id}`);
+  expect(restore).not.toThrow();
 });
 
 it("is issued anew for today once its day is over, and tells whoever pays that its note was cancelled", async () => {

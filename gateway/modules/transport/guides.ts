@@ -14,6 +14,7 @@ import { makeLink } from "../../core/access/links.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { newId, type Records } from "../../core/records.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { writeXml, type XmlObject } from "../../core/xml.ts";
 import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { followNotes } from "../nfe/shared/orders.ts";
@@ -102,6 +103,17 @@ function itemsOf(note: NfeJson): ItemJson[] {
       },
     }));
 }
+
+/** While it was deleted, another guide may have been made of its notes: their tax is paid once. */
+beforeRestoring(GnreSchema, (context, { id, nfeIds = [] }) => {
+  const value = nfeIds.join(",");
+  const [other] = value
+    ? guides(context)
+        .list({ conditions: [{ fieldName: "nfeIds", operator: "IN", value }] })
+        .filter((guide) => guide.id !== id)
+    : [];
+  if (other) throw invalid(`A NF-e ${other.nfeNumero} já está em outra guia, de ${other.ufFavorecida}.`);
+});
 
 /** The guide of these notes. One that exists is answered; a rejected one is made anew, in its own place. */
 export function guideFromNotes(context: Context, ids: readonly string[]): GnreJson {
