@@ -128,7 +128,7 @@ export function demandSeen<Row extends object>(
 ): boolean {
   if (!(changedAt(sent as JsonObject) < changedAt(stored as JsonObject))) return true;
   if (isAlike(contents(stored), contents(sent))) return false;
-  const text = `${what} mudou enquanto estava aberta nesta tela${now && `: agora é ${now}`}. Nada foi feito: confira o que vale agora e repita.`;
+  const text = `${what} mudou desde que esta tela foi aberta${now && `: agora é ${now}`}. Nada foi feito: confira o que vale agora e repita.`;
   throw new Refusal(409, "CHANGED_MEANWHILE", text);
 }
 

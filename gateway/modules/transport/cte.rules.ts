@@ -2,8 +2,17 @@
 import { CteSchema, type CteJson } from "#schema/cte/cte_pb.js";
 import { CteService, type ListCteRequestJson } from "#schema/cte/service_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { STATE, stateOf } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import {
+  normalizaEnum,
+  openLading,
+  optionsTomadorServico,
+  STATE,
+  stateOf,
+} from "../../../src/modules/transport/shared/ladingCodes.ts";
+import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -146,7 +155,22 @@ rule(method.deleteComponentePrestacao, ({ cteId, id }, context) => ({
 
 const WAITS = "A SEFAZ ainda não respondeu. O sistema consulta sozinho, e o CT-e não é emitido duas vezes.";
 
-rule(method.emitir, async ({ id = "" }, context) => {
+/** For whom goes what from where to where, and at what price. */
+const contentsOf = ({ tomador, remetente, destinatario, documentosReferenciados = [], ...cte }: CteJson) => ({
+  payer: normalizaEnum(tomador?.servico, optionsTomadorServico),
+  parties: [remetente, destinatario].map((party) => [party?.nome, party?.documento, party?.endereco, party?.cidade]),
+  notes: documentosReferenciados.map(({ chave }) => chave),
+  places: [cte.municipioInicioCodigo, cte.municipioFimCodigo],
+  price: toCents(cte.valorPrestacao),
+});
+
+rule(method.emitir, async ({ id = "", visto }, context) => {
+  const stored = ladings(context).get(id);
+  if (visto && openLading(stored.situacao))
+    demandSeen(stored, visto, contentsOf, {
+      what: "O CT-e",
+      now: `${stored.tomador?.nome || "ninguém"}, ${formataDinheiro(stored.valorPrestacao)}`,
+    });
   const cte = await issueLading(context, id);
   return {
     cte: withXml(context, cte),

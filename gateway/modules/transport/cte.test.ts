@@ -119,6 +119,19 @@ describe("a bill of lading", () => {
     expect(await outcome(ask("DELETE", `/cte/${id}`))).toMatch(refused);
   });
 
+  it("goes out at the price that the user has seen, and at no colleague's", async () => {
+    const shown = await ready();
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    const typed = { cte: { observacao: "Frágil" }, updateMask: { paths: ["observacao"] } };
+    await ask("PUT", `/cte/${shown.id}`, typed);
+    const [freight] = shown.componentesPrestacao!;
+    const path = `/cte/componentes-prestacao/${freight!.id}`;
+    await ask("PUT", path, { cteId: shown.id, id: freight!.id, componente: { ...freight, valor: 80 } });
+    const emit = (visto: CteJson) => ask("POST", `/cte/${shown.id}/emitir`, { visto });
+    expect(await outcome(emit(shown))).toMatch(/CHANGED_MEANWHILE: O CT-e mudou.*Torrefação Boa Vista, R\$.180,00/);
+    expect((await emit({ ...shown, valorPrestacao: 180 })).cte).toMatchObject({ situacao: 3, observacao: "Frágil" });
+  });
+
   it("waits for a lost answer, and is not issued a second time", async () => {
     const { id } = await ready();
     be("silent");

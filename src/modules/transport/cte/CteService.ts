@@ -321,11 +321,10 @@ export class CteService extends BaseCrudService<ShownCte> {
     return orAsItStands<Answer | { cte?: CteJson }>(work, () => this.call(calls.get, { id }, EACH));
   }
 
-  /** Sends the stored CT-e. Nothing was typed since: the screen sees to that. */
-  async emitir(): Promise<EmitirCteResponseJson> {
-    const answer = this.take(
-      await this.surely(() => this.call(calls.emitir, { id: this.id }, { timeout: LONG, ...EACH })),
-    );
+  /** Sends the stored CT-e, if it says what the user has `seen`. Nothing was typed since: the screen sees to that. */
+  async emitir(seen = this.record): Promise<EmitirCteResponseJson> {
+    const request = { id: this.id, visto: this.prepareRecord(seen) as CteJson };
+    const answer = this.take(await this.surely(() => this.call(calls.emitir, request, { timeout: LONG, ...EACH })));
     const { situacao } = answer.cte ?? {};
     if (situacao === STATE.cancelled) throw errorRecord("Outra pessoa já cancelou este CT-e. Nada foi emitido.");
     if (situacao !== STATE.authorised && situacao !== STATE.pending)

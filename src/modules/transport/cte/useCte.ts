@@ -6,6 +6,7 @@ import { useWaiting } from "@/core/crud/useWaiting";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
 import { downloadFile } from "@/core/format/files";
+import { cloneDeep } from "@/core/services/records";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { STATE } from "../shared/ladingCodes";
@@ -37,9 +38,10 @@ export function useCte(service: CteService, screen: () => Screen, { settle }: Pi
 
   /** What was typed is stored first: the CT-e on the screen is the one that goes out. */
   async function issue(): Promise<void> {
+    const seen = cloneDeep(service.record);
     if (!(await settle())) return;
     const { id } = service.record;
-    const { cte: issued, mensagem = "" } = await service.emitir();
+    const { cte: issued, mensagem = "" } = await service.emitir(seen);
     const isWaiting = issued?.situacao === STATE.pending;
     tell("Emissão de CT-e", isWaiting ? "info" : "success", mensagem || "CT-e autorizado com sucesso!");
     await refresh();
