@@ -17,6 +17,7 @@ import {
   DRAFT,
   openQuantity,
 } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
@@ -207,11 +208,27 @@ export function demandConsent(context: Context, order: PurchaseOrderJson): void 
   demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: agreedOn(order) });
 }
 
-rule(method.issue, ({ id }, context) => ({
+/** What the supplier is asked for. */
+const contentsOf = ({ vendorId, items = [], ...order }: PurchaseOrderJson) => ({
+  vendorId,
+  items: items.map(({ productId, variationProductId, quantity, unitPrice }) => [
+    variationProductId || productId,
+    quantity,
+    unitPrice,
+  ]),
+  amounts: [order.freightAmount, order.insuranceAmount, order.otherAmount, order.discountAmount].map(toCents),
+});
+
+rule(method.issue, ({ id, shown }, context) => ({
   purchaseOrder: changePurchaseOrder(context, id, (order) => {
     // A first answer may have been lost on its way.
     if (order.status === "PURCHASE_ORDER_STATUS_ISSUED") return order;
     demandDraft(order);
+    if (shown)
+      demandSeen(order, shown, contentsOf, {
+        what: "O pedido",
+        now: `${order.vendorName || "sem fornecedor"}, ${money(order.totalAmount)}`,
+      });
     if (!order.vendorId) throw invalid("Escolha o fornecedor antes de emitir o pedido.", "vendorId");
     if (!order.items?.length) throw invalid("Inclua ao menos um item antes de emitir o pedido.", "items");
     demandConsent(context, settledOrder(order));

@@ -310,6 +310,17 @@ it("an item that is sent again after a lost answer is one item, as it was typed 
   expect((await add(5)).purchaseOrder).toMatchObject({ totalAmount: 1230, items: [{}, { id: "own", quantity: 5 }] });
 });
 
+it("nobody issues another order than the one on his screen", async () => {
+  const shown = order;
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await ask("POST", `/purchase-orders/${order.id}/items`, { item: { productId: jar, quantity: 30, unitPrice: 12 } });
+  expect(await outcome(step("issue", { shown }))).toMatch(
+    /CHANGED_MEANWHILE: O pedido mudou.*agora é Vidros Sul, R\$.1\.585,00/,
+  );
+  const { purchaseOrder } = await ask<{ purchaseOrder: PurchaseOrderJson }>("GET", `/purchase-orders/${order.id}`);
+  expect(await step("issue", { shown: purchaseOrder })).toMatchObject({ status: "PURCHASE_ORDER_STATUS_ISSUED" });
+});
+
 it("an old page saves its header only, and nothing that the supplier was told", async () => {
   const old = order;
   await step("issue");

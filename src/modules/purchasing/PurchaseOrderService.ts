@@ -14,6 +14,7 @@ import type { DateValue } from "@/core/format/dates";
 import { toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { formatDocument } from "@/core/format/text";
+import { isRefusal } from "@/core/services/errors";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, FindFilter, ListParams } from "@/core/services/BaseService";
@@ -262,8 +263,16 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     return this.record;
   }
 
-  async issue(): Promise<PurchaseOrderJson> {
-    return this.taken((await this.call(calls.issue, { id: this.record.id })).purchaseOrder);
+  /** Issues it, if it still says what the user has `seen`. */
+  async issue(seen = this.record): Promise<PurchaseOrderJson> {
+    const { id } = this.record;
+    try {
+      return this.taken((await this.call(calls.issue, { id, shown: this.sanitizeRecord(seen) })).purchaseOrder);
+    } catch (failure) {
+      // Somebody has changed it since: whoever issues it reads that first.
+      if (isRefusal(failure, "CHANGED_MEANWHILE")) this.taken((await this.getRecordsByIds([id!]))[0]);
+      throw failure;
+    }
   }
 
   async confirm(confirmationDate: DateValue): Promise<PurchaseOrderJson> {
