@@ -4,7 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import type { Store } from "../../core/store.ts";
-import { isOtherCustomer } from "./shared/customer.ts";
+import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { joinSales } from "./shared/joining.ts";
 import { orders, successorOf } from "./shared/orders.ts";
 

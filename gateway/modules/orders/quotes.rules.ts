@@ -6,7 +6,7 @@ import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import { linkTo } from "./linked.ts";
-import { isOtherCustomer } from "./shared/customer.ts";
+import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { joinSales } from "./shared/joining.ts";
 import { changeOrder, orders, withEvent } from "./shared/orders.ts";
 

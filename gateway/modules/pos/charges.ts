@@ -14,7 +14,7 @@ import { isEffective, openCents, owedCents } from "../../../src/modules/orders/s
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { changeOrder, orders, successorOf } from "../orders/shared/orders.ts";
-import { isOtherCustomer } from "../orders/shared/customer.ts";
+import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { methodOf } from "./policies.ts";
 import { demandRefundOf, giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";

@@ -109,10 +109,12 @@ function makeNext(context: Context, title: ContasJson, until = addDays(today(), 
       origem: _16,
       origemId: _17,
       vencimentoPrevisto: _18,
+      valorPrevisto,
       ...copy
     } = title;
     const made = keepTitle(context, {
       ...copy,
+      valor: valorPrevisto || title.valor,
       situacao: "PENDENTE",
       numero: titles(context).nextNumber("numero"),
       vencimento: startOf(next),

@@ -7,6 +7,7 @@ import {
   type PagamentoJson,
   type PeriodicidadeJson,
 } from "#schema/contas/contas_pb.js";
+import type { AlcanceJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
@@ -27,7 +28,7 @@ import { debtOn, isBooked, isReturn, settled } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
-import { skipOne } from "./daily.rules.ts";
+import { nextDue, skipOne } from "./daily.rules.ts";
 import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
 import {
@@ -126,17 +127,28 @@ const isSame = (member: (typeof frozen)[number][0], a: ContasJson, b: ContasJson
     ? dayOf(a.vencimento ?? "") === dayOf(b.vencimento ?? "")
     : (a[member] || "") === (b[member] || "");
 
-/** A few days' delay moves this title alone. Within its month, or by more than one, the whole row is meant. */
-function plannedDue(stored: ContasJson, next: ContasJson): ContasJson {
-  if (!isRecurring(stored.periodicidade) || isSame("vencimento", stored, next)) return {};
-  const planned = stored.vencimentoPrevisto ?? stored.vencimento!;
-  const [from, to] = [dayOf(planned), dayOf(next.vencimento!)];
-  const isPutOff = from.slice(0, 7) !== to.slice(0, 7) && Math.abs(daysBetween(from, to)) <= 31;
-  return { vencimentoPrevisto: isPutOff ? planned : undefined };
+/** What the next ones of its row follow from: this title as it is now, or as it was planned. */
+function plannedTerms(stored: ContasJson, next: ContasJson, reach?: AlcanceJson): ContasJson {
+  if (!isRecurring(stored.periodicidade)) return {};
+  const [due, amount] = [stored.vencimentoPrevisto ?? stored.vencimento!, stored.valorPrevisto || stored.valor];
+  const [isAlone, isRow] = [reach === "SO_ESTA", reach === "ESTA_E_SEGUINTES"];
+  return {
+    ...(!isSame("valor", stored, next) && { valorPrevisto: isAlone ? amount : 0 }),
+    ...(!isSame("vencimento", stored, next) && {
+      vencimentoPrevisto: isAlone || (!isRow && isPutOff(due, next.vencimento!)) ? due : undefined,
+      ...(isRow && { periodicidadeDiaBase: Number(dayOf(next.vencimento!).slice(8, 10)) }),
+    }),
+  };
+}
+
+/** Where nobody says it: a few days' delay moves this title alone. Within its month, or by more than one, the whole row is meant. */
+function isPutOff(planned: string, moved: string): boolean {
+  const [from, to] = [dayOf(planned), dayOf(moved)];
+  return from.slice(0, 7) !== to.slice(0, 7) && Math.abs(daysBetween(from, to)) <= 31;
 }
 
 /** Stores a changed title; a boleto that tells another amount or day is worth nothing. */
-export function updateTitle(context: Context, stored: ContasJson, next: ContasJson): ContasJson {
+export function updateTitle(context: Context, stored: ContasJson, next: ContasJson, reach?: AlcanceJson): ContasJson {
   checkTitle(next);
   if ((next.planoContaId || "") !== (stored.planoContaId || ""))
     demandPostable(context, next.planoContaId, "contas.planoContaId");
@@ -172,7 +184,7 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   return context.transaction(() => {
     const kept = keepTitle(
       context,
-      { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto), ...plannedDue(stored, next) },
+      { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto), ...plannedTerms(stored, next, reach) },
       stored,
     );
     followSale(context, kept);
@@ -180,10 +192,32 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   });
 }
 
-rule(ContasService.method.update, ({ id = "", contas = {}, updateMask }, context) => {
-  const stored = readTitle(context, id || contas.id || "", "altera");
-  return { contas: updateTitle(context, stored, changed(ContasSchema, stored, contas, updateMask)) };
-});
+/** Those of the row that are made already follow as well, but for what somebody has changed in them. */
+function changeLater(context: Context, before: ContasJson, title: ContasJson): void {
+  const { periodicidade, periodicidadeDiaBase, periodicidadeOrdem = 1, valor } = title;
+  const planned = toCents(before.valorPrevisto || before.valor);
+  const isMoved = !isSame("vencimento", before, title);
+  for (const later of laterOnes(context, title)) {
+    let due = dayOf(title.vencimento!);
+    for (let order = periodicidadeOrdem; order < later.periodicidadeOrdem!; order++)
+      due = nextDue(due, periodicidade!, periodicidadeDiaBase);
+    const next = {
+      ...later,
+      ...(toCents(later.valor) === planned && { valor }),
+      ...(isMoved && !later.vencimentoPrevisto && { vencimento: startOf(due), periodicidadeDiaBase }),
+    };
+    updateTitle(context, later, next, "ESTA_E_SEGUINTES");
+  }
+}
+
+rule(ContasService.method.update, ({ id = "", contas = {}, updateMask, alcance }, context) =>
+  context.transaction(() => {
+    const stored = readTitle(context, id || contas.id || "", "altera");
+    const kept = updateTitle(context, stored, changed(ContasSchema, stored, contas, updateMask), alcance);
+    if (alcance === "ESTA_E_SEGUINTES" && isRecurring(kept.periodicidade)) changeLater(context, stored, kept);
+    return { contas: kept };
+  }),
+);
 
 rule(ContasService.method.delete, ({ id = "", hard }, context) => {
   const title = readTitle(context, id, "exclui");

@@ -551,6 +551,45 @@ it.each([
 });
 
 it.each([
+  ["SO_ESTA", ["2025-02-05 100", "2025-03-10 120", "2025-04-05 100", "2025-05-05 100"]],
+  ["ESTA_E_SEGUINTES", ["2025-02-05 100", "2025-03-10 120", "2025-04-10 120", "2025-05-10 120"]],
+])("a fixed account that changes for %s changes so, whichever were made already", async (alcance, expected) => {
+  const descricao = `Aluguel ${alcance}`;
+  const rent = { descricao, vencimento: startOf("2025-02-05"), periodicidade: "MENSAL" } as const;
+  await create({ ...rent, periodicidadeQuantidade: 3 }, "pag");
+  await continueRecurring(admin);
+  const row = () => titles(admin).list({ match: { descricao }, orderBy: [{ fieldName: "vencimento" }] });
+  const [, second, third] = row();
+  // The row goes on after what is there.
+  titles(admin).update(third!.id!, { ...third!, periodicidadeQuantidade: 4, periodicidadeProximaGerada: false });
+  const contas = { ...second!, valor: 120, vencimento: startOf("2025-03-10") };
+  await send(`/contas/${second!.id}`, { id: second!.id, contas, alcance }, admin, "PUT");
+  await continueRecurring(admin);
+  expect(row().map(({ vencimento, valor }) => `${dayOf(vencimento!)} ${valor}`)).toEqual(expected);
+});
+
+it("asks nobody for a debt that has passed to another customer", async () => {
+  const [lia, teo] = [newPerson("Lia", "lia@x.example"), newPerson("Teo", "teo@x.example")];
+  const { id } = await create({ pessoaId: lia.id, pessoaNome: "Lia" });
+  const link = async () => {
+    const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/send-payment-link", {
+      ids: [id],
+      channel: "email",
+    });
+    return new URL(contasList[0]!.checkoutUrl!, "http://x").searchParams.get("conta");
+  };
+  const open = (key: string | null) => outcome(send(`/public/cobranca/${key}`, {}, admin, "GET"));
+  const former = await link();
+  const contas = { ...(await reread(id)), pessoaId: teo.id, pessoaNome: "Teo" };
+  await send(`/contas/${id}`, { id, contas }, admin, "PUT");
+  expect([await open(former), await open(await link()), await open(former)]).toEqual([
+    expect.stringContaining("não existe"),
+    "done",
+    expect.stringContaining("não existe"),
+  ]);
+});
+
+it.each([
   ["r", /^Recebemos de Rita Prado, CPF\/CNPJ 529\.982\.247-25 a importância/, "Loja"],
   ["p", /^Recebi de Loja a importância/, "Rita Prado"],
 ])("who gets the money signs the receipt (%s)", (tipo, texto, assinante) =>

@@ -29,6 +29,7 @@ import { groupsOthers } from "../../cash/shared/chart.ts";
 import { placeMovements, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { demandUnspent, ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
@@ -97,12 +98,18 @@ function agreementFor(context: Context, title: ContasJson, before?: ContasJson):
   return context.records(ConvenioSchema).first({ match: { pessoaId, formaPagamentoId, ativo: true } })?.id;
 }
 
+/** Somebody else owes it now. */
+const isHandedOn = (was: Pick<ContasJson, "pessoaId" | "pessoaNome">, is: ContasJson): boolean =>
+  isOtherCustomer({ id: was.pessoaId, nome: was.pessoaNome }, { id: is.pessoaId, nome: is.pessoaNome });
+
 /** Stores a title with all that follows from it. */
 export function keepTitle(context: Context, title: ContasJson, before?: ContasJson): ContasJson {
   return context.transaction(() => {
     const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
     const moved = isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title;
-    const next = settled(atDaysRate(context, { ...moved, convenioId: agreementFor(context, title, before) }, before));
+    // The former customer's boleto and link would ask him for it still.
+    const own = before && isHandedOn(before, title) ? { ...moved, ...withoutBoleto, checkoutUrl: "" } : moved;
+    const next = settled(atDaysRate(context, { ...own, convenioId: agreementFor(context, title, before) }, before));
     const kept = before ? titles(context).update(before.id!, next) : titles(context).create(next, title.id || newId());
     if (isMoved || (before && (before.centroCustoId ?? "") !== (title.centroCustoId ?? "")))
       placeMovements(context, { source: "TITULO", sourceId: kept.id! }, kept);

@@ -3,6 +3,7 @@ import type { Resource } from "#schema/permissions.ts";
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type {
+  AlcanceJson,
   ExportRequestJson,
   ImportRequestJson,
   ImportResponseJson,
@@ -199,6 +200,8 @@ export class ContaService extends BaseCrudService<ContasJson> {
     },
   ];
   readonly pagamentosSchema: PagamentosSchema;
+  /** Of a recurring title: for which ones the next save changes amount and day. */
+  alcance: AlcanceJson | "" = "";
 
   constructor(tipo: TitleKind = "rec") {
     super({
@@ -239,8 +242,12 @@ export class ContaService extends BaseCrudService<ContasJson> {
     request: NoInfer<Request>,
     options?: CallOptions,
   ): Promise<Answer> {
-    const isStamped = stamped.has(`${method.verb} ${method.path}`);
-    return super.call(method, isStamped ? { ...request, tipo: this.tipo } : request, options);
+    const address = `${method.verb} ${method.path}`;
+    const own = {
+      ...(stamped.has(address) && { tipo: this.tipo }),
+      ...(address === `${calls.update.verb} ${calls.update.path}` && this.alcance && { alcance: this.alcance }),
+    };
+    return super.call(method, { ...request, ...own }, options);
   }
 
   override getModel(): ContasJson {
@@ -300,6 +307,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
 
   /** Lean answers leave out what the form binds to. */
   override setModel(record: ContasJson): void {
+    this.alcance = "";
     record.pagamentos ??= [];
     record.formaPagamentoPadrao ??= {};
   }
@@ -332,7 +340,11 @@ export class ContaService extends BaseCrudService<ContasJson> {
   }
 
   override crudUpdate(params?: UpdateParams): Promise<{ record: ContasJson }> {
-    return noted("Erro ao atualizar conta:", async () => this.answered(await super.crudUpdate(params)));
+    return noted("Erro ao atualizar conta:", async () => {
+      const result = this.answered(await super.crudUpdate(params));
+      this.alcance = "";
+      return result;
+    });
   }
 
   private answered(result: { record: ContasJson }): { record: ContasJson } {

@@ -1,7 +1,6 @@
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fold } from "../../../core/filter.ts";
 
-type Customer = PedidoJson["pessoa"];
+type Customer = { id?: string; nome?: string } | undefined;
 
 /** A document that had no customer yet gets its first one, and one whose name is entered into the register stays the same. */
 export function isOtherCustomer(known: Customer, now: Customer): boolean {
