@@ -306,6 +306,10 @@ export class ContaService extends BaseCrudService<ContasJson> {
   }
 
   /** Lean answers leave out what the form binds to. */
+  changesFor(reach: AlcanceJson): void {
+    this.alcance = reach;
+  }
+
   override setModel(record: ContasJson): void {
     this.alcance = "";
     record.pagamentos ??= [];
