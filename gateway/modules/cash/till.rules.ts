@@ -7,6 +7,7 @@ import {
   type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
@@ -17,7 +18,7 @@ import { closeTurn } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { cashLeft, takeFromDrawer } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { beginTurn, currentTurn, demandTill, joinTurn, turns } from "./shared/turns.ts";
+import { beginTurn, cashIn, currentTurn, demandTill, joinTurn, turns } from "./shared/turns.ts";
 
 rule(CaixaOperadorService.method.situacao, (_request, context) => {
   demandTill(context);
@@ -97,18 +98,24 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
   demandTill(context);
   return context.transaction(() => {
     const turno = joinTurn(context);
-    return {
+    const amount = money(request);
+    const movimentoCaixa = between(
+      context,
       turno,
-      movimentoCaixa: between(
-        context,
-        turno,
-        "",
-        request.caixaId,
-        money(request),
-        "SANGRIA",
-        described("Sangria de caixa", request.motivo),
-      ),
-    };
+      "",
+      request.caixaId,
+      amount,
+      "SANGRIA",
+      described("Sangria de caixa", request.motivo),
+    );
+    // What lay in the drawer from before has filled it up by now.
+    const missing = -cashIn(context, turns(context).get(turno.id!));
+    if (missing > 0)
+      throw invalid(
+        `O caixa tem ${formataDinheiro(fromCents(Math.max(0, amount - missing)))} em dinheiro. Se há mais na gaveta, registre antes o suprimento.`,
+        "valor",
+      );
+    return { turno, movimentoCaixa };
   });
 });
 

@@ -51,6 +51,7 @@ it("keeps a day at the till in balance, also when two managers accept at once", 
   await post("suprimento", { valor: 50 });
   await post("sangria", { valor: 150, motivo: "Depósito" });
   expect(await outcome(post("sangria", { valor: 0 }))).toContain("maior que zero");
+  expect(await outcome(post("sangria", { valor: 250.01 }))).toMatch(/O caixa tem R\$.250,00 em dinheiro/);
 
   const closing = await closeTill(245, { pix: 80, cartaoDebito: 120 });
   expect(closing).toMatchObject({ situacao: "PENDENTE", numero: 1, diferenca: -5, apurado: 450, informado: 445 });
