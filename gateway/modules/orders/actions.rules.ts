@@ -5,6 +5,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -38,9 +39,11 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context)
 rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => {
   const order = readOrder(context, id);
   const [clone] = stepsOf("clone", order);
+  // A price that a colleague has typed was for one sale: who may type none sells at those of the register.
+  const asListed = useCurrentPrices || !context.can(PRICE_RIGHT);
   const made =
     clone?.(context, order, useCurrentPrices) ??
-    newDocument(context, copyOf(context, order, useCurrentPrices), undefined, { typed: false });
+    newDocument(context, copyOf(context, order, asListed), undefined, { typed: false });
   return { pedido: made };
 });
 

@@ -257,6 +257,10 @@ it("a cashier without the right to it sells for the price of the register, and t
   expect(await change({ valorUnitario: 150 }, ana)).toBe("done");
   // What a colleague agreed on stays, whoever changes the amount.
   expect(await change({ valorUnitario: 150, quantidade: 2 })).toBe("done");
+  // In another sale it is nobody's agreement: his copy costs what the register says, and Ana's the same as the first.
+  const copied = async (who: Context) =>
+    (await shop.call<{ pedido: PedidoJson }>(who, "POST", `/pedidos/${id}/clone`)).pedido.valorTotal;
+  expect([await copied(seller), await copied(ana)]).toEqual([400, 300]);
   expect((await add(id, { id: "new", produtoId: "made", valorUnitario: 80 })).pedido.valorTotal).toBe(380);
   expect((await pay(id, { valorPago: 380 })).pedido.situacao).toBe("FECHADO");
 });
