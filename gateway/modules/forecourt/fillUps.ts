@@ -2,6 +2,7 @@
 import { AbastecimentoSchema, type AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
@@ -94,9 +95,14 @@ export function completed(context: Context, fillUp: AbastecimentoJson): Abasteci
 /** Offers promise nothing that is in a car already. */
 const sells = ({ situacao, tipo }: PedidoJson) =>
   (situacao === "PENDENTE" || situacao === "FECHADO") && !documentType(tipo).isOffer;
+/** Fuel stays in the car: a return of the whole line says that it was sold to the wrong one. */
+const isReturned = ({ valorDevolvido }: PedidoJson, { id = "", valorTotal, descontoRateado }: PedidoProdutoJson) => {
+  const returned = toCents(valorDevolvido?.[id]);
+  return returned > 0 && returned >= toCents(valorTotal) - toCents(descontoRateado);
+};
 const idsIn = (order: PedidoJson | undefined): string[] =>
   order && sells(order)
-    ? (order.produtos?.flatMap(({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds) ?? [])
+    ? (order.produtos ?? []).flatMap((line) => (isReturned(order, line) ? [] : (line.postoAbastecimentoIds ?? [])))
     : [];
 
 /** The fill-ups of a sale follow it: taken with their lines, sold when it is closed, and waiting again when they leave it. */

@@ -5,6 +5,7 @@ import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { ComandoSchema, type ComandoJson } from "#schema/comando/comando_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { LmcSchema, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { MedicaoSchema } from "#schema/medicao/medicao_pb.js";
@@ -177,6 +178,32 @@ it("of two cashiers one gets the fill-up, and it waits again when no sale has ta
   vi.setSystemTime(Date.now() + 86_400_000);
   await post(ana, `/posto/abastecimentos/${fillUp.id}/afericao`);
   expect(await outcome(reserve(ana, fillUp))).toContain("aferição");
+});
+
+it("fuel that is returned waits for the sale to whom it belongs, and its return stands once it is sold again", async () => {
+  const fillUp = await pump(2, 10, 6.1, 61);
+  const wrong = await add(ana, await sale(ana), fillUp);
+  await pay(ana, wrong, 61);
+  const giveBack = async () => {
+    const itens = [{ vendaItemId: `l-${fillUp.id}`, quantidade: 10 }];
+    const { devolucao } = await post<{ devolucao: DevolucaoJson }>(ana, "/devolucao/gera-from-pedido", {
+      pedidoId: wrong.id,
+      itens,
+    });
+    await post(ana, `/devolucao/${devolucao.id}/finaliza`, { devolverDinheiro: true });
+    return () => post(ana, `/devolucao/${devolucao.id}/cancela`, { motivo: "Engano" });
+  };
+  const takeBack = await giveBack();
+  expect(await stateOf(fillUp)).toBe("SITUACAO_PENDENTE");
+  await takeBack();
+  expect(await stateOf(fillUp)).toBe("SITUACAO_VENDIDO");
+  const late = await giveBack();
+  const right = await add(ana, await sale(ana), fillUp);
+  await pay(ana, right, 61);
+  expect([await stateOf(fillUp), await outcome(late())]).toEqual([
+    "SITUACAO_VENDIDO",
+    expect.stringMatching(`já foi vendido na venda nº ${right.numero}`),
+  ]);
 });
 
 it("what was sold by hand takes its fill-up when the pump reports it, once", async () => {
