@@ -59,7 +59,7 @@ export async function undoCharge(terminal: Terminal, { id }: Charge): Promise<vo
   forgetCharge(id);
 }
 
-/** Whether the payment reached its documents. A shared payment stands in each of them under an id of its own. */
+/** Whether the payment reached its documents, and stands. A shared payment stands in each of them under an id of its own. */
 async function isStored({ id, pedidoIds }: Charge): Promise<boolean> {
   const transport = new ServiceTransport();
   for (const pedidoId of pedidoIds) {
@@ -70,7 +70,9 @@ async function isStored({ id, pedidoIds }: Charge): Promise<boolean> {
         if (hasErrorCode(failure, "NOT_FOUND")) return { pedido: undefined };
         throw failure;
       });
-    if (pedido?.pagamentos?.some((payment) => payment.id === id || payment.id === `${id}-${pedidoId}`)) return true;
+    const ids = [id, `${id}-${pedidoId}`];
+    if (pedido?.pagamentos?.some((payment) => ids.includes(payment.id!) && payment.situacao !== "CANCELADO"))
+      return true;
   }
   return false;
 }
@@ -86,7 +88,7 @@ export function settleCharges(terminal: Terminal, org: string): Promise<void> {
         if (await isStored(charge)) await confirmCharge(terminal, charge);
         else {
           await undoCharge(terminal, charge);
-          const message = `A cobrança de ${formataDinheiro(charge.valor)} no cartão foi desfeita: o pagamento não chegou à venda.`;
+          const message = `A cobrança de ${formataDinheiro(charge.valor)} no cartão foi desfeita: o pagamento não está na venda.`;
           $showMessage({ title: "Cartão", type: "warning", message, time: 10_000 });
         }
       } catch (failure) {
