@@ -259,8 +259,12 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       if (!isSameSeller(stored, next) || differs(stored, next, closedMembers)) demandOpen(stored);
       demandCustomer(context, next, stored);
       const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
-      if (stored.situacao === "PENDENTE" && hasOtherCustomer && !stored.pagamentos?.some(isEffective))
-        next = withCustomersPrices(context, next, stored);
+      if (stored.situacao === "PENDENTE" && hasOtherCustomer) {
+        const priced = withCustomersPrices(context, next, stored);
+        const [before, now] = [next, priced].map((order) => toCents(settled(context, order).valorSubtotal));
+        // What was paid in part becomes no cheaper, but nobody keeps the prices of somebody else.
+        if (now! >= before! || !stored.pagamentos?.some(isEffective)) next = priced;
+      }
       const agreed = withAgreedTerms(context, next, stored);
       if (differs(next, agreed, ["servicos"])) {
         if (toCents(settled(context, agreed).valorTotal) !== toCents(stored.valorTotal)) demandOpen(stored);

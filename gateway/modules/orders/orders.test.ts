@@ -932,6 +932,16 @@ it("items go over to the price table of the customer who is named after them; ty
     15.5, 17, 64, 236,
   ]);
   expect(prices(await put(order.id!, { pessoa: {} }, ["pessoa"]))).toEqual([18.9, 17, 64, 270]);
+  // Paid in part, it becomes no cheaper, and it is no way to somebody else's prices.
+  const { id = "" } = await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 10 }] } });
+  await pay(id, [{ id: `${id}p`, formaPagamentoId: "cash", valorPago: 180 }]);
+  const rita = () => put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  expect(prices(await rita())).toEqual([18.9, 189]);
+  await post(`/${id}/payments/${id}p/cancel`, { reason: "Era de outra venda" });
+  await put(id, { pessoa: {} }, ["pessoa"]);
+  await rita();
+  await pay(id, [{ id: `${id}q`, formaPagamentoId: "cash", valorPago: 10 }]);
+  expect(prices(await put(id, { pessoa: {} }, ["pessoa"]))).toEqual([18.9, 189]);
   tables.remove(table!);
 });
 
