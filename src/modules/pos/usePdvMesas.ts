@@ -334,3 +334,5 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     toUnit,
   };
 }
+
+export type PdvMesas = ReturnType<typeof usePdvMesas>;
