@@ -15,6 +15,7 @@ import {
 } from "../../../src/modules/messages/shared/templateTexts.ts";
 import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { applyFilter, fold } from "../../core/filter.ts";
@@ -131,7 +132,8 @@ rule(MessageTemplateService.method.update, ({ id, messageTemplate = {}, updateMa
   const key = id || messageTemplate.id || "";
   if (ofSystem(key)) throw invalid("O texto do sistema não muda. Salve a sua versão como um modelo novo.");
   const before = context.records(MessageTemplateSchema).get(key);
-  const after = changed(MessageTemplateSchema, before, messageTemplate, updateMask);
+  const sent = besideColleagues(context, MessageTemplateSchema, before, messageTemplate, updateMask);
+  const after = changed(MessageTemplateSchema, before, sent, updateMask);
   const isNewText = before.content !== after.content && after.whatsappOfficial;
   return {
     messageTemplate: write(

@@ -6,7 +6,7 @@ import {
   type LegalDocumentJson,
 } from "#schema/legaldocs/documents_pb.js";
 import { LegalTextService, type LegalBlockJson, type NoteSeverityJson } from "#schema/legaldocs/text_pb.js";
-import { demandSeen } from "../../core/colleagues.ts";
+import { besideColleagues, demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -59,10 +59,12 @@ rule(method.create, ({ legalDocument = {} }, context, generic) =>
 );
 
 /** Approval locks what was approved; the summary and the title are for ourselves. */
-rule(method.update, (request, context, generic) => {
-  const stored = documents(context).get(request.id || request.legalDocument?.id || "");
+rule(method.update, (asked, context, generic) => {
+  const { legalDocument: sent = {}, updateMask } = asked;
+  const stored = documents(context).get(asked.id || sent.id || "");
+  const request = { ...asked, legalDocument: besideColleagues(context, LegalDocumentSchema, stored, sent, updateMask) };
   const free = new Set(["title", "summary"]);
-  const paths = request.updateMask?.paths ?? [];
+  const paths = updateMask?.paths ?? [];
   if (!isDraft(stored) && !(paths.length && paths.every((path) => free.has(path.split(".")[0]!))))
     throw refusal(stored, ": o texto, as partes, o valor e a vigência não mudam mais.");
   if (!isDraft(stored) || draftOf(context) === "DOCUMENT_STATUS_DRAFT") return generic(request);
