@@ -1,8 +1,12 @@
 /** Trying a data source outside the system, and asking it. Failures are answers here, with their reason. */
 import { DataSourceSchema, DataSourceService } from "#schema/datasource/datasource_pb.js";
 import { Refusal } from "../../core/errors.ts";
+import { ReportSchema } from "#schema/report/report_pb.js";
 import { rule } from "../../core/rules.ts";
+import { livesOn } from "../../core/uses.ts";
 import { MOST_RECORDS, reach, readOutside } from "./shared/outsideSources.ts";
+
+livesOn({ of: DataSourceSchema, by: ReportSchema, at: "datasource", words: ["o relatório", "relatórios"] });
 
 /** What went wrong out there, in words. */
 function reasonOf(error: unknown): string {

@@ -208,6 +208,7 @@ describe("a data source outside", () => {
     const asked = { datasource: "rede-banco", reportName: "ResultadosDaRede", filter: {} };
     expect(JSON.parse((await admin("POST", "/reports/data", asked)).body.reportData.data)).toHaveLength(48);
     expect((await cashier("POST", "/reports/data", asked)).status).toBe(403);
+    expect((await admin("DELETE", "/datasources/rede-banco")).body.message).toContain("ResultadosDaRede");
     await admin("POST", "/public/counterparts", { name: "dados", mode: "down" });
     expect((await admin("POST", "/reports/data", asked)).body.message).toContain("não respondeu");
     await admin("POST", "/public/counterparts", { name: "dados", mode: "ok" });
