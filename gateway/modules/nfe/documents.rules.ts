@@ -80,6 +80,7 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
     numbers: numbersOf(chosen),
     total: sum(chosen.map(({ total }) => total)),
     customer: onlyCustomer(chosen.map(({ pessoa }) => pessoa?.nome)),
+    customerId: onlyCustomer(chosen.map(({ pessoa }) => pessoa?.id)),
     link: publicDownloadLink,
     files: () => filesOf(context, chosen),
   };

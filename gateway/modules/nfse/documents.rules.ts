@@ -108,6 +108,7 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
     numbers: numbersOf(list),
     total: sum(list.map(({ total }) => total)),
     customer: onlyCustomer(list.map(({ tomador }) => tomador?.nome)),
+    customerId: onlyCustomer(list.map(({ tomador }) => tomador?.id)),
     link: publicDownloadLink,
     files: () => filesOf(context, list),
   };

@@ -1097,6 +1097,17 @@ describe("files", () => {
     expect(chat.whatsappWebMessage).toContain(chat.publicDownloadLink);
     expect((await read(two.id!)).eventos).toMatchObject([{ tipo: "TIPO_EVENTO_NFSE_WHATSAPP", destinatario: "" }]);
     expect(await outcome(ask("POST", "/nfse/envia-xml", { ids: [two.id] }))).toContain("Informe o e-mail");
+    // The address on the note is somebody else's by now.
+    const people = companies.as("oficina.admin").records(PersonSchema);
+    const bia = people.create({ name: "Bia Reis", contacts: [{ id: "1", email: "bia@antigo.example" }] });
+    const hers = await emit(
+      await typed([{ quantidade: 1, valorUnitario: 80 }], { tomador: { ...tomador, id: bia.id, nome: bia.name } }),
+    );
+    people.update(bia.id!, { ...bia, contacts: [{ id: "1", email: "bia@novo.example" }] });
+    const astray = { ids: [hers.id], email: "bia@antigo.example" };
+    expect((await ask<EnviaXmlNfseResponseJson>("POST", "/nfse/envia-xml", astray)).falhas).toEqual([
+      expect.stringContaining("agora tem bia@novo.example"),
+    ]);
     const token = sent.publicDownloadLink!.split("/").at(-1);
     const open = (id: string) =>
       ask<AbreLinkDownloadResponseJson>("POST", "/public/notas-servico", { token, id, tipo: "TIPO_DOWNLOAD_PDF" });

@@ -12,6 +12,7 @@ import { escapeHtml } from "../../../core/pages.ts";
 import { inPortions } from "../../../core/pieces.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import { templateFor } from "../../messages/shared/chosenTemplate.ts";
+import { addressNow } from "../../people/shared/contacts.ts";
 import { followMessages, followUp, send, whatsAppOf } from "../../messages/shared/sending.ts";
 
 export interface Recipients {
@@ -41,6 +42,8 @@ export interface SentDocuments {
   numbers: string;
   total: number;
   customer?: string;
+  /** Where he is in the register. */
+  customerId?: string;
   /** Where people without an account open them. */
   link: string;
   /** What goes with the mail. */
@@ -68,7 +71,7 @@ export const numbersOf = (list: readonly { numero?: string | number }[]): string
     ? `${list[0].numero} e mais ${list.length - 1} notas`
     : list.map(({ numero }) => numero).join(", ");
 
-/** Whom a message may greet: documents of several people are nobody's own. */
+/** Whom a message may greet, by name or id: documents of several people are nobody's own. */
 export const onlyCustomer = (names: readonly (string | undefined)[]): string | undefined =>
   new Set(names).size === 1 ? names[0] : undefined;
 
@@ -209,6 +212,19 @@ export function demandRecipient({ email = "", whatsappNumero = "" }: Recipients)
   if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
 }
 
+/** Documents name the address that their customer had then. One that he gave up may be somebody else's by now. */
+function demandHis(
+  context: Context,
+  { customer = "", customerId }: SentDocuments,
+  member: "email" | "phone",
+  address = "",
+): void {
+  const now = addressNow(context, customerId, member, address);
+  if (now === address) return;
+  const news = now ? `, que agora tem ${now}. Troque o endereço` : ". Informe outro";
+  throw invalid(`${address} não está mais no cadastro de ${customer}${news} e envie de novo.`, member);
+}
+
 /** Sends them to whoever is named. The answer is the text for the user's own WhatsApp, where no account sends it. */
 export async function sendDocuments(
   context: Context,
@@ -216,6 +232,8 @@ export async function sendDocuments(
   recipients: Recipients,
 ): Promise<string> {
   demandRecipient(recipients);
+  demandHis(context, documents, "email", recipients.email);
+  demandHis(context, documents, "phone", recipients.whatsappNumero);
   if (recipients.email) await sendByMail(context, documents, recipients);
   return recipients.whatsappNumero ? sendByWhatsApp(context, documents, recipients) : "";
 }
