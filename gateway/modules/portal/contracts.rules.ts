@@ -51,11 +51,12 @@ import { demandHuman, enter, readApplicant } from "./visitors.ts";
 const areaOf = ({ carteirinha }: { carteirinha?: boolean }) => (carteirinha ? "carteirinha" : "contracts");
 
 /** A card that is good already is no offer, but is renewed; a contract that runs goes on by itself. */
-const isTaken = (context: Context, { serviceId = "", carteirinha }: PortalOfferJson): boolean => {
+const isTaken = (context: Context, { serviceId = "" }: PortalOfferJson): boolean => {
   const taken = contractsFor(context, personId(context), serviceId);
-  return carteirinha
-    ? taken.some((order) => order.tipo === CARD && (isUnpaid(order) || isValid(order)))
-    : lastCycles(taken).some((cycle) => !isUnpaid(cycle) && isRunning(cycle));
+  return (
+    taken.some((order) => order.tipo === CARD && (isUnpaid(order) || isValid(order))) ||
+    lastCycles(taken).some((cycle) => !isUnpaid(cycle) && isRunning(cycle))
+  );
 };
 
 rule(PortalService.method.listOffers, (_request, context) => {
@@ -111,9 +112,7 @@ function takeOut(
         "serviceId",
       );
     }
-    const running = offer.carteirinha
-      ? undefined
-      : lastCycles(known.filter((order) => order !== waiting)).find(isRunning);
+    const running = lastCycles(known.filter((order) => order !== waiting)).find(isRunning);
     if (running) {
       const state = running.contract?.status === "CONTRACT_STATUS_SUSPENDED" ? ", e está suspenso" : "";
       throw new Refusal(
