@@ -40,6 +40,7 @@ const nameOf = (record: JsonObject): string =>
       record.title ||
       record.razaoSocial ||
       record.pessoaNome ||
+      record.personName ||
       record.descricao ||
       record.numero ||
       record.number ||

@@ -126,6 +126,10 @@ it("knows its people by their new names, has its lists again when it is restored
   const { id } = holders.create({ partnershipId: "c", personId: person.id, personName: "Lia Prado" });
   staff.records(PersonSchema).update(person.id!, { ...person, name: "Lia Prado Reis" });
   expect(holders.get(id!).personName).toBe("Lia Prado Reis");
+  const payer = { partnershipId: partnership.id, personId: "rui", personName: "Rui", contractId: "1" };
+  const { id: payerId } = holders.create(payer);
+  expect(await outcome(shops.call(staff, "DELETE", `/convenios/${partnership.id}`))).toContain('o titular "Rui"');
+  holders.remove(payerId!);
   await shops.call(staff, "DELETE", `/convenios/${partnership.id}`);
   staff.records(PartnershipSchema).restore(partnership.id);
   expect(count()).toBe(1);
