@@ -12,8 +12,9 @@ import { withEvent } from "../orders/shared/orders.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
 
 /** What a customer agrees to. How he pays, and what a payment takes off, is settled apart. */
-const agreed = ({ produtos = [], servicos = [], valorFrete, acrescimoValor }: PedidoJson): string =>
+const agreed = ({ produtos = [], servicos = [], valorFrete, acrescimoValor, contract }: PedidoJson): string =>
   JSON.stringify([
+    contract && [contract.type ?? "", contract.recurrenceType ?? "", contract.recurrenceIncrement || 1],
     [...produtos, ...servicos].map((line) => [
       line.id,
       "produtoId" in line ? line.produtoId : "",

@@ -140,6 +140,8 @@ it("takes back what waits for signatures once its sale is another one, cancelled
   const service = { servicoId: "cafe", quantidade: 1 };
   expect(await statusAfter((id) => post(`/pedidos/${id}/servicos`, { serviceId: "novo", service }))).toEqual(gone);
   expect(await statusAfter((id) => post(`/pedidos/${id}/cancel`, { reason: "Desistiu" }))).toEqual(gone);
+  const yearly = (stored: PedidoJson): PedidoJson => ({ ...stored, contract: { recurrenceType: "YEARLY" } });
+  expect(await statusAfter(async (id) => changeOrder(ana, id, yearly, { right: null }))).toEqual(gone);
   expect(await statusAfter((id) => shop.call(ana, "DELETE", `/pedidos/${id}`))).toEqual(gone);
 });
 
