@@ -41,6 +41,10 @@ export function isSold(context: Context, serviceId = ""): boolean {
   return Boolean(service) && service!.situacao !== "INATIVO";
 }
 
+/** Whether a card can go on as it is. */
+export const isStillSold = (context: Context, { servicos = [] }: PedidoJson): boolean =>
+  !servicos.length || servicos.some(({ servicoId }) => isSold(context, servicoId));
+
 export const agreements = (context: Context): Agreement[] =>
   context
     .records(PartnershipSchema)
@@ -199,7 +203,7 @@ export function accessOf(
   const [last] = taken;
   const unpaid = last?.tipo === CARD ? last : taken.findLast(isUnpaid);
   if (unpaid && isUnpaid(unpaid)) return { access: "payment", unpaid };
-  if (isHolder && last?.tipo === CARD) return { access: "card" };
+  if (isHolder && last?.tipo === CARD && isStillSold(context, last)) return { access: "card" };
   const isOffered = isSold(context, contractServiceId);
   return { access: isOffered ? "offer" : isHolder && requireValidCarteirinha ? "card" : "closed" };
 }

@@ -32,6 +32,7 @@ import {
   isBeingPaid,
   isCovered,
   isRunning,
+  isStillSold,
   isTakenFor,
   isUnpaid,
   lastCycles,
@@ -50,11 +51,15 @@ import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
 const areaOf = ({ carteirinha }: { carteirinha?: boolean }) => (carteirinha ? "carteirinha" : "contracts");
 
+/** Its plan is sold no more: the next one is taken out anew. */
+const isReplaced = (context: Context, card: PedidoJson): boolean =>
+  cardFacts(card).podeRenovar && !isStillSold(context, card);
+
 /** A card that is good already is no offer, but is renewed; a contract that runs goes on by itself. */
 const isTaken = (context: Context, { serviceId = "" }: PortalOfferJson): boolean => {
   const taken = contractsFor(context, personId(context), serviceId);
   return (
-    taken.some((order) => order.tipo === CARD && (isUnpaid(order) || isValid(order))) ||
+    taken.some((order) => order.tipo === CARD && (isUnpaid(order) || (isValid(order) && !isReplaced(context, order)))) ||
     lastCycles(taken).some((cycle) => !isUnpaid(cycle) && isRunning(cycle))
   );
 };
@@ -104,7 +109,7 @@ function takeOut(
     if (waiting && (isSame || paidCents(waiting) || isBeingPaid(context, waiting.id!))) return waiting;
     if (waiting) cancelOrder(context, waiting.id!, "Contratado de novo, por outro valor", null);
     const card = offer.carteirinha ? known.find((order) => order.tipo === CARD && isValid(order)) : undefined;
-    if (card) {
+    if (card && !isReplaced(context, card)) {
       const { podeRenovar, renovacaoId, validade, renovacaoDisponivelEm } = cardFacts(card);
       if (podeRenovar || renovacaoId) return renewCard(context, card.id!);
       throw invalid(
@@ -249,5 +254,7 @@ rule(PortalService.method.renewContract, ({ id }, context) => {
           : "Pague o ciclo atual antes de renovar.",
     );
   }
+  if (!renovacaoId && !isStillSold(context, card))
+    throw invalid("Este plano não é mais oferecido. Contrate o atual pelo portal, ou fale com a empresa.");
   return { contract: contractView(context, renewCard(context, card.id!)) };
 });

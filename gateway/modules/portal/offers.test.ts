@@ -240,6 +240,29 @@ describe("a membership card", () => {
     expect(orders(system).get(third.id!).situacao).toBe("CANCELADO");
   });
 
+  it("of a plan that is sold no more is followed by one of the new plan, at its price", async () => {
+    at("2027-01-04T15:00:00Z");
+    const contacts = [{ id: "1", email: "eva@x.example" }];
+    const eva = system.records(PersonSchema).create({ name: "Eva", status: "PERSON_STATUS_ACTIVE", contacts });
+    setPassword(system, createAccount(system, eva, { status: "active" }).id!, await credentialOf(password));
+    const holder = await enterAs("eva@x.example");
+    const old = (await takeOut(holder)).contract;
+    pay(old.id!);
+    const services = system.records(ServicoSchema);
+    const owner = system.records(PersonSchema).get(ids.clinic);
+    services.create({ nome: "Plano novo", valorUnitario: 220 }, "plan2");
+    services.update("plan", { ...services.get("plan"), situacao: "INATIVO" });
+    system.records(PersonSchema).update(ids.clinic, { ...owner, contractServiceId: "plan2" });
+    const next = () => takeOut(holder, { serviceId: "plan2" });
+    expect(await outcome(next())).toContain("Você já tem esta carteirinha");
+    at("2027-12-20T15:00:00Z");
+    expect(await outcome(call(holder, "POST", `/portal/contracts/${old.id}/renew`))).toContain("não é mais oferecido");
+    const { valorTotal, validade, numeroContrato } = (await next()).contract;
+    expect([valorTotal, day(validade), numeroContrato]).toEqual([220, "2029-01-04", old.numeroContrato]);
+    services.update("plan", { ...services.get("plan"), situacao: "ATIVO" });
+    system.records(PersonSchema).update(ids.clinic, owner);
+  });
+
   it("asked for without an account tells nobody who has one, and is made once its owner has said yes", async () => {
     at("2027-12-05T15:00:00Z");
     type Answer = { contract: PublicRequestViewJson };
