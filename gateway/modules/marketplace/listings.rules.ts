@@ -12,6 +12,7 @@ import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMeth
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
@@ -345,7 +346,9 @@ function takeIn(context: Context, sale: MarketSale): void {
     valorUnitario: line.valorUnitario,
     precoManual: true,
   }));
-  const order = createOrder(context, { ...base, produtos });
+  // The buyer has paid this price: there is nothing left to consent to, whoever brings the sale in.
+  const liberacao = { ...termsOf({ ...base, produtos }), userName: "Mercado Livre" };
+  const order = createOrder(context, { ...base, produtos, liberacao });
   const { id: formaPagamentoId } = channelMethod(context);
   changeOrder(
     context,

@@ -10,6 +10,10 @@ import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { Context } from "../../core/context.ts";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { memberOf } from "../../core/access/companies.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { prepareData } from "../../core/starting.ts";
 import { allAds, buy, sellStranger } from "./channel.ts";
@@ -193,4 +197,22 @@ it("offers each piece once, also in two ads of one product", async () => {
   products.update(first.produtoId, { ...products.get(first.produtoId), quantidadeEstoqueTotal: 1 });
   await sync(first.id);
   expect(quantities().sort()).toEqual([0, 1]);
+});
+
+it("brings a sale in at the price that was paid, also for somebody who may not sell so cheaply", async () => {
+  const { produtoId, adId } = await offered("Vinho");
+  const products = ana.records(ProdutoSchema);
+  products.update(produtoId, { ...products.get(produtoId), valorUnitario: 60 });
+  const vendas = { ...newConfig().vendas, variacaoPrecoExigeLiberacao: true, limiteVariacaoPrecoMin: 5 };
+  ana.records(ConfigSchema).create({ ...newConfig(), nome: "Loja", vendas }, "loja");
+  const permissions = { "vendas.marketplace.consulta": {}, "vendas.pedido.cria": {} };
+  const { id: groupId } = ana.records(UserGroupSchema).create({ name: "Vendas", permissions });
+  const orgs = { loja: { ...memberOf("loja", "sales"), groupId } };
+  shop.system.users.create(
+    { name: "Beto", email: "b@x.example", username: "beto", defaultOrgId: "loja", orgs },
+    "beto",
+  );
+  const sale = buy(ana.store, adId, 1);
+  await shop.call(shop.as("beto"), "POST", "/marketplace/listings/pull-orders");
+  expect(orderOf(sale.id)).toMatchObject({ situacao: "FECHADO", valorTotal: 32.9 });
 });

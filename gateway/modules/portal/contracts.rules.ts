@@ -59,8 +59,9 @@ const isReplaced = (context: Context, card: PedidoJson): boolean =>
 const isTaken = (context: Context, { serviceId = "" }: PortalOfferJson): boolean => {
   const taken = contractsFor(context, personId(context), serviceId);
   return (
-    taken.some((order) => order.tipo === CARD && (isUnpaid(order) || (isValid(order) && !isReplaced(context, order)))) ||
-    lastCycles(taken).some((cycle) => !isUnpaid(cycle) && isRunning(cycle))
+    taken.some(
+      (order) => order.tipo === CARD && (isUnpaid(order) || (isValid(order) && !isReplaced(context, order))),
+    ) || lastCycles(taken).some((cycle) => !isUnpaid(cycle) && isRunning(cycle))
   );
 };
 
