@@ -168,6 +168,22 @@ it("is issued anew for today once its day is over, and tells whoever pays that i
   expect(told).toHaveLength(1);
 });
 
+it("gives way to one of the notes that are left when another of its notes is cancelled", async () => {
+  const ids = [note("PR"), note("PR", 34)];
+  const { gnre: both } = await guideOf(...ids);
+  expect((await ask("POST", `/gnre/${both!.id}/emitir`)).gnre).toMatchObject({ valorTotal: 84 });
+  expect(await outcome(guideOf(ids[0]!))).toMatch(/já está em outra guia/);
+
+  const context = companies.as("frota.admin");
+  const notes = context.records(NfeSchema);
+  tellFollowers(context, notes.update(ids[1]!, { ...notes.get(ids[1]!), situacao: "CANCELADA" }));
+  expect((await ask("GET", `/gnre/${both!.id}`)).gnre).toMatchObject({ notaCancelada: true });
+  expect(inboxOf(context, "frota.admin").at(-1)?.body).toContain("Gere outra guia só delas");
+  const { gnre: left } = await guideOf(ids[0]!);
+  expect(left).toMatchObject({ valorTotal: 50, situacao: "SITUACAO_DIGITADA" });
+  expect((await guideOf(ids[0]!)).gnre!.id).toBe(left!.id);
+});
+
 it("learns after a day, or a refusal, what a state has begun to ask for", async () => {
   const configs = companies.as("frota.admin").records(ConfigUfSchema);
   const fields = async () =>

@@ -104,14 +104,21 @@ function itemsOf(note: NfeJson): ItemJson[] {
     }));
 }
 
+/** One that asks for the tax of a cancelled note as well: others take its place. */
+const isVoid = (context: Context, { nfeIds = [] }: GnreJson): boolean =>
+  nfeIds.some((id) => context.records(NfeSchema).find(id)?.situacao === "CANCELADA");
+
+/** Those that stand for these notes. */
+const guidesOf = (context: Context, nfeIds: readonly string[]): GnreJson[] =>
+  nfeIds.length
+    ? guides(context)
+        .list({ conditions: [{ fieldName: "nfeIds", operator: "IN", value: nfeIds.join(",") }] })
+        .filter((guide) => openGuide(guide.situacao) || !isVoid(context, guide))
+    : [];
+
 /** While it was deleted, another guide may have been made of its notes: their tax is paid once. */
 beforeRestoring(GnreSchema, (context, { id, nfeIds = [] }) => {
-  const value = nfeIds.join(",");
-  const [other] = value
-    ? guides(context)
-        .list({ conditions: [{ fieldName: "nfeIds", operator: "IN", value }] })
-        .filter((guide) => guide.id !== id)
-    : [];
+  const other = guidesOf(context, nfeIds).find((guide) => guide.id !== id);
   if (other) throw invalid(`A NF-e ${other.nfeNumero} já está em outra guia, de ${other.ufFavorecida}.`);
 });
 
@@ -120,10 +127,7 @@ export function guideFromNotes(context: Context, ids: readonly string[]): GnreJs
   return context.transaction(() => {
     const wanted = [...new Set(ids)];
     const notes = wanted.map((id) => context.records(NfeSchema).get(id));
-    const others = wanted.flatMap((id) =>
-      guides(context).list({ conditions: [{ fieldName: "nfeIds", operator: "EQUALS", value: id }], limit: 1 }),
-    );
-    const [known] = others;
+    const [known] = guidesOf(context, wanted);
     const isSame = known && known.nfeIds!.length === wanted.length && wanted.every((id) => known.nfeIds!.includes(id));
     if (known && !isSame)
       throw invalid(
@@ -254,13 +258,9 @@ export const GUIDE_LINK = "gnre";
 const pdfAddress = (context: Context, id: string) =>
   publicAddress(`/api/public/guias/${makeLink(context, GUIDE_LINK, { id }, { days: 365, same: id })}`);
 
-/** As people read it: a guide whose notes were cancelled no longer asks to be paid. */
-export function shownGuide(context: Context, guide: GnreJson): GnreJson {
-  const notes = (guide.nfeIds ?? []).map((id) => context.records(NfeSchema).find(id));
-  return notes.length && notes.every((note) => note?.situacao === "CANCELADA")
-    ? { ...guide, notaCancelada: true, linhaDigitavel: "", codigoBarras: "", pdfLink: "" }
-    : guide;
-}
+/** As people read it: a guide of a cancelled note no longer asks to be paid. */
+export const shownGuide = (context: Context, guide: GnreJson): GnreJson =>
+  isVoid(context, guide) ? { ...guide, notaCancelada: true, linhaDigitavel: "", codigoBarras: "", pdfLink: "" } : guide;
 
 const cancelled = defineEvent({
   key: "fiscal.gnre.nota_cancelada",
@@ -276,21 +276,26 @@ followNotes((context, { id = "", numero, situacao }) => {
   const match = { situacao: "SITUACAO_EMITIDA" } as const;
   const conditions = [{ fieldName: "nfeIds", operator: "EQUALS" as const, value: id }];
   for (const guide of guides(context).list({ match, conditions })) {
-    if (guide.notaCancelada || !shownGuide(context, guide).notaCancelada) continue;
+    if (guide.notaCancelada) continue;
     keepGuide(context, { ...guide, notaCancelada: true });
+    const isOfOthers = guide.nfeIds!.length > 1;
     notify(context, {
       event: cancelled,
       title: `A NF-e ${numero} foi cancelada: não pague a guia de ${guide.ufFavorecida}`,
-      body: `São ${formataDinheiro(guide.valorTotal)}. Se a guia já foi paga, peça a restituição ao estado.`,
+      body: isOfOthers
+        ? `São ${formataDinheiro(guide.valorTotal)}, com o imposto de outras notas. Gere outra guia só delas; se esta já foi paga, peça ao estado a restituição do que sobra.`
+        : `São ${formataDinheiro(guide.valorTotal)}. Se a guia já foi paga, peça a restituição ao estado.`,
       actionUrl: `/gnre?id=${guide.id}`,
     });
   }
 });
 
-function demandNotes(context: Context, { nfeIds = [] }: GnreJson): void {
+function demandNotes(context: Context, { nfeIds = [], situacao }: GnreJson): void {
   const wrong = nfeIds.map((id) => context.records(NfeSchema).find(id)).find((note) => note?.situacao !== "AUTORIZADA");
   if (nfeIds.length && wrong)
-    throw invalid(`A NF-e ${wrong.numero} está ${wrong.situacao}, e por ela não se paga imposto. Exclua esta guia.`);
+    throw invalid(
+      `A NF-e ${wrong.numero} está ${wrong.situacao}, e por ela não se paga imposto. ${openGuide(situacao) ? "Exclua esta guia." : "Gere outra guia, só das notas que ficaram."}`,
+    );
   const leaving = nfeIds.find((id) => isNoteBeingCancelled(context, id));
   if (leaving)
     throw invalid(
