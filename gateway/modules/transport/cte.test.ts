@@ -159,6 +159,18 @@ describe("a bill of lading", () => {
     expect((await ask("POST", `/cte/${id}/emitir`)).cte).toMatchObject({ situacao: 3, numero: cte.numero });
   });
 
+  it("gets the next number once another system turns out to have used its own", async () => {
+    const { id } = await ready();
+    const refuse = (code: string) => switchCounterpart(companies.store, "cte", { mode: "refusing", code });
+    refuse("215");
+    await outcome(ask("POST", `/cte/${id}/emitir`));
+    const { numero = 0 } = (await ask("GET", `/cte/${id}`)).cte;
+    refuse("539");
+    expect(await outcome(ask("POST", `/cte/${id}/emitir`))).toContain(`O número ${numero} é de um documento de outro`);
+    be("ok");
+    expect((await ask("POST", `/cte/${id}/emitir`)).cte).toMatchObject({ situacao: 3, numero: numero + 1 });
+  });
+
   it("names everything that it lacks before a number is used", async () => {
     const { cte } = await ask("POST", "/cte", { cte: { serie: 1 } });
     expect(await outcome(ask("POST", `/cte/${cte.id}/emitir`))).toBe("INCONSISTENT: Informe o CFOP da prestação.");

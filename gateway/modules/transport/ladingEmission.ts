@@ -17,7 +17,7 @@ import { CTE, signedLading } from "./ladingDocument.ts";
 import { computed, demandAuthorised, keepLading, labelOf, ladings, outsiderOf, rejection } from "./ladings.ts";
 import { tellLate } from "./late.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
-import { nextNumber } from "./shared/numbers.ts";
+import { afterRefusal, nextNumber } from "./shared/numbers.ts";
 import { unfitNotes } from "./travelling.ts";
 
 export const xmlOf = (
@@ -89,16 +89,11 @@ const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
   idempotencyKeyOf: ({ chave = "" }) => chave,
   requestOf: (context, cte) => ({ kind: "lading", xml: xmlOf(context, cte, "sent"), at: cte.dataEmissao }),
   settle(context, cte, { answer, refused }) {
-    if (refused)
-      return keepLading(
-        context,
-        {
-          ...cte,
-          situacao: STATE.rejected,
-          rejeicoes: [...(cte.rejeicoes ?? []), rejection(refused.code, refused.text)],
-        },
-        { version: true },
-      );
+    if (refused) {
+      const { text, left } = afterRefusal(refused, cte.numero);
+      const rejeicoes = [...(cte.rejeicoes ?? []), rejection(refused.code, text)];
+      return keepLading(context, { ...cte, ...left, situacao: STATE.rejected, rejeicoes }, { version: true });
+    }
     keepAuthorised(context, cte, answer);
     return keepLading(
       context,

@@ -22,7 +22,7 @@ import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manifestAuthority.ts";
 import { documentsOf, MDFE, signedManifest } from "./manifestDocument.ts";
 import { completed, keepManifest, labelOf, manifests, rejection } from "./manifests.ts";
-import { nextNumber } from "./shared/numbers.ts";
+import { afterRefusal, nextNumber } from "./shared/numbers.ts";
 import { unfitLadings, unfitNotes } from "./travelling.ts";
 
 export const xmlOf = (
@@ -100,12 +100,11 @@ const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
   idempotencyKeyOf: ({ chave = "" }) => chave,
   requestOf: (context, mdfe) => ({ kind: "manifest", xml: xmlOf(context, mdfe, "sent"), at: mdfe.dataHoraEmissao }),
   settle(context, mdfe, { answer, refused }) {
-    if (refused)
-      return keepManifest(context, {
-        ...mdfe,
-        situacao: "REJEITADO",
-        rejeicoes: [...(mdfe.rejeicoes ?? []), rejection(refused.code, refused.text)],
-      });
+    if (refused) {
+      const { text, left } = afterRefusal(refused, mdfe.numero);
+      const rejeicoes = [...(mdfe.rejeicoes ?? []), rejection(refused.code, text)];
+      return keepManifest(context, { ...mdfe, ...left, situacao: "REJEITADO", rejeicoes });
+    }
     keepAuthorised(context, mdfe, answer);
     return keepManifest(context, {
       ...mdfe,

@@ -3,6 +3,7 @@ import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { CteSchema } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
 import type { Context } from "../../../core/context.ts";
+import type { Objection } from "../../../core/counterparts.ts";
 import type { Records } from "../../../core/records.ts";
 
 type Settings = NonNullable<ConfigJson["dfe"]>;
@@ -32,6 +33,21 @@ export const nextNumber = (context: Context, kind: Kind, serie: number): number 
     kind,
     serie,
   );
+
+/** Another document has the number already. */
+const TAKEN = "539";
+
+/** What a refusal leaves: against a number that another system has used no correction helps, and the next try draws another one. */
+export const afterRefusal = (
+  { code, text }: Objection,
+  numero?: number,
+): { text: string; left: { numero?: number; chave?: string } } =>
+  code === TAKEN
+    ? {
+        text: `${text}. O número ${numero} é de um documento de outro sistema: transmita de novo, e este recebe o próximo. Se há outros números usados, informe o próximo nas configurações fiscais.`,
+        left: { numero: 0, chave: "" },
+      }
+    : { text, left: {} };
 
 /** The settings as people read them: with the numbers that really come next. */
 export function withNextTransportNumbers(context: Context, dfe: Settings, orgId = context.orgId): Settings {
