@@ -17,6 +17,7 @@ import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { pick } from "../../core/pick.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { closingOf, recount } from "./closings.ts";
 import { accountOf, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
@@ -117,6 +118,17 @@ const typed = ["MANUAL", "EXTRATO"];
 /** Both sides of a transfer go together. */
 const paired = ["TRANSFERENCIA", "SUPRIMENTO", "SANGRIA"];
 
+/** It never happened, so the turn that has counted it counts again. What a manager has accepted was settled by what lay there. */
+function takeOut(context: Context, { id = "", turnoId = "", descricao }: MovimentoCaixaJson): void {
+  const closing = turnoId ? closingOf(context, turnoId) : undefined;
+  if (closing?.situacao === "ACEITO")
+    throw invalid(
+      `"${descricao}" está no fechamento de caixa nº ${closing.numero}, que já foi aceito pelo que foi contado. Faça um lançamento que corrija o valor.`,
+    );
+  reverseMovement(context, id, "Excluído", closing && turnoId);
+  if (closing) recount(context, turnoId);
+}
+
 rule(method.delete, ({ id = "" }, context) => {
   const records = context.records(MovimentoCaixaSchema);
   const { source = "", sourceId, reversesId, reversedById } = records.get(id);
@@ -130,7 +142,7 @@ rule(method.delete, ({ id = "" }, context) => {
           .list({ match: { sourceId, source } })
           .filter((side) => !side.reversesId)
           .map((side) => side.id!);
-    for (const side of sides) reverseMovement(context, side, "Excluído");
+    for (const side of sides) takeOut(context, records.get(side));
   });
   return { id };
 });

@@ -344,3 +344,23 @@ it("expects of the next turn what really lies in the drawer", async () => {
   expect(await post("situacao")).toMatchObject({ dinheiroNoCaixa: 0 });
   expect([inSafe() - before, cash()]).toEqual([395, 0]);
 });
+
+it("counts again without what was typed by mistake, and leaves an accepted closing as it was", async () => {
+  const before = cash();
+  const spend = () =>
+    call<{ movimentoCaixa: { id: string } }>(ana, "POST", "/movimento-caixa", {
+      movimentoCaixa: { descricao: "Café", valor: 50, operacao: "d" },
+    }).then(({ movimentoCaixa }) => movimentoCaixa.id);
+  const remove = (id: string) => outcome(call(ana, "DELETE", `/movimento-caixa/${id}`));
+  sell("t1", 200_00, "DINHEIRO");
+  const [once, twice] = [await spend(), await spend()];
+  const counted = await closeTill(150);
+  expect([counted.diferenca, await remove(twice)]).toEqual([50, "done"]);
+  const { fechamentoCaixa } = await post<{ fechamentoCaixa: FechamentoCaixaJson }>("aceita", {
+    id: counted.id,
+    realizarSangria: true,
+    caixaDestinoId: safe,
+  });
+  expect([fechamentoCaixa.diferenca, cash() - before]).toEqual([0, 0]);
+  expect(await remove(once)).toContain("já foi aceito");
+});

@@ -159,7 +159,7 @@ export async function settleAutomatically(context: Context): Promise<void> {
     match: { ...onlyOpen, baixaAutomatica: true },
     conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: today() }],
   });
-  await inPortions(due, ({ id = "", vencimento, formaPagamentoPadrao: usual }) => {
+  await inPortions(due, ({ id = "", vencimento, tipoPagamento, formaPagamentoPadrao: usual }) => {
     // Without a way to pay nothing can be booked; the title stays open and is seen as late.
     if (!usual?.formaPagamentoId && !usual?.caixaId) return;
     try {
@@ -168,6 +168,8 @@ export async function settleAutomatically(context: Context): Promise<void> {
         id: `auto-${id}`,
         situacao: "EFETIVADO",
         formaPagamentoId,
+        // Where the method is gone, it still says that this is no cash.
+        tipoPagamento,
         // One that was deleted since leaves it to the method.
         caixaId: findAccount(context, caixaId)?.id,
         dataHora: vencimento,

@@ -328,6 +328,8 @@ it("books no less than what was handed over for several debts, and leaves paid o
     return outcome(shop.call(ana, "PUT", `/contas/${title.id}`, { id: title.id, contas: { ...title, ...changes } }));
   };
   expect(await change({ tipoMoeda: "USD" })).toContain("mantém a moeda");
+  // What a colleague has deleted meanwhile would be taken for cash.
+  expect(await outcome(pay(ana, list[1]!.id, { formaPagamentoId: "gone", valor: 100 }))).toContain("não está mais");
   expect(await settle(260)).toBe("done");
 });
 

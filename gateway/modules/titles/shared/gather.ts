@@ -39,6 +39,18 @@ function demandAlike(list: readonly ContasJson[]): void {
 
 const debtOf = (list: readonly ContasJson[]) => list.reduce((sum, title) => sum + debtOn(title).total, 0);
 
+/** What is let off to whoever pays early stays such an offer, where all titles make the same one. */
+function earlyDiscount(list: readonly ContasJson[]): ContasJson | undefined {
+  const [{ descontoDiaPercentual, descontoDiasAteVencimento }] = list;
+  const isSame = list.every(
+    (title) =>
+      !title.descontoDiaValor &&
+      title.descontoDiaPercentual === descontoDiaPercentual &&
+      title.descontoDiasAteVencimento === descontoDiasAteVencimento,
+  );
+  return isSame && descontoDiaPercentual ? { descontoDiaPercentual, descontoDiasAteVencimento } : undefined;
+}
+
 /** The part that belongs to another account, of all of them together. */
 function dividedLike(list: readonly ContasJson[]): ContasJson {
   const { rateioContaId, rateioContaNome } = list.find((title) => title.rateioContaId) ?? {};
@@ -147,14 +159,17 @@ export function gatherTitles(
   demandOpen(list);
   demandAlike(list);
   const { dueDay, ...own } = further;
+  const offer = earlyDiscount(list);
+  const letOff = offer ? list.reduce((sum, title) => sum + debtOn(title).discount, 0) : 0;
   const earliest = list.map(({ vencimento }) => (vencimento ? dayOf(vencimento) : today())).sort()[0];
   return context.transaction(() => {
     const gathered = keepTitle(context, {
       ...inherited(list),
+      ...offer,
       ...own,
       descricao: describe(own.descricao ?? ""),
       numero: titles(context).nextNumber("numero"),
-      valor: fromCents(debtOf(list)),
+      valor: fromCents(debtOf(list) + letOff),
       vencimento: startOf(dueDay ?? (earliest < today() ? today() : earliest)),
     });
     replaceTitles(context, list, gathered.id!);

@@ -385,6 +385,12 @@ export function bookPayment(
       );
     }
     const method = methodOf(context, payment.formaPagamentoId);
+    // It would stand in the drawer as cash.
+    if (payment.formaPagamentoId && !method && payment.situacao !== "EFETIVADO")
+      throw invalid(
+        "A forma de pagamento escolhida não está mais no cadastro. Escolha outra.",
+        "pagamento.formaPagamentoId",
+      );
     if (method && payment.situacao !== "EFETIVADO" && !settlesTitles(title.tipo === "rec")(method)) {
       throw invalid(
         `${method.nome} não quita uma conta. Escolha a forma em que o dinheiro chega.`,
