@@ -233,6 +233,16 @@ it("lets the acquirer owe a debt that was paid by card, less his fee, until his 
   ).toMatch("tem pagamentos");
 });
 
+it("leaves nothing of a card sale in the till whose acquirer has paid less, once its title is corrected", async () => {
+  const cards = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CARTAO CREDITO" });
+  const before = cards();
+  const { id } = (await sell(ana, "card", "short"))!;
+  const caixaId = ana.records(CaixaSchema).create({ nome: "Banco da adquirente", tipoMoeda: "BRL" }).id;
+  await pay(ana, id, { id: "less", formaPagamentoId: "card", caixaId, valor: 45 });
+  await shop.call(ana, "PUT", `/contas/${id}`, { id, contas: { valor: 45 }, updateMask: { paths: ["valor"] } });
+  expect([titles(ana).get(id!).situacao, cards() - before]).toEqual(["QUITADO", 0]);
+});
+
 it("takes the fixed fee of a card once, however many titles it pays", async () => {
   const card = ana.records(PaymentMethodSchema).create({
     nome: "Crédito 2",

@@ -13,7 +13,7 @@ import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { currentTurn, stillOpen, turnIds } from "../../cash/shared/turns.ts";
-import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { findMovement, postMovement, reverseMovement, type Posting } from "../../cash/shared/movements.ts";
 import { CARD_FEES } from "../../cash/shared/standardChart.ts";
 import { accountCalled, placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { principalLeft, principalOf } from "./debt.ts";
@@ -132,14 +132,31 @@ function release(
       source: SOURCE,
       descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200),
     });
-  if (fee > 0)
-    postMovement(context, {
-      ...posting,
-      ...placesOf(accountCalled(context, CARD_FEES), usualPlaces(context, false)),
-      amount: -fee,
-      source: FEE,
-      descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200),
-    });
+  if (fee > 0) postFee(context, sale, fee, posting);
+}
+
+function postFee(
+  context: Context,
+  sale: MovimentoCaixaJson,
+  fee: Cents,
+  posting: Pick<Posting, "turnoId" | "sourceId" | "key" | "createdAt" | "competence">,
+): void {
+  postMovement(context, {
+    ...detailsOf(sale),
+    ...posting,
+    ...placesOf(accountCalled(context, CARD_FEES), usualPlaces(context, false)),
+    amount: -fee,
+    source: FEE,
+    descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200),
+  });
+}
+
+/** The acquirer has paid less than was expected, and the title was lowered to that: it kept the rest. */
+function keepRest(context: Context, title: ContasJson): void {
+  const { sale, sold } = soldBy(context, title);
+  if (!sale || sale.reversedById) return;
+  const rest = grossOf(context, title, sold) - released(context, title, [SOURCE, FEE]);
+  if (rest > 0) postFee(context, sale, rest, { turnoId: "", sourceId: title.id!, key: newId() });
 }
 
 /** Makes the account of the title's sale hold `owed` for it. */
@@ -162,13 +179,13 @@ function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string
 
 /**
  * A debt was let off, given up, paid in part as one of several, or is there again: the accounts of its sales hold what is
- * owed. Cards are left to their acquirers. `turnoId` is the turn that got the money, or gave it back.
+ * owed. Of cards, only what their acquirer has kept follows. `turnoId` is the turn that got the money, or gave it back.
  */
 export function followSale(context: Context, title: ContasJson, turnoId = ""): void {
   if (title.baixadoSistema) return;
-  const parts = soldWith(context, title).filter(
-    ({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento),
-  );
+  const all = soldWith(context, title);
+  if (title.situacao === "QUITADO") for (const part of all) if (isCard(part.tipoPagamento)) keepRest(context, part);
+  const parts = all.filter(({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento));
   const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
   if (parts[0] === title) return stand(context, title, owed, turnoId);
   const open = parts.map(principalLeft);
