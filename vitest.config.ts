@@ -46,7 +46,15 @@ export default mergeConfig(
         }),
         together("client", ["{src,scripts}/**/*.test.ts"], withPage),
         together("pages", withPage, [], { setupFiles: ["scripts/tidy.ts", "scripts/tidyPage.ts"] }),
-        { extends: true, test: { name: "alone", include: alone } },
+        { extends: true, test: { name: "alone", include: alone.filter((name) => !withPage.includes(name)) } },
+        {
+          extends: true,
+          test: {
+            name: "pages alone",
+            include: alone.filter((name) => withPage.includes(name)),
+            setupFiles: ["scripts/tidyPage.ts"],
+          },
+        },
       ],
     },
   }),

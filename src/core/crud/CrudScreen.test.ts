@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
-import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defineComponent, h, ref } from "vue";
 import { $confirm } from "@/core/dialogs";
 import { useAppStore } from "@/core/stores/app";
@@ -92,7 +92,6 @@ async function open(props: object = {}, provide: Record<string, unknown> = {}) {
   return { schema, screen, shell, field };
 }
 
-enableAutoUnmount(afterEach);
 beforeEach(() => {
   setActivePinia(createPinia());
   sessionStorage.clear();
