@@ -9,9 +9,10 @@ import {
   type SendResultJson,
   type SignerJson,
 } from "#schema/esign/esign_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { isEmail, onlyNumber } from "../../../src/core/format/text.ts";
+import { isEmail, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { inWorkerThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -21,6 +22,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { addressNow } from "../people/shared/contacts.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import { readDrawing } from "./drawing.ts";
 import { cancelEnvelopesOf, current, digest, envelopes, isOpen, makeCode, shownSigner } from "./envelopes.ts";
@@ -287,8 +289,15 @@ function remindOne(context: Context, id: string, signerId: string, interval: num
   const isOwnPhone = channel !== "CHANNEL_EMAIL" && (!integrationId || integrationId === LOCAL);
   // Nobody is there who could send it from his own WhatsApp.
   if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone) return;
-  demandReachable([signer], channel);
-  const next = { ...signer, sentAt: new Date().toISOString() };
+  // Where he was reached by mistake, or until lately, somebody else would sign in his name.
+  const person = context.records(PersonSchema).first({ match: { cpfCnpj: onlyCpfCnpj(signer.cpf) || "-" } });
+  const next = {
+    ...signer,
+    email: addressNow(context, person?.id, "email", signer.email),
+    phone: onlyNumber(addressNow(context, person?.id, "phone", signer.phone)),
+    sentAt: new Date().toISOString(),
+  };
+  demandReachable([next], channel);
   const signers = envelope.signers!.map((other) => (other.id === signerId ? next : other));
   const kept = envelopes(context).update(id, { ...envelope, signers }, { version: false });
   deliver(

@@ -208,6 +208,18 @@ it("reminds who has not signed, at the company's interval, and nobody else", asy
   expect(mails()[0]).toMatchObject({ action: { path: first }, subject: expect.stringContaining("Lembrete") });
 });
 
+it("reminds a signer where he is reached by now", async () => {
+  const reach = (email: string) =>
+    ana.records(PersonSchema).update("rita", { ...ana.records(PersonSchema).get("rita"), contacts: [{ email }] });
+  reach("engano@y.example");
+  const { id: recordId } = await order();
+  await send([{ module: "ORIGIN_MODULE_ORDER", recordId, signers: [signer("engano@y.example")] }]);
+  reach("rita@y.example");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 86_400_000 });
+  await workOfDay(shop.store).finally(() => vi.useRealTimers());
+  expect(["engano@y.example", "rita@y.example"].map((to) => mailsTo(shop.store, to).length)).toEqual([1, 1]);
+});
+
 it("ends the signed contract that a termination names, once all have signed that", () => {
   const documents = ana.records(LegalDocumentSchema);
   const contract = documents.create({ number: 90, status: "DOCUMENT_STATUS_SIGNED" });
