@@ -677,18 +677,23 @@ it.each<[string, () => Promise<unknown[]>, unknown[]]>([
   [
     "charges each day once when contracts with other days become one",
     async () => {
+      const begin = async () =>
+        [await march(), await make({ startDate: startOf("2027-03-25") }, { servicos: [line(310)] })] as const;
+      const [one, two, three] = [await begin(), await begin(), await begin()];
+      await pay(three[1]);
       const totals = [];
-      for (const isLaterFirst of [false, true]) {
-        const ids = [await march(), await make({ startDate: startOf("2027-03-25") }, { servicos: [line(310)] })].map(
-          ({ id }) => id,
-        );
-        const request = { tipo: "TIPO_CONTRACT", ids: isLaterFirst ? ids.toReversed() : ids };
+      for (const cycles of [one, two.toReversed(), [three[0], await renew(three[1])]]) {
+        const request = { tipo: "TIPO_CONTRACT", ids: cycles.map(({ id }) => id) };
         const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", request);
-        totals.push(pedido.valorTotal, (await renew(pedido)).valorTotal);
+        totals.push([pedido.valorTotal, (await renew(pedido)).valorTotal]);
       }
       return totals;
     },
-    [470, 620, 775, 620],
+    [
+      [470, 620],
+      [775, 620],
+      [160, 620],
+    ],
   ],
   [
     "settles with the cycle after a cancelled one",

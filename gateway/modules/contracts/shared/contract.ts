@@ -58,12 +58,13 @@ export function contractOf(context: Context, order: PedidoJson, until = today())
  * first cycle each day costs what it does here, and none is charged twice. There its lines cost a whole period.
  */
 export function joinedCents(context: Context, order: PedidoJson, end: Day): Cents {
-  const { facts, orders } = contractOf(context, order);
-  const cycles = cyclesFrom({ ...facts, stops: [...(facts.stops ?? []), { from: end }] }, orders, end);
-  const number = numberOf(order);
-  const before = number ? cycles[number - 1]!.left : toCents(facts.opening);
-  const days = cycles.slice(number).reduce((sum, { worth }) => sum + worth, 0);
-  return before + days - linesOf(order).reduce((sum, { line }) => sum + centsOf(line), 0);
+  const { facts, orders, cycles } = contractOf(context, order);
+  const worthOf = (list: readonly Cycle[]) => list.reduce((sum, { worth }) => sum + worth, 0);
+  const earlier = cycles.slice(0, numberOf(order));
+  // Where the cycle begins after that day, those before it have been charged for more already.
+  const until = cyclesFrom({ ...facts, stops: [...(facts.stops ?? []), { from: end }] }, orders, end);
+  const lines = linesOf(order).reduce((sum, { line }) => sum + centsOf(line), 0);
+  return (earlier.at(-1)?.left ?? toCents(facts.opening)) + worthOf(until) - worthOf(earlier) - lines;
 }
 
 // --- What a document says
