@@ -196,7 +196,15 @@ rule(
       const order = readOrder(context, id, "altera");
       if (!order.contract) throw invalid(`${documentLabel(order)} não é um contrato.`);
       const last = cyclesOf(context, order).findLast(isLatest) ?? order;
-      if ((last.contract?.status ?? "CONTRACT_STATUS_ACTIVE") === status) return { pedido: order };
+      const known = last.contract?.status ?? "CONTRACT_STATUS_ACTIVE";
+      if (known === status) return { pedido: order };
+      // On a page that was opened before it ended.
+      if (status === "CONTRACT_STATUS_SUSPENDED" && known !== "CONTRACT_STATUS_ACTIVE")
+        throw new Refusal(
+          409,
+          "CONTRATO_PARADO",
+          `O contrato já ${known === "CONTRACT_STATUS_CANCELED" ? "foi cancelado" : "terminou"}. Só um contrato ativo pode ser suspenso.`,
+        );
       settleContract(context, order, ({ facts, orders: cycles, cycles: days }) => {
         const isActive = status === "CONTRACT_STATUS_ACTIVE";
         const gone = isActive ? [] : takeBackComing(context, cycles, status, why);

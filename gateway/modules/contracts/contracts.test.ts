@@ -318,6 +318,7 @@ it("cancelling a cycle is not cancelling the contract, which takes back what has
   });
   expect([now(march).situacao, now(april).situacao]).toEqual(["PENDENTE", "CANCELADO"]);
   expect(await outcome(renew(march))).toContain("O contrato está cancelado");
+  expect(await outcome(state(march, "SUSPENDED"))).toContain("Só um contrato ativo");
   await renewContracts(clock, "2033-06-20");
   expect(now(march).contract!.recurrenceCreatedId).toBeUndefined();
   // Taken up again after two months: they are not charged.
