@@ -8,6 +8,7 @@
  */
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import { Context } from "./context.ts";
+import type { JsonObject } from "./protoJson.ts";
 import { followRecords } from "./records.ts";
 
 export const beforeRestoring = <Desc extends DescMessage>(
@@ -18,4 +19,13 @@ export const beforeRestoring = <Desc extends DescMessage>(
     if (typeName !== desc.typeName || action !== "RESTORE") return;
     const context = new Context(store, { orgId: org });
     check(context, context.records(desc).get(id));
+  });
+
+/** Of registers in which one record is the usual one: while it was deleted, another one may have become that. */
+export const restoresOneDefault = (desc: DescMessage, member: string): void =>
+  beforeRestoring(desc, (context, restored) => {
+    const record = restored as JsonObject;
+    const others = context.records(desc).list() as JsonObject[];
+    if (record[member] && others.some((other) => other.id !== record.id && other[member]))
+      context.records(desc).update(String(record.id), { ...record, [member]: false } as typeof restored);
   });

@@ -227,6 +227,18 @@ it("has no boleto for the day or the customer that a debt had before", async () 
   expect([(await issue(later)).vencimento, (await issue(others)).pessoaNome]).toEqual([vencimento, "Bia"]);
 });
 
+it("keeps the wallet that is the usual one by now, when the one before comes out of the bin", () => {
+  const wallets = ana.records(CarteiraSchema);
+  const add = (nome: string) =>
+    wallets.create({ nome, banco: "341", agencia: "1", conta: "2", numero: "3", padrao: true }).id!;
+  const before = add("Antiga");
+  wallets.hide(before);
+  const now = add("Nova");
+  wallets.restore(before);
+  expect([before, now].map((id) => Boolean(wallets.get(id).padrao))).toEqual([false, true]);
+  for (const id of [before, now]) wallets.remove(id);
+});
+
 it("money of an old boleto pays what its debt has become, and what nobody owed is the customer's credit", async () => {
   const [moved, paid] = [title("moved", 90), title("twice", 30)];
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {

@@ -21,6 +21,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords, showOthers } from "../../core/guards.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
+import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
@@ -93,6 +94,7 @@ function kept(context: Context, wallet: CarteiraJson = {}): CarteiraJson {
       if (other.padrao && other.id !== wallet.id) wallets(context).update(other.id!, { ...other, padrao: false });
   return { ...wallet, banco };
 }
+restoresOneDefault(CarteiraSchema, "padrao");
 // Forms that issue boletos choose among them by name.
 showOthers(CarteiraSchema, {
   permissions: ["financeiro.carteira.consulta"],

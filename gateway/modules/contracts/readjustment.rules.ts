@@ -29,6 +29,7 @@ import { guardRecords } from "../../core/guards.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions } from "../../core/pieces.ts";
+import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
@@ -50,6 +51,8 @@ const isWaiting = ({ aplicadoEm, canceladoEm }: ItemLoteJson) => !aplicadoEm && 
 guardRecords(LoteSchema, (context) => (context.demand("vendas.reajuste.consulta"), []));
 
 // --- The plans
+
+restoresOneDefault(ReadjustmentPlanSchema, "padrao");
 
 /** There is one that new contracts follow. */
 function kept(context: Context, plan: ReadjustmentPlanJson = {}): ReadjustmentPlanJson {

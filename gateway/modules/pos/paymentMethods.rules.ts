@@ -10,6 +10,7 @@ import { takeLines } from "../../core/imports.ts";
 import { publicAddress } from "../../core/pages.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
+import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { replaceExamples } from "../../core/samples/examples.ts";
 
@@ -28,6 +29,8 @@ function demoteOthers(context: Context, { id, padrao }: PaymentMethodJson): void
   for (const other of padrao ? methods.list({ match: { padrao: true } }) : [])
     if (other.id !== id) methods.update(other.id!, { ...other, padrao: false });
 }
+
+restoresOneDefault(PaymentMethodSchema, "padrao");
 
 const { getPaymentMethod, createPaymentMethod, updatePaymentMethod } = PaymentMethodService.method;
 for (const method of [getPaymentMethod, createPaymentMethod, updatePaymentMethod]) {
