@@ -92,6 +92,15 @@ export function changeCase(context: Context, id: string, changes: CaseJson): Cas
 
 export const channelOf = (context: Context, id = ""): SupportChannelJson | undefined =>
   context.records(SupportChannelSchema).find(id);
+/** Also one that was deleted while customers were talking there: it opens nothing, and lets them end. On sites nothing is left of it. */
+export function usableChannel(context: Context, id = ""): SupportChannelJson | undefined {
+  const { store, orgId } = context;
+  const known = channelOf(context, id);
+  const gone = known ? undefined : (store.get(SupportChannelSchema.typeName, orgId, id)?.data as SupportChannelJson);
+  if (!gone || gone.type === "CHANNEL_WEB") return known;
+  const isTalkedOn = casesOf(context).exists({ match: { channelId: id, status: OPEN } });
+  return isTalkedOn ? { ...gone, id, active: false } : undefined;
+}
 export const isActive = ({ active = true }: { active?: boolean }): boolean => active;
 
 const MOST_FILES = 10;

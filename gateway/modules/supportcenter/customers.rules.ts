@@ -16,7 +16,17 @@ import type { Json, JsonObject } from "../../core/protoJson.ts";
 import { path } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { defineAlarm } from "./alarms.ts";
-import { casesOf, conversationsOf, changeMessage, getMessage, isActive, messagesOf, now, OPEN } from "./cases.ts";
+import {
+  casesOf,
+  conversationsOf,
+  changeMessage,
+  getMessage,
+  isActive,
+  messagesOf,
+  now,
+  OPEN,
+  usableChannel,
+} from "./cases.ts";
 import { findVisitor } from "./contacts.ts";
 import { customersPage, PASS } from "./customersPage.ts";
 import {
@@ -66,15 +76,20 @@ const customerOf = (id: Json | undefined): PlayedCustomer => {
   return customer;
 };
 
-const channelsOf = (context: Context): SupportChannelJson[] =>
-  context
-    .records(SupportChannelSchema)
-    .list()
+const channelsOf = (context: Context): SupportChannelJson[] => {
+  const active = context.records(SupportChannelSchema).list().filter(isActive);
+  const talkedOn = casesOf(context).countValues({ fieldName: "channelId" }, { match: { status: OPEN } });
+  return [...new Set([...active.map(({ id = "" }) => id), ...talkedOn.keys()])]
+    .flatMap((id) => usableChannel(context, id) ?? [])
     .filter(({ type }) => type !== "CHANNEL_WEB" && type !== "CHANNEL_PHONE")
-    .filter(
-      (channel) => isActive(channel) || casesOf(context).exists({ match: { channelId: channel.id, status: OPEN } }),
-    )
     .sort((a, b) => channelKindOrder(channelNumber(a.type)) - channelKindOrder(channelNumber(b.type)));
+};
+
+const channelIn = (context: Context, id: Json | undefined): SupportChannelJson => {
+  const channel = usableChannel(context, String(id));
+  if (!channel) throw notFound("Este canal não existe mais.");
+  return channel;
+};
 
 /** What other parts of the system have sent to him: he can answer it like any other message. */
 function notices(context: Context, customer: PlayedCustomer, channel: SupportChannelJson): JsonObject[] {
@@ -188,7 +203,7 @@ played("list", ({ customer, channel }, context) => {
 
 played("write", ({ customer, channel, text = "", files = [], replyTo = "", facts = {} }, context) => {
   const who = customerOf(customer);
-  const { id = "", type } = context.records(SupportChannelSchema).get(String(channel));
+  const { id = "", type } = channelIn(context, channel);
   receive(context, {
     channelId: id,
     address: addressOn(who, type!),
@@ -203,7 +218,7 @@ played("write", ({ customer, channel, text = "", files = [], replyTo = "", facts
 
 /** The company's people answer on the phone itself. */
 played("device", ({ customer, channel, text = "" }, context) => {
-  const { id = "", type } = context.records(SupportChannelSchema).get(String(channel));
+  const { id = "", type } = channelIn(context, channel);
   const answer = receiveFromDevice(context, {
     channelId: id,
     address: addressOn(customerOf(customer), type!),

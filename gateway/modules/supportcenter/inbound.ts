@@ -1,6 +1,6 @@
 /** What customers write, and the cases into which it goes. */
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
-import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type {
   CaseAttachmentUploadJson,
   CaseInteractionJson,
@@ -29,6 +29,7 @@ import {
   messagesOf,
   now,
   storeFiles,
+  usableChannel,
 } from "./cases.ts";
 import { copiesOf, findVisitor, kindOf, ownerOf, visitorFor } from "./contacts.ts";
 import { numberedAnswer } from "./numberedAnswers.ts";
@@ -172,7 +173,7 @@ export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageR
     facts = {},
     at,
   } = inbound;
-  const channel = context.records(SupportChannelSchema).find(channelId);
+  const channel = usableChannel(context, channelId);
   if (!channel || !takesWords(context, channel, findVisitor(context, channel.type!, address)))
     throw invalid("Este canal não recebe mensagens.", "channelId");
   if (!address) throw invalid("A mensagem não diz de quem é.", "address");
@@ -208,7 +209,7 @@ export function receiveFromDevice(
   context: Context,
   { channelId, address, content = "", files = [], externalId, at }: Inbound,
 ): CaseInteractionJson | undefined {
-  const channel = context.records(SupportChannelSchema).find(channelId);
+  const channel = usableChannel(context, channelId);
   if (
     !channel ||
     !takesWords(context, channel, findVisitor(context, channel.type!, address)) ||

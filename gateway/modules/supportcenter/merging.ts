@@ -33,7 +33,7 @@ import { copiesOf, copyToCases, visitorsOf } from "./contacts.ts";
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { startAssistant } from "./assistant.ts";
-import { noTransfer, resume, silence } from "./routing.ts";
+import { leaveUntaken, noTransfer, resume, silence } from "./routing.ts";
 import { contactOf, isForCustomer } from "./shared/customerView.ts";
 
 const DAY = 24 * 3_600_000;
@@ -79,6 +79,7 @@ function wake(context: Context, id: string): void {
     waitingSince: waiting.at(-1)!.createdAt,
     lastVisitorMessageAt: waiting[0]!.createdAt,
   });
+  if (!item.operatorId) leaveUntaken(context, id, []);
 }
 
 function moveMessage(context: Context, message: CaseInteractionJson, caseId: string, more: CaseInteractionJson): void {

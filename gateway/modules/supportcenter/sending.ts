@@ -23,6 +23,7 @@ import {
   ownAuthor,
   partsOf,
   storeFiles,
+  usableChannel,
   type Author,
 } from "./cases.ts";
 import { demandUnblocked, kindOf, ownerOf, visitorsOf } from "./contacts.ts";
@@ -115,11 +116,18 @@ function waysOf(context: Context, item: CaseJson): Way[] {
   if (last && !contacts.has(writer)) contacts.set(writer, [{ channelId: last.channelId, channelOrigin: last.channel }]);
   // What was switched off opens no conversations, and lets those end that are open.
   const used = [last?.channelId, ...partsOf(context, item).map(({ channelId }) => channelId)];
-  const channels = context
-    .records(SupportChannelSchema)
-    .list()
-    .filter((channel) => (isActive(channel) || used.includes(channel.id)) && channel.type !== "CHANNEL_PHONE");
-  const found = [...contacts].flatMap(([id, cases]) => waysTo(context, id, cases, channels));
+  const isWritten = ({ type }: SupportChannelJson) => type !== "CHANNEL_PHONE";
+  const reach = (channels: SupportChannelJson[]) =>
+    [...contacts].flatMap(([id, cases]) => waysTo(context, id, cases, channels.filter(isWritten)));
+  const found = reach(
+    context
+      .records(SupportChannelSchema)
+      .list()
+      .filter((channel) => isActive(channel) || used.includes(channel.id)),
+  );
+  // One that was deleted is the last way to whoever has no other.
+  if (!found.some(({ sentMessageLocked }) => !sentMessageLocked))
+    found.push(...reach([...new Set(used)].flatMap((id) => usableChannel(context, id) ?? [])));
   const place = (way: Way) =>
     last && isOn(way, last, writer)
       ? 0
@@ -201,7 +209,7 @@ export function answerCustomer(
   if (!content && !attachments.length) throw invalid("Escreva a mensagem ou anexe um arquivo.", "content");
   const way = chooseWay(context, item, answer);
   demandUnblocked(visitorsOf(context).find(way.visitorId) ?? {});
-  demandConnection(context, channelOf(context, way.channelId));
+  demandConnection(context, usableChannel(context, way.channelId));
   if (way.sentMessageLocked && !templateName) {
     throw invalid(
       "A última mensagem do cliente neste canal tem mais de 24 horas: só um modelo aprovado chega até ele.",

@@ -655,6 +655,17 @@ it("lets conversations end on a channel that was switched off, and opens no othe
   expect(() => rita("Mais uma coisa")).toThrow("não recebe mensagens");
 });
 
+it("lets conversations end on a channel that was deleted", async () => {
+  const { id = "" } = rita("Quero 10 caixas").case!;
+  await send(camila, id, "Qual o endereço de entrega?");
+  await companies.call(camila, "DELETE", "/supportcenter/channels/zap");
+  expect(rita("Rua das Flores, 12")).toMatchObject({ case: { id } });
+  expect(await send(camila, id, "Anotado!")).toMatchObject({ channelId: "zap" });
+  expect(() => rita("Oi", { address: "31991110002" })).toThrow("não recebe mensagens");
+  await act(camila, id, "resolve");
+  expect(() => rita("Mais uma coisa")).toThrow("não recebe mensagens");
+});
+
 it("drops what blocked contacts write, and tells why a message did not arrive", async () => {
   setHabits(system, "cliente-1", { blocks: true });
   const { case: item } = rita("Oi");
