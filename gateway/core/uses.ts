@@ -28,6 +28,8 @@ interface Use {
   where?(follower: object): boolean;
   /** What has to be done with them first. */
   remedy?: string;
+  /** Here the user is asked about it; in another company of the group, which would lose the record too, he can't see it. */
+  isElsewhere?: true;
 }
 
 const uses: Use[] = [];
@@ -50,7 +52,7 @@ const quoted = (record: JsonObject): string => (nameOf(record) ? ` "${nameOf(rec
 
 /** `company` is the name of another one of the group, which would lose the record as well. */
 export function demandUnused(context: Context, desc: DescMessage, id: string, company = ""): void {
-  const own = uses.filter(({ of }) => of === desc);
+  const own = uses.filter(({ of, isElsewhere }) => of === desc && (company || !isElsewhere));
   if (!own.length) return;
   const record = context.records(desc).get(id) as JsonObject;
   const remedies = new Set<string>();

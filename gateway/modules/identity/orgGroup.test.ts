@@ -159,6 +159,10 @@ describe("shared registers", () => {
     const theirs = people("filial").get(own.id!);
     store.put(PersonSchema.typeName, "filial", { id: own.id!, data: { ...theirs, ...customer } as JsonObject });
     expect(await refusal(call("DELETE", `/pessoas/${seller.id}`))).toContain("em uso em Empresa filial: o cliente");
+    makeTitles(new Context(store, { orgId: "filial" }), { tipo: "rec", origem: "PEDIDO", origemId: "1" }, [
+      { key: "1", descricao: "Venda", valor: 450, pessoaId: own.id },
+    ]);
+    expect(await refusal(call("DELETE", `/pessoas/${own.id}`))).toContain("em uso em Empresa filial: a conta nº");
   });
 
   it("keep what the others still have when the group says so, and tell it", async () => {
