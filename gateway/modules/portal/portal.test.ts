@@ -350,16 +350,22 @@ describe("access", () => {
     expect(await enter({ cpfCnpj: "11444777000161", password: "pao-quente-1" })).toBe("Bar ME");
   });
 
-  it("by invitation serves once", async () => {
+  it("by invitation serves once, and whom it was meant for", async () => {
     const { id = "" } = staff.records(PersonSchema).create({
       name: "Caio Lima",
       cpfCnpj: "39053344705",
       status: "PERSON_STATUS_ACTIVE",
-      contacts: [{ id: "1", email: "caio@x.example" }],
+      contacts: [{ id: "1", email: "caixo@x.example" }],
     });
     expect(
       await call(staff, "POST", "/portal-users/batch", { personIds: [id, ids.rita.person], sendInvites: true }),
     ).toMatchObject({ created: 1, invitesSent: 1, failures: [{ personId: ids.rita.person }] });
+    const strangers = tokenIn("caixo@x.example");
+    const person = staff.records(PersonSchema).get(id);
+    staff.records(PersonSchema).update(id, { ...person, contacts: [{ id: "1", email: "caio@x.example" }] });
+    expect(await outcome(call(visitor, "POST", "/portal/public/password", { token: strangers, password }))).toContain(
+      "NOT_FOUND",
+    );
     const token = tokenIn("caio@x.example");
     expect(await outcome(call(visitor, "POST", "/portal/public/password", { token, password: "curta" }))).toContain(
       "pelo menos 8",

@@ -1,7 +1,12 @@
 /** The staff gives customers their access, and takes it. */
 import { randomInt } from "node:crypto";
-import { PersonSchema } from "#schema/person/person_pb.js";
-import { PortalUserSchema, PortalUserService, type BatchFailureJson } from "#schema/portal/users_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import {
+  PortalUserSchema,
+  PortalUserService,
+  type BatchFailureJson,
+  type PortalUserJson,
+} from "#schema/portal/users_pb.js";
 import { makeCredential } from "../../core/access/passwords.ts";
 import { openPortal } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
@@ -91,14 +96,31 @@ rule(PortalUserService.method.block, ({ id = "", blocked = false }, context) => 
   return { portalUser: accounts(context).update(id, next) };
 });
 
+const hasEmail = ({ contacts = [] }: PersonJson, wanted = ""): boolean =>
+  contacts.some(({ email }) => plainEmail(email) === wanted);
+
+/** Whoever got an invitation by a mistyped address chooses no password any more: it goes to the corrected one. */
+function inviteAnew(context: Context, account: PortalUserJson, person: PersonJson): void {
+  const [id, email] = [account.id!, emailOf(person)];
+  if (account.status !== "invited" || !email || hasEmail(person, account.email) || hasPassword(context, id)) return;
+  const [, before] = context.records(PersonSchema).versions(person.id!);
+  // The staff may have given the account an address of its own.
+  if (!before || !hasEmail(before.data as PersonJson, account.email)) return;
+  const corrected = accounts(context).update(id, { ...account, email, linkId: newId() });
+  if (account.invitedAt) invite(context, corrected);
+}
+
 /** The list shows and finds customers as the register has them now. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
   const context = new Context(store, { orgId: org });
   const account = accounts(context).first({ match: { personId: id } });
-  const { name, cpfCnpj } = context.records(PersonSchema).find(id) ?? {};
-  if (account && name && (account.name !== name || account.cpfCnpj !== cpfCnpj))
+  const person = account && context.records(PersonSchema).find(id);
+  if (!person) return;
+  const { name, cpfCnpj } = person;
+  if (name && (account.name !== name || account.cpfCnpj !== cpfCnpj))
     store.put(PortalUserSchema.typeName, org, { id: account.id!, data: { ...account, name, cpfCnpj } as JsonObject });
+  inviteAnew(context, accounts(context).get(account.id!), person);
 });
 
 const demandUsable = ({ status }: { status?: string }) => {
