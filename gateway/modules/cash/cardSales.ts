@@ -7,7 +7,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { VendaCartaoSchema, type OrigemJson, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { plainWord } from "../../../src/core/fields/table.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
-import type { Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cardTypes, feeOf } from "../../../src/modules/cash/shared/cardSales.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -350,6 +350,43 @@ interface DayOfCards {
   alone: TillPayment[];
 }
 
+/** Payments for which no sale stands yet. A sale of another day may have been linked by hand. */
+function unmatched(
+  context: Context,
+  payments: readonly TillPayment[],
+  sales: readonly VendaCartaoJson[] = [],
+): TillPayment[] {
+  const nameOf = ({ movimentoCaixaId, pagamentoId }: { movimentoCaixaId?: string; pagamentoId?: string }) =>
+    movimentoCaixaId || pagamentoId || "";
+  const match = { movimentoCaixaId: payments.flatMap(({ movimentoCaixaId }) => movimentoCaixaId || []) };
+  const elsewhere = match.movimentoCaixaId.length ? cardSales(context).list({ match }) : [];
+  const taken = new Set(
+    [...sales, ...elsewhere].filter(({ situacao }) => situacao === "SITUACAO_CONCILIADA").map(nameOf),
+  );
+  return payments.filter((payment) => !taken.has(nameOf(payment)));
+}
+
+const AROUND_MIDNIGHT = 30 * 60_000;
+
+/** A card that is paid just before midnight is rung up on the next day, and the other way round. */
+function pairAtMidnight(
+  context: Context,
+  day: Day,
+  sales: readonly VendaCartaoJson[],
+): [VendaCartaoJson, TillPayment][] {
+  const { start, end } = daySpan(day)!;
+  return [
+    { edge: start, other: addDays(day, -1) },
+    { edge: end, other: addDays(day, 1) },
+  ].flatMap(({ edge, other }) => {
+    const isNear = (moment: string) => Math.abs(Date.parse(moment) - edge) <= AROUND_MIDNIGHT;
+    const late = sales.filter(({ dataHora }) => isNear(dataHora!));
+    if (!late.length) return [];
+    const payments = tillPayments(context, other).filter(({ dataHora }) => isNear(dataHora));
+    return pair(late, unmatched(context, payments));
+  });
+}
+
 /** Brings the day's sales together with what the tills have taken until now. Done again, it changes nothing. */
 export function matchDay(context: Context, day: Day): DayOfCards {
   return context.transaction(() => {
@@ -366,19 +403,11 @@ export function matchDay(context: Context, day: Day): DayOfCards {
       situacao === "SITUACAO_CONCILIADA" || (situacao === "SITUACAO_PENDENTE" && Boolean(pagamentoId));
     const back = sales.filter((sale) => isLinked(sale) && isTakenBack(context, sale));
     change(new Map(back.map(({ id }) => [id!, { ...unlinked, situacao: "SITUACAO_PENDENTE" }])));
-    const nameOf = ({ movimentoCaixaId, pagamentoId }: { movimentoCaixaId?: string; pagamentoId?: string }) =>
-      movimentoCaixaId || pagamentoId || "";
-    const match = { movimentoCaixaId: payments.flatMap(({ movimentoCaixaId }) => movimentoCaixaId || []) };
-    // A sale of another day may have been linked by hand.
-    const elsewhere = match.movimentoCaixaId.length ? cardSales(context).list({ match }) : [];
-    const taken = new Set(
-      [...sales, ...elsewhere].filter(({ situacao }) => situacao === "SITUACAO_CONCILIADA").map(nameOf),
-    );
-    const free = payments.filter((payment) => !taken.has(nameOf(payment)));
-    const pairs = pair(
-      sales.filter(({ situacao, pagamentoId }) => situacao === "SITUACAO_PENDENTE" && !pagamentoId),
-      free,
-    );
+    const free = unmatched(context, payments, sales);
+    const waiting = sales.filter(({ situacao, pagamentoId }) => situacao === "SITUACAO_PENDENTE" && !pagamentoId);
+    const ofDay = pair(waiting, free);
+    const rest = waiting.filter((sale) => !ofDay.some(([matched]) => matched === sale));
+    const pairs = [...ofDay, ...pairAtMidnight(context, day, rest)];
     change(
       new Map(
         pairs.map(

@@ -19,6 +19,7 @@ import { fromCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { daySpan } from "../../core/zone.ts";
 import { bookPayment, cancelPayment, titles } from "../titles/shared/titles.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
@@ -173,6 +174,31 @@ it("takes what acquirers send to their secret address once, and finds the paymen
   expect(await state()).toEqual(["SITUACAO_PENDENTE", ""]);
   await send(path, { ...sale, situacao: "refunded" });
   expect((await state())[0]).toBe("SITUACAO_CANCELADA");
+});
+
+it("finds a sale of the last minute in what was rung up after midnight", async () => {
+  const { start } = daySpan(addDays(today(), -1))!;
+  const at = (minutes: number) => new Date(start + minutes * 60_000).toISOString();
+  const make = (dataHora: string, nsu: string) =>
+    shop.call(ana, "POST", "/vendas-cartao", {
+      vendaCartao: { dataHora, valorBruto: 37, tipoPagamento: "CARTAO DEBITO", nsu },
+    });
+  // The same amount an hour before is another sale.
+  await make(at(-1), "m1");
+  await make(at(-60), "m2");
+  const { id } = postMovement(ana, {
+    amount: 37_00,
+    tipoPagamento: "CARTAO DEBITO",
+    source: "PEDIDO",
+    sourceId: "m",
+    key: "m",
+    createdAt: at(1),
+  });
+  const { vendas } = await call<ConciliacaoResponseJson>("conciliacao", { data: at(-1) });
+  expect(vendas!.map(({ nsu, movimentoCaixaId }) => [nsu, movimentoCaixaId ?? ""])).toEqual([
+    ["m2", ""],
+    ["m1", id],
+  ]);
 });
 
 it("settles no card sale as cash whose payment was made again by card", async () => {

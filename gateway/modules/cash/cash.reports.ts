@@ -36,6 +36,7 @@ const reports: ReportDefinition[] = [
             { text: "{descricao}", bold: true },
             { text: "{quantia|moeda}", size: 14, bold: true, align: "center", space: 2 },
             { text: "({quantia|extenso})", size: 8, align: "center" },
+            { when: "reverseReason", text: "ESTORNADO: {reverseReason}", bold: true, align: "center" },
             { text: "Conta: {caixaNome}", space: 2 },
             { text: "Pagamento: {tipoPagamento}" },
             { when: "pessoaNome", text: "Pessoa: {pessoaNome}" },

@@ -106,6 +106,7 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
   const kind = kindOf(tipo || listContasRequest.tipo);
   demandTitleRight(context, kind, "altera");
   const { everywhere, open } = changesOf(alteracao);
+  if (open.baixaAutomatica) demandTitleRight(context, kind, "baixa");
   const onlyOpen = Object.keys(open).length > 0;
   if (!onlyOpen && !Object.keys(everywhere).length) throw invalid("Escolha ao menos uma alteração.", "alteracao");
   const ids = targetOf(context, kind, listContasRequest, onlyOpen).map(({ id }) => id!);

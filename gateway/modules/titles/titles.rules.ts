@@ -13,6 +13,7 @@ import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
+import { titleKinds } from "../../../src/modules/titles/shared/kinds.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -108,9 +109,15 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
 const own = (contas: ContasJson): ContasJson =>
   keepReadOnly(ContasSchema, contas as JsonObject, undefined) as ContasJson;
 
+/** What settles itself on its day is settled by whoever has switched that on. */
+function demandSettling(context: Context, { tipo, baixaAutomatica }: ContasJson, before: ContasJson = {}): void {
+  if (baixaAutomatica && !before.baixaAutomatica) demandTitleRight(context, tipo, "baixa");
+}
+
 rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
   const kind = kindOf(tipo || contas.tipo);
   demandTitleRight(context, kind, "cria");
+  demandSettling(context, { ...contas, tipo: kind });
   return { contas: createTitles(context, { ...own(contas), tipo: kind })[0] };
 });
 
@@ -213,7 +220,9 @@ function changeLater(context: Context, before: ContasJson, title: ContasJson): v
 rule(ContasService.method.update, ({ id = "", contas = {}, updateMask, alcance }, context) =>
   context.transaction(() => {
     const stored = readTitle(context, id || contas.id || "", "altera");
-    const kept = updateTitle(context, stored, changed(ContasSchema, stored, contas, updateMask), alcance);
+    const next = changed(ContasSchema, stored, contas, updateMask);
+    demandSettling(context, next, stored);
+    const kept = updateTitle(context, stored, next, alcance);
     if (alcance === "ESTA_E_SEGUINTES" && isRecurring(kept.periodicidade)) changeLater(context, stored, kept);
     return { contas: kept };
   }),
@@ -272,6 +281,7 @@ rule(ContasService.method.clone, ({ id = "" }, context) => {
     // An account that has come to group others since takes no more postings.
     ...(groupsOthers(context, copy.planoContaId) && { planoContaId: "", planoContaNome: "" }),
     tipo: title.tipo,
+    baixaAutomatica: copy.baixaAutomatica && context.can(`${titleKinds[kindOf(title.tipo)].permission}.baixa`),
     vencimento: title.vencimento ?? startOf(today()),
   });
   return { result: "Conta clonada", contas };

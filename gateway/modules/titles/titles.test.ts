@@ -227,9 +227,10 @@ it("renegotiates a debt as it stands now: what was paid meanwhile is not owed ag
 });
 
 it("shows and changes only the kinds that the user may", async () => {
-  const group = admin
-    .records(UserGroupSchema)
-    .create({ name: "Cobrança", permissions: { "financeiro.contas_receber.consulta": {} } });
+  const group = admin.records(UserGroupSchema).create({
+    name: "Cobrança",
+    permissions: { "financeiro.contas_receber.consulta": {}, "financeiro.contas_receber.altera": {} },
+  });
   system.users.create(
     {
       name: "Bia",
@@ -247,6 +248,14 @@ it("shows and changes only the kinds that the user may", async () => {
   expect(await outcome(send(`/contas/${payable.id}`, {}, bia, "GET"))).toContain("PERMISSION");
   expect(await outcome(send("/contas/list", { tipo: "pag" }, bia))).toContain("PERMISSION");
   expect(await outcome(send("/audit/list", { module: "contas", recordId: payable.id }, bia))).toContain("NOT_FOUND");
+  // Nor does a title settle itself for somebody who may settle none.
+  const { id } = await create();
+  const change = (contas: ContasJson) =>
+    outcome(send(`/contas/${id}`, { id, contas, updateMask: { paths: Object.keys(contas) } }, bia, "PUT"));
+  expect([await change({ obs: "Ligar de novo" }), await change({ baixaAutomatica: true })]).toEqual([
+    "done",
+    expect.stringContaining("PERMISSION"),
+  ]);
 });
 
 it("sends each customer his own charges, and settles what he pays at his bank", async () => {
