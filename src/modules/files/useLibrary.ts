@@ -5,6 +5,7 @@ import { useWork } from "@/core/dialogs/useWork";
 import { FileManagerService } from "@/core/files/FileManagerService";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { OnceKeys } from "@/core/services/once";
 import { countOf, filterFiles, type LibraryFilter, selectFile } from "./library";
 
 /** So many files are drawn at a time. */
@@ -19,6 +20,7 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
   const reading = useLoad();
   const work = useWork("", "notice");
   const pages = ref(1);
+  const keys = new OnceKeys();
 
   const found = computed(() => filterFiles(files.value, filter.value));
   const shown = computed(() => found.value.slice(0, pages.value * PAGE));
@@ -67,7 +69,9 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
     const failures: string[] = [];
     for (const file of list) {
       try {
-        const stored = await service.upload(file, { pathTable: uploadPathTable() || undefined });
+        // Picked again after a lost answer, it is still one file.
+        const once = keys.of(file.name, String(file.size), String(file.lastModified));
+        const stored = await service.upload(file, { pathTable: uploadPathTable() || undefined }, once);
         files.value = [stored, ...files.value];
       } catch (error) {
         failures.push(`${file.name}: ${getErrorMessage(error, String(error))}`);

@@ -15,7 +15,7 @@ import { fromBase64 } from "@/core/format/files";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams, UpdateParams } from "@/core/services/BaseService";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
-import type { OnceKey } from "@/core/services/once";
+import { type OnceKey, OnceKeys } from "@/core/services/once";
 import { rdoFields } from "./shared/rdoFields";
 
 export const waitingPhotos = ({ fotos = [] }: RdoJson): RdoFotoJson[] =>
@@ -27,6 +27,7 @@ export class RdoService extends BaseCrudService<RdoJson> {
   pedidoId = "";
   /** Grows with each set of photos that was stored, so that the list of files is read anew. */
   photosStored = 0;
+  private readonly photoKeys = new OnceKeys();
 
   constructor() {
     super({
@@ -79,19 +80,25 @@ export class RdoService extends BaseCrudService<RdoJson> {
   private async storePhotos(fotos: RdoFotoJson[], report: RdoJson): Promise<void> {
     const { id = "" } = report;
     if (!fotos.length || !id) return;
-    try {
-      const files = fotos.map(
-        ({ url = "", displayName = "foto.jpg" }) =>
-          new File([fromBase64(url.split(",")[1] ?? "")], displayName, { type: "image/jpeg" }),
-      );
-      await new FileManagerService().uploadToOwner({ parentResource: "rdo", id }, files);
-      this.photosStored++;
-    } catch (failure) {
-      // They go with the next try to save.
-      report.fotos = [...(report.fotos ?? []), ...fotos];
-      const text = `O relatório foi salvo, mas as fotos dele não. Salve de novo. ${getErrorMessage(failure)}`;
-      void $alert({ title: "Fotos", text, icon: "warning" });
+    const files = new FileManagerService();
+    const left: RdoFotoJson[] = [];
+    let reason = "";
+    for (const foto of fotos) {
+      const { url = "", displayName = "foto.jpg" } = foto;
+      try {
+        const photo = new File([fromBase64(url.split(",")[1] ?? "")], displayName, { type: "image/jpeg" });
+        await files.uploadToOwner({ parentResource: "rdo", id }, [photo], this.photoKeys.of(id, url));
+      } catch (failure) {
+        left.push(foto);
+        reason = getErrorMessage(failure);
+      }
     }
+    if (left.length < fotos.length) this.photosStored++;
+    if (!left.length) return;
+    // They go with the next try to save.
+    report.fotos = [...(report.fotos ?? []), ...left];
+    const text = `O relatório foi salvo, mas ${left.length === fotos.length ? "as fotos dele não" : "nem todas as fotos dele"}. Salve de novo. ${reason}`;
+    void $alert({ title: "Fotos", text, icon: "warning" });
   }
 
   override async crudCreate(record?: RdoJson) {
