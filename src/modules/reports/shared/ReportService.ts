@@ -40,7 +40,8 @@ export class ReportService extends BaseService<ReportJson> {
 
   /** Stores a layout. One of the system's own stays as it is: the answer is the company's copy. */
   async saveLayout(id: string, report: ReportJson): Promise<ReportJson> {
-    return (await this.call(calls.updateReport, { id, report })).report!;
+    const once = this.once.of("layout", id, report.template);
+    return (await this.call(calls.updateReport, { id, report }, { once })).report!;
   }
 
   async setDefaultReport(id: string, modulo: string): Promise<void> {
