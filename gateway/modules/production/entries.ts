@@ -1,5 +1,6 @@
 /** What was made: inputs leave stock, the product enters it, and the sales that wait get theirs, all in one step. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import {
   ProductionOrderSchema,
   type AllocationJson,
@@ -20,7 +21,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { movementOf, moveStock, recostStock, reverseStock, type StockDocument } from "../stock/shared/moveStock.ts";
 import { returnEntered } from "../stock/shared/returnEntered.ts";
-import { demandNotSent, moveSales, stillWanted } from "./demands.ts";
+import { demandNotSent, followSale, moveSales, stillWanted } from "./demands.ts";
 import { changeProductionOrder, orderLabel, productionOrders } from "./orders.ts";
 import { costOf, locationNamed } from "./shared/recipe.ts";
 
@@ -325,7 +326,13 @@ export function undoEntry(context: Context, id: string | undefined, entryId = ""
     };
     const before = productionOrders(context).get(id ?? "");
     const left = changeProductionOrder(context, id, undo, { anyState: true });
-    if (left.status !== FINISHED || left.entries?.length === before.entries?.length) return left;
+    if (left.entries?.length === before.entries?.length) return left;
+    if (left.status !== FINISHED) {
+      // A sale may want less by now than had been made for it.
+      for (const saleId of new Set(left.demands?.map(({ saleOrderId = "" }) => saleOrderId)))
+        followSale(context, context.records(PedidoSchema).find(saleId) ?? { id: saleId, situacao: "CANCELADO" });
+      return productionOrders(context).get(left.id!);
+    }
     const goOn = ({ finishDate: _, ...order }: ProductionOrderJson) =>
       withFigures({ ...order, status: IN_PROGRESS, demands: stillWanted(context, order) });
     return changeProductionOrder(context, id, goOn, { anyState: true, version: false });

@@ -223,6 +223,17 @@ it("promises nothing twice, and lets go what a sale no longer wants", async () =
   expect((await read()).demands).toEqual([]);
 });
 
+it("plans no more for a sale than it wants once what was made for it is taken back", async () => {
+  const sale = sell("Lia", 6, 16);
+  await make({ productId: jam.id, plannedQuantity: 6 });
+  await step("demands", { demands: [demandOf(sale, 6)] });
+  await step("entries", { goodQuantity: 5 });
+  changeOrder(shop, sale.id, (stored) => ({ ...stored, produtos: [{ ...stored.produtos![0], quantidade: 1 }] }));
+  expect(order.demands).toMatchObject([{ quantity: 6, fulfilledQuantity: 5 }]);
+  await step("undo-entry", { entryId: order.entries![0].id });
+  expect(order.demands).toMatchObject([{ quantity: 1, fulfilledQuantity: 0 }]);
+});
+
 it("leaves with a sale what was made for it, also when the rest of the order is not wanted any more", async () => {
   const sale = sell("Ana", 8, 12);
   await make({ productId: jam.id, plannedQuantity: 20 });
