@@ -228,7 +228,7 @@ it("plans no more for a sale than it wants once what was made for it is taken ba
   await make({ productId: jam.id, plannedQuantity: 6 });
   await step("demands", { demands: [demandOf(sale, 6)] });
   await step("entries", { goodQuantity: 5 });
-  changeOrder(shop, sale.id, (stored) => ({ ...stored, produtos: [{ ...stored.produtos![0], quantidade: 1 }] }));
+  changeOrder(shop, sale.id!, (stored) => ({ ...stored, produtos: [{ ...stored.produtos![0], quantidade: 1 }] }));
   expect(order.demands).toMatchObject([{ quantity: 6, fulfilledQuantity: 5 }]);
   await step("undo-entry", { entryId: order.entries![0].id });
   expect(order.demands).toMatchObject([{ quantity: 1, fulfilledQuantity: 0 }]);
