@@ -1,5 +1,4 @@
 /** What customers see and do without a session. An answer holds what they may know, and nothing else of the document. */
-import { createHash } from "node:crypto";
 import {
   PedidoSchema,
   type PedidoEventTypeJson,
@@ -7,12 +6,7 @@ import {
   type RespostaClienteInfoJson,
   type RespostaClienteJson,
 } from "#schema/pedido/pedido_pb.js";
-import {
-  PublicPedidoService,
-  type DocumentoPublicoJson,
-  type EventoPublicoJson,
-  type ItemDocumentoPublicoJson,
-} from "#schema/pedido/public_pb.js";
+import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson } from "#schema/pedido/public_pb.js";
 import {
   documentLabel,
   documentPath,
@@ -20,7 +14,6 @@ import {
   objectOf,
 } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
-import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -33,6 +26,7 @@ import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
 import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
+import { offeredItems, versionOf } from "./shared/offered.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { joinSales } from "./shared/joining.ts";
 import { sellerOf } from "./seller.ts";
@@ -60,26 +54,6 @@ const companyName = (context: Context) => {
 
 // --- The document
 
-const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): ItemDocumentoPublicoJson[] => [
-  // Two signs of the same area are not the same sign: the customer agrees to its sides.
-  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({
-    descricao: [nome, measuresText(line)].filter(Boolean).join(" · "),
-    quantidade,
-    unidade: un,
-    valorUnitario,
-    valorTotal,
-    servico: false,
-  })),
-  ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({
-    descricao: servicoNome,
-    quantidade,
-    unidade: un,
-    valorUnitario,
-    valorTotal: total,
-    servico: true,
-  })),
-];
-
 /** In words of its own: what the staff reads may name addresses, people and reasons. */
 function eventText(type: PedidoEventTypeJson | undefined, { tipo }: PedidoJson, description = ""): string {
   const { nome, artigo } = documentType(tipo);
@@ -101,19 +75,9 @@ function publicEvents(order: PedidoJson): EventoPublicoJson[] {
   });
 }
 
-/** Changes whenever the customer is offered something else. */
-function versionOf(order: PedidoJson): string {
-  const { valorTotal, validade, obs } = order;
-  return createHash("sha256")
-    .update(JSON.stringify([itemsOf(order), valorTotal, validade, obs]))
-    .digest("base64url")
-    .slice(0, 16);
-}
-
 const wasAnswered = (order: PedidoJson) => Boolean(order.respostaClienteInfo?.respondidoEm);
-/** The answers of sample documents do not say to what they were given. */
-const isAnswered = (order: PedidoJson) =>
-  wasAnswered(order) && (!order.respostaClienteInfo!.versao || order.respostaClienteInfo!.versao === versionOf(order));
+/** An answer holds for what was offered then. */
+const isAnswered = (order: PedidoJson) => wasAnswered(order) && order.respostaClienteInfo!.versao === versionOf(order);
 const takesAnswers = (order: PedidoJson) => order.tipo === "orc" && order.situacao === "PENDENTE" && !isAnswered(order);
 
 const publicAnswer = ({ versao: _1, ...answer }: RespostaClienteInfoJson): RespostaClienteInfoJson => answer;
@@ -147,7 +111,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
     empresaLogoUrl: org?.logoLink,
     clienteNome: order.pessoa?.nome,
     vendedorNome: order.vendedor?.nome,
-    itens: itemsOf(order),
+    itens: offeredItems(order),
     ...(isBegun && { acompanhamento: order.acompanhamento, etapas: stages }),
     eventos: publicEvents(order),
     resposta: wasAnswered(order) ? publicAnswer(order.respostaClienteInfo!) : undefined,

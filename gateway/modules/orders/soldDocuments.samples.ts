@@ -13,11 +13,12 @@ import { instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts
 import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { warrantyOf } from "../../../src/modules/orders/shared/warranty.ts";
 import type { Context } from "../../core/context.ts";
-import { readMessage } from "../../core/protoJson.ts";
+import { type JsonObject, readMessage } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import { noteExample } from "../../core/samples/examples.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { versionOf } from "./shared/offered.ts";
 import { bookPastPayments } from "./shared/pastPayments.ts";
 
 export const after = [
@@ -297,9 +298,10 @@ class Shop {
       revisao: 1,
       updatedAt: order.createdAt,
       events: [created, ...(order.events ?? [])],
-    });
-    store.put(PedidoSchema.typeName, orgId, { id: order.id!, data });
-    bookPastPayments(this.context, data as PedidoJson);
+    }) as PedidoJson;
+    if (data.respostaClienteInfo?.respondidoEm) data.respostaClienteInfo.versao = versionOf(data);
+    store.put(PedidoSchema.typeName, orgId, { id: order.id!, data: data as JsonObject });
+    bookPastPayments(this.context, data);
     noteExample(orgId, order.id!, PedidoSchema.typeName);
   }
 }

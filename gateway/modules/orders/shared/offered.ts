@@ -1,0 +1,34 @@
+/** What a customer is offered with a quote, and agrees to. */
+import { createHash } from "node:crypto";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ItemDocumentoPublicoJson } from "#schema/pedido/public_pb.js";
+import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
+
+export const offeredItems = ({ produtos = [], servicos = [] }: PedidoJson): ItemDocumentoPublicoJson[] => [
+  // Two signs of the same area are not the same sign: the customer agrees to its sides.
+  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({
+    descricao: [nome, measuresText(line)].filter(Boolean).join(" · "),
+    quantidade,
+    unidade: un,
+    valorUnitario,
+    valorTotal,
+    servico: false,
+  })),
+  ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({
+    descricao: servicoNome,
+    quantidade,
+    unidade: un,
+    valorUnitario,
+    valorTotal: total,
+    servico: true,
+  })),
+];
+
+/** Changes whenever the customer is offered something else. */
+export function versionOf(order: PedidoJson): string {
+  const { valorTotal, validade, obs } = order;
+  return createHash("sha256")
+    .update(JSON.stringify([offeredItems(order), valorTotal, validade, obs]))
+    .digest("base64url")
+    .slice(0, 16);
+}
