@@ -84,12 +84,13 @@ rule(method.delete, ({ id = "", hard }, context) => {
   return { id };
 });
 
-/** Its stage may have left the funnel meanwhile: it stands in the first one then, where people see it. */
+/** Its stage may have left the funnel meanwhile: it stands in the first one then, where people see it, and nobody hears of it. */
 beforeRestoring(MessageSchema, (context, deal) => {
   if (deal.type !== DEAL || !isOpenDeal(deal)) return;
-  const { pipelineId, stageId } = deal.dealData ?? {};
-  const { stage } = placeOf(context, pipelineId, stageId);
-  if (stage.id !== stageId) moveDeal(context, deal.id!, { stageId: stage.id });
+  const { stage } = placeOf(context, deal.dealData?.pipelineId, deal.dealData?.stageId);
+  if (stage.id === deal.dealData?.stageId) return;
+  const place = { stageId: stage.id, stageName: stage.name, stageEnteredAt: new Date().toISOString() };
+  messages(context).update(deal.id!, { ...deal, dealData: { ...deal.dealData, ...place } });
 });
 
 rule(method.moveStage, ({ id = "", pipelineId, stageId }, context) => ({
