@@ -343,6 +343,9 @@ it("names the appointments of a professional who falls ill to whoever closes her
   expect(told()).toEqual([
     expect.stringMatching(/^marta: 2 compromissos ficaram .*01\/03 09:00 Rita; 01\/03 11:00 Davi\./),
   ]);
+  // So does the whole schedule.
+  await call("PUT", "/schedules/salas", { schedule: { active: false }, updateMask: { paths: ["active"] } });
+  expect(told().at(-1)).toMatch(/^salas: 3 compromissos ficaram/);
 });
 
 it("tells whether a period is free, also of a professional with hours of his own", async () => {

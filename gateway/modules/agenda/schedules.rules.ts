@@ -122,9 +122,10 @@ rule(ScheduleService.method.update, ({ id, schedule = {}, updateMask }, context)
   return context.transaction(() => {
     const before = schedules(context).get(key);
     const stored = schedules(context).update(key, checkSchedule(changed(ScheduleSchema, before, schedule, updateMask)));
-    tellBooked(context, stored.name!, { scheduleIds: [key] }, (event, _, when) =>
-      takes(when === "before" ? before : stored, [], event),
-    );
+    tellBooked(context, stored.name!, { scheduleIds: [key] }, (event, _, when) => {
+      const own = when === "before" ? before : stored;
+      return Boolean(own.active) && takes(own, [], event);
+    });
     return { schedule: stored };
   });
 });
