@@ -627,6 +627,18 @@ it("asks for fine and interest of a late cycle, until they are paid or were not 
   expect(stored(fromAfar)).toMatchObject({ situacao: "FECHADO", valorTotalPago: 249.9 });
 });
 
+it("asks for the fine that the company had when the cycle was made", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  at("2027-03-10");
+  methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", multa: 2 }, "boleto");
+  const order = await make();
+  at("2027-03-20");
+  methods.update("boleto", { ...methods.get("boleto"), multa: 10 });
+  await chargeLate(clock);
+  expect(now(order).divida).toBe(316.2);
+  methods.remove("boleto");
+});
+
 it("takes no change out of the till for a contract that costs less than was paid", async () => {
   at("2046-03-10");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "dinheiro");

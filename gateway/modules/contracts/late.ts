@@ -10,10 +10,13 @@ import type { Context } from "../../core/context.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { debtOn } from "../titles/shared/debt.ts";
-import { lateCharges } from "../titles/shared/titles.ts";
+import { lateCharges, methodAt } from "../titles/shared/titles.ts";
 
-/** The contract's own terms, else the mildest of those that the payment methods have by which the cycle can be paid. */
-function ratesOf(context: Context, { contract = {}, transactionsOnline }: PedidoJson) {
+/**
+ * The contract's own terms, else the mildest of those that the payment methods by which the cycle can be paid had when it was
+ * made: nobody owes more of an old one because the company asks for more today.
+ */
+function ratesOf(context: Context, { contract = {}, transactionsOnline, createdAt }: PedidoJson) {
   const { multaPercentual, jurosMesPercentual } = contract;
   if (multaPercentual || jurosMesPercentual) return { multaPercentual, jurosMesPercentual };
   const allowed = transactionsOnline?.paymentMethods ?? [];
@@ -21,6 +24,7 @@ function ratesOf(context: Context, { contract = {}, transactionsOnline }: Pedido
     .records(PaymentMethodSchema)
     .list()
     .filter(({ id }) => !allowed.length || allowed.some(({ paymentMethodId }) => paymentMethodId === id))
+    .flatMap(({ id }) => methodAt(context, id, createdAt) ?? [])
     .filter(({ multa, juros }) => Number(multa) > 0 || Number(juros) > 0)
     .toSorted((a, b) => Number(a.multa) - Number(b.multa) || Number(a.juros) - Number(b.juros));
   return mildest && lateCharges(mildest);
