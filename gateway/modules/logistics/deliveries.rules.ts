@@ -3,8 +3,10 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import {
   DeliveryProofSchema,
+  ShipmentConfigSchema,
   ShipmentService,
   type OrderDeliveryStatusJson,
+  type ShipmentConfigJson,
   type ShipmentJson,
   type ShipmentOrderJson,
   type UpdateOrderDeliveryStatusRequestJson,
@@ -24,7 +26,7 @@ import { tellCustomer, deliveryTrackingLink, wordsFor, type Words } from "./noti
 import {
   asDelivered,
   backFromRoad,
-  configOf,
+  CONFIG,
   shipments,
   storeShipment,
   trackingEvent,
@@ -84,11 +86,17 @@ function pictureOf(text: string, field: string): { contentType: string; base64Co
   return { contentType, base64Content };
 }
 
+/** What was asked for when he stood at the door: recorded without a connection, it can't be made up for. */
 function demandProof(
   context: Context,
   { recipientName = "", recipientDocument = "", photo, signature, location }: UpdateOrderDeliveryStatusRequestJson,
+  moment: string,
 ): void {
-  const config = configOf(context);
+  const then = context
+    .records(ShipmentConfigSchema)
+    .versions(CONFIG)
+    .find(({ at }) => at <= moment);
+  const config = (then?.data ?? {}) as ShipmentConfigJson;
   if (config.requireRecipientName && !recipientName.trim()) throw invalid("Informe quem recebeu.", "recipientName");
   if (config.requireRecipientDocument && !recipientDocument.trim())
     throw invalid("Informe o documento de quem recebeu.", "recipientDocument");
@@ -257,12 +265,12 @@ export function recordDelivery(
     if (isDelivered && own.deliveryStatus === "DELIVERED") return answer(shipment);
     demandRecordable(context, shipment, own, isOffice);
     demandCurrent(request, own);
-    if (isDelivered && !isOffice) demandProof(context, request);
+    const attemptedAt = momentOf(request, shipment);
+    if (isDelivered && !isOffice) demandProof(context, request, attemptedAt);
     if (!isDelivered && !failureReason.trim()) throw invalid("Informe o motivo da falha.", "failureReason");
     if (!isOffice && own.deliveryStatus === "DELIVERED")
       throw invalid("Esta entrega já foi registrada. Só o escritório pode corrigi-la.");
     if (isDelivered) keepProof(context, request);
-    const attemptedAt = momentOf(request, shipment);
     const isOver = shipment.dispatchStatus === "COMPLETED";
     const next: ShipmentOrderJson = {
       ...own,

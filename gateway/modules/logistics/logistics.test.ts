@@ -7,6 +7,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { InvoiceOrdersResponseJson, ShipmentJson, TrackByCodeResponseJson } from "#schema/shipment/shipment_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
@@ -232,6 +233,34 @@ it("delivered before midnight without a connection, it was delivered in the old 
     acompanhamento: { name: "Entregue" },
     dataHoraEntrega: happenedAt,
   });
+});
+
+it("asks a driver for no proof that the company did not want yet when he was there", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2027, 5, 1, 10) });
+  const drivers = { name: "Motoristas", permissions: { "logistica.entrega.altera": {} } };
+  const { id: groupId = "" } = ana.records(UserGroupSchema).create(drivers);
+  const orgs = { loja: { orgId: "loja", groupId, status: "USER_STATUS_ACTIVE" as const } };
+  shop.system.users.create({ name: "Davi", email: "davi@x.example", defaultOrgId: "loja", orgs }, "davi");
+  ana.records(PersonSchema).create({ name: "Davi", usuarioId: "davi" }, "davi");
+  const sold = [await sell(1), await sell(1)];
+  const { shipment } = await post<{ shipment: ShipmentJson }>("/shipments", { shipment: { driverPersonId: "davi" } });
+  for (const order of sold) await load(shipment.id, order, 1);
+  await leave(shipment.id);
+  vi.setSystemTime(new Date(2027, 5, 1, 12));
+  await shop.call(ana, "PUT", "/shipment-config", { config: { requireRecipientName: true } });
+  const deliver = (order: PedidoJson | undefined, hour: number) =>
+    outcome(
+      shop.call(shop.as("davi"), "POST", `/shipments/${shipment.id}/delivery`, {
+        orderId: order!.id,
+        newStatus: "DELIVERED",
+        happenedAt: new Date(2027, 5, 1, hour).toISOString(),
+      }),
+    );
+  vi.setSystemTime(new Date(2027, 5, 1, 14));
+  const said = [await deliver(sold[0], 11), await deliver(sold[1], 13)];
+  await shop.call(ana, "PUT", "/shipment-config", { config: {} });
+  vi.useRealTimers();
+  expect(said).toEqual(["done", expect.stringContaining("Informe quem recebeu")]);
 });
 
 it("refuses what an old screen says against the entry of somebody else", async () => {
