@@ -115,6 +115,25 @@ export function besideColleagues<Desc extends DescMessage>(
   return { ...mine, ...Object.fromEntries(joined) } as MessageJsonType<Desc>;
 }
 
+const written = new Map<string, readonly string[]>();
+/**
+ * Registers of what takes long to write, such as a contract or a mail: the later save does not replace a colleague's unseen.
+ * `apart` names members that are settled in another way.
+ */
+export const tellsWriters = (desc: DescMessage, ...apart: string[]): void => void written.set(desc.typeName, apart);
+
+/** What an update of such a register stores; of any other, what it sends. */
+export function besideWriters(
+  context: Context,
+  desc: DescMessage,
+  stored: JsonObject,
+  sent: JsonObject,
+  mask: FieldMaskJson,
+): JsonObject {
+  const apart = written.get(desc.typeName);
+  return apart ? (besideColleagues(context, desc, stored as never, sent as never, mask, apart) as JsonObject) : sent;
+}
+
 /**
  * For steps that cannot be taken back, such as issuing or approving what stands on a page: who has another one on his screen than
  * the stored one is told so first. `contents` names what he must have seen. True where the page holds the newest record, and

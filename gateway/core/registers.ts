@@ -2,7 +2,7 @@
 import type { DescField, DescMessage, DescMethod, JsonValue } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
-import { wholeBesideColleagues, withOthersRows } from "./colleagues.ts";
+import { besideWriters, wholeBesideColleagues, withOthersRows } from "./colleagues.ts";
 import { Context } from "./context.ts";
 import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -78,7 +78,9 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const records = context.records(record);
       const mask = request.updateMask as FieldMaskJson | undefined;
       const stored = records.get(id) as JsonObject;
-      const sent = mask?.paths?.length ? changes : wholeBesideColleagues(context, record, stored, changes);
+      const sent = mask?.paths?.length
+        ? besideWriters(context, record, stored, changes, mask)
+        : wholeBesideColleagues(context, record, stored, changes);
       const next = changed(record, stored, sent, mask);
       demandLiving(context, record, next, stored);
       return answer(id, records.update(id, next as JsonValue));

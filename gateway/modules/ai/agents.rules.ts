@@ -3,7 +3,7 @@ import { AgentSchema, AgentService, type AgentJson } from "#schema/ai/agent/agen
 import { AutomationSchema } from "#schema/supportcenter/automation/automation_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { agentTones } from "../../../src/modules/ai/shared/agentFields.ts";
-import { besideColleagues } from "../../core/colleagues.ts";
+import { tellsWriters } from "../../core/colleagues.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { agentTemplates } from "./agentTemplates.ts";
@@ -14,6 +14,7 @@ import { checkSite } from "./shared/sites.ts";
 import { closest, cutText, plain } from "./shared/words.ts";
 
 const agents = AgentService.method;
+tellsWriters(AgentSchema);
 const MOST_SOURCES = 100;
 
 /** Sources and prompts weigh up to megabytes, and only the agent's own screen shows them. */
@@ -55,10 +56,9 @@ function checked(agent: AgentJson = {}): AgentJson {
 rule(agents.create, ({ agent }, _, generic) =>
   generic({ agent: { ...checked(agent), agentType: "AGENT_TYPE_CUSTOM" } }),
 );
-rule(agents.update, (request, context, generic) => {
-  const agent = checked(request.agent);
-  const before = context.records(AgentSchema).get(request.id || agent.id || "");
-  return generic({ ...request, agent: besideColleagues(context, AgentSchema, before, agent, request.updateMask) });
+rule(agents.update, (request, _, generic) => {
+  checked(request.agent);
+  return generic(request);
 });
 rule(agents.delete, (request, context, generic) => {
   const channel = context

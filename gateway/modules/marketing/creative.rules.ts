@@ -4,7 +4,7 @@ import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { CreativeSchema, CreativeService, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { cleanMail } from "../../../src/modules/marketing/shared/mailHtml.ts";
 import { variablesIn } from "../../../src/modules/messages/shared/variables.ts";
-import { besideColleagues } from "../../core/colleagues.ts";
+import { tellsWriters } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -14,6 +14,7 @@ import { textRevision } from "./content.ts";
 import { demandSender } from "./dispatch.ts";
 
 const service = CreativeService.method;
+tellsWriters(CreativeSchema);
 
 const completed = (context: Context, { htmlContent = "", ...creative }: CreativeJson): CreativeJson =>
   context.records(CreativeSchema).update(
@@ -32,8 +33,7 @@ rule(service.create, (request, context, generic) =>
 rule(service.update, (request, context, generic) =>
   context.transaction(() => {
     const before = context.records(CreativeSchema).get(request.id || request.creative?.id || "");
-    const sent = besideColleagues(context, CreativeSchema, before, request.creative ?? {}, request.updateMask);
-    const creative = completed(context, generic({ ...request, creative: sent }).creative!);
+    const creative = completed(context, generic(request).creative!);
     const match = { creativeId: creative.id, status: "CAMPAIGN_STATUS_SCHEDULED" } as const;
     if (textRevision(creative) !== textRevision(before) && context.records(CampaignSchema).exists({ match }))
       demandSender(context);

@@ -16,7 +16,7 @@ import {
   isOver,
   networkOptions,
 } from "../../../src/modules/marketing/shared/networks.ts";
-import { besideColleagues } from "../../core/colleagues.ts";
+import { tellsWriters } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -44,6 +44,8 @@ import {
 import { toTimestampText } from "./times.ts";
 
 const service = SocialPostService.method;
+// Publications and their states have rules of their own.
+tellsWriters(SocialPostSchema, "publications");
 const DAY = 86_400_000;
 
 // --- Saving
@@ -209,11 +211,7 @@ rule(service.create, ({ socialPost = {} }, context, generic) =>
 rule(service.update, (request, context, generic) =>
   context.transaction(() => {
     const before = postsOf(context).get(request.id || request.socialPost?.id || "");
-    // Publications and their states have rules of their own.
-    const sent = besideColleagues(context, SocialPostSchema, before, request.socialPost ?? {}, request.updateMask, [
-      "publications",
-    ]);
-    const { socialPost } = generic({ ...request, socialPost: sent });
+    const { socialPost } = generic(request);
     const stored = keepPost(
       context,
       scored(

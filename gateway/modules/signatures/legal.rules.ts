@@ -2,11 +2,17 @@
 import {
   LegalDocumentSchema,
   LegalDocumentService,
+  LegalTemplateSchema,
   type DocumentStatusJson,
   type LegalDocumentJson,
 } from "#schema/legaldocs/documents_pb.js";
-import { LegalTextService, type LegalBlockJson, type NoteSeverityJson } from "#schema/legaldocs/text_pb.js";
-import { besideColleagues, demandSeen } from "../../core/colleagues.ts";
+import {
+  LegalClauseSchema,
+  LegalTextService,
+  type LegalBlockJson,
+  type NoteSeverityJson,
+} from "#schema/legaldocs/text_pb.js";
+import { demandSeen, tellsWriters } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -20,6 +26,7 @@ import { asHtml, dataOf, formats, groupsOf, linesOf, namedIn, plain, resolve } f
 const documents = (context: Context) => context.records(LegalDocumentSchema);
 const method = LegalDocumentService.method;
 const MOST_TEXT = 2_000_000;
+for (const text of [LegalDocumentSchema, LegalTemplateSchema, LegalClauseSchema]) tellsWriters(text);
 
 // --- Documents
 
@@ -59,12 +66,10 @@ rule(method.create, ({ legalDocument = {} }, context, generic) =>
 );
 
 /** Approval locks what was approved; the summary and the title are for ourselves. */
-rule(method.update, (asked, context, generic) => {
-  const { legalDocument: sent = {}, updateMask } = asked;
-  const stored = documents(context).get(asked.id || sent.id || "");
-  const request = { ...asked, legalDocument: besideColleagues(context, LegalDocumentSchema, stored, sent, updateMask) };
+rule(method.update, (request, context, generic) => {
+  const stored = documents(context).get(request.id || request.legalDocument?.id || "");
   const free = new Set(["title", "summary"]);
-  const paths = updateMask?.paths ?? [];
+  const paths = request.updateMask?.paths ?? [];
   if (!isDraft(stored) && !(paths.length && paths.every((path) => free.has(path.split(".")[0]!))))
     throw refusal(stored, ": o texto, as partes, o valor e a vigência não mudam mais.");
   if (!isDraft(stored) || draftOf(context) === "DOCUMENT_STATUS_DRAFT") return generic(request);
