@@ -178,20 +178,33 @@ rule(PortalService.method.confirmPublicContract, ({ token }, { store }) => ({
   ),
 }));
 
+/** Whoever has paid what an agreement asks for belongs to it, until that ends or the payment is taken back. */
+function settleHolder(context: Context, order: PedidoJson): void {
+  const { id: personId, nome: personName } = order.pessoa ?? {};
+  if (!order.contract || !personId) return;
+  const holders = context.records(PartnershipContactSchema);
+  for (const agreement of agreements(context)) {
+    if (!isTakenFor(context, agreement, order)) continue;
+    noteTaken(context, agreement, order);
+    const holder = { partnershipId: agreement.partnership.id, personId };
+    const known = holders.first({ match: holder });
+    if (known) endHolder(context, agreement, known);
+    else if (isPaid(order)) holders.create({ ...holder, personName, contractId: firstIdOf(order) });
+  }
+}
+
 joinSales("portalAgreements", {
-  /** Whoever has paid what an agreement asks for belongs to it, until that ends or the payment is taken back. */
-  changed: (context, order) => {
-    const { id: personId, nome: personName } = order.pessoa ?? {};
-    if (!order.contract || !personId) return;
-    const holders = context.records(PartnershipContactSchema);
-    for (const agreement of agreements(context)) {
-      if (!isTakenFor(context, agreement, order)) continue;
-      noteTaken(context, agreement, order);
-      const holder = { partnershipId: agreement.partnership.id, personId };
-      const known = holders.first({ match: holder });
-      if (known) endHolder(context, agreement, known);
-      else if (isPaid(order)) holders.create({ ...holder, personName, contractId: firstIdOf(order) });
+  changed: settleHolder,
+  /** Entered for the wrong customer, it goes over to the right one. */
+  stored: (context, order, before) => {
+    const personId = before?.pessoa?.id;
+    if (!order.contract || !personId || personId === order.pessoa?.id) return;
+    const match = { personId, contractId: firstIdOf(order) };
+    for (const former of context.records(PartnershipContactSchema).list({ match })) {
+      const agreement = agreements(context).find(({ partnership }) => partnership.id === former.partnershipId);
+      if (agreement) endHolder(context, agreement, former);
     }
+    settleHolder(context, order);
   },
 });
 

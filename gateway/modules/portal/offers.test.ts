@@ -508,6 +508,12 @@ describe("an agreement that comes with a monthly service", () => {
     system.records(PersonSchema).update(owner.id!, { ...owner, contractServiceId: "visit" });
     expect(await access(customers.cleo)).toBe("ready");
     system.records(PersonSchema).update(owner.id!, owner);
+    // Entered for the wrong customer, it serves the right one.
+    const hand = (id: string) =>
+      void changeOrder(system, first.id!, (order) => ({ ...order, pessoa: { id, nome: "x" } }), { right: null });
+    hand(ids.ana);
+    expect([await access(customers.ana), await access(customers.cleo)]).toEqual(["ready", "offer"]);
+    hand(ids.cleo);
     // Nobody pays for two of them by mistake.
     expect(await outcome(join(customers.cleo))).toContain("CONTRACT_RUNS");
     // The next month is due, and nobody pays it.
