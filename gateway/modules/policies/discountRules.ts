@@ -72,9 +72,19 @@ function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Date): bo
   return !validadeAte || at.getTime() <= localDay(Date.parse(validadeAte)).end;
 }
 
+/** A rule as it stands now: `since` it was changed, if lines from before have other terms. */
+export type Rule = DescontoJson & { since?: string };
+
 /** One that was switched off gave what it gave until then. */
-export const isInTime = (rule: DescontoJson, at: Date): boolean =>
-  (isActive(rule) || at.toISOString() < (rule.updatedAt ?? "")) && isValidAt(rule, at) && isInHours(rule, at);
+export function isInTime(rule: Rule, at: Date): boolean {
+  const moment = at.toISOString();
+  return (
+    (isActive(rule) || moment < (rule.updatedAt ?? "")) &&
+    moment >= (rule.since ?? "") &&
+    isValidAt(rule, at) &&
+    isInHours(rule, at)
+  );
+}
 
 export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson): boolean =>
   situacao === "SITUACAO_DESCONTO_ATIVO";
@@ -209,7 +219,7 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
     }
   }
   if (chosen.length < 2) return chosen[0];
-  const nome = chosen.map(({ rule }) => rule.nome).join(", ");
+  const nome = [...new Set(chosen.map(({ rule }) => rule.nome))].join(", ");
   // One that is for first purchases alone stands for them all: it may not be given again.
   const { id, somentePrimeiraCompra } = (chosen.find(({ rule }) => rule.somentePrimeiraCompra) ?? chosen[0]).rule;
   return {

@@ -366,6 +366,38 @@ it.each(["rule", "coupon"])(
   },
 );
 
+it("gives what it gave when a line was ordered, or the coupon typed, also once its terms have changed", async () => {
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 2));
+  const produtos = [{ produtoId: "cesta", quantidade: 1 }];
+  const change = async (rule: DescontoJson, descontoPercentual: number) => {
+    await wait();
+    await shop.call(ana, "PUT", `/descontos/${rule.id}`, { desconto: { ...rule, descontoPercentual } });
+    await wait();
+  };
+  const more = async ({ id }: PedidoJson) =>
+    (await post(`/pedidos/${id}/produtos`, { product: { produtoId: "cesta", quantidade: 1 } })).pedido;
+  for (const cumulativo of [false, true]) {
+    const rule = await makeRule({ nome: "Cestas", todosOsItens: true, descontoPercentual: 4, cumulativo });
+    const first = await order({ produtos });
+    await change(rule, 2);
+    const whole = await more(first);
+    expect([first.valorTotal, whole.valorTotal, whole.descontoAplicado?.nome]).toEqual([192, 388, "Cestas"]);
+    await shop.call(ana, "DELETE", `/descontos/${rule.id}`);
+  }
+  const coupon = await makeRule({
+    nome: "Dez",
+    tipo: "TIPO_DESCONTO_CUPOM",
+    todosOsItens: true,
+    descontoPercentual: 4,
+    coupon: { code: "DEZ" },
+  });
+  const sold = await order({ produtos, cupomCodigo: "DEZ" });
+  await change(coupon, 1);
+  expect([(await more(sold)).valorTotal, (await order({ produtos, cupomCodigo: "DEZ" })).valorTotal]).toEqual([
+    384, 198,
+  ]);
+});
+
 it("tells why a coupon is refused, and slows down who guesses", async () => {
   await makeRule({ nome: "Metade", todosOsItens: true, descontoPercentual: 50 });
   await makeRule({

@@ -23,6 +23,7 @@ import {
   isInTime,
   type Found,
   type Piece,
+  type Rule,
   type Sale,
 } from "./discountRules.ts";
 
@@ -90,10 +91,42 @@ function enteredTimes({ tipo, alteracoes = [], descontoAplicado }: PedidoJson): 
   return entered;
 }
 
-/** An offer has begun or ended since the line was ordered. */
+const ended = (rule: DescontoJson, updatedAt: string | undefined): DescontoJson => ({
+  ...rule,
+  situacao: "SITUACAO_DESCONTO_INATIVO",
+  updatedAt,
+});
+
+/** What a rule gives; its name and who has agreed to it change nothing. */
+const termsOf = ({ nome: _1, userId: _2, userName: _3, createdAt: _4, updatedAt: _5, ...rule }: DescontoJson): string =>
+  JSON.stringify(Object.entries(rule).filter(([name]) => !/^autorizado|^percentualEfetivo/.test(name)).toSorted());
+
+/**
+ * The rule for lines of which the first was ordered then: those from before it was changed keep its former terms, as they keep
+ * their prices. What a whole sale gets once is the rule's of today.
+ */
+function asOrdered(context: Context, rule: DescontoJson, first: Date | undefined): Rule[] {
+  const moment = first?.toISOString() ?? "";
+  if (!moment || (rule.updatedAt ?? "") <= moment) return [rule];
+  const versions = context.records(DescontoSchema).versions(rule.id!);
+  const index = versions.findIndex(({ at }) => at <= moment);
+  const former = versions[index]?.data as DescontoJson | undefined;
+  if (!index || !former || !isActive(former) || isCoupon(former) || former.descontoValor || rule.descontoValor)
+    return [rule];
+  if (termsOf(former) === termsOf(versions[0]!.data as DescontoJson)) return [rule];
+  const { at: since } = versions[index - 1]!;
+  return [ended(former, since), { ...rule, since }];
+}
+
+/** An offer has begun, ended or changed since the line was ordered. */
 export function costsOtherwise(context: Context, order: PedidoJson, { id }: PedidoProdutoJson): boolean {
   const entered = enteredTimes(order).get(id);
-  const rules = entered ? [...activeRules(context), ...endedRules(context, order, order)] : [];
+  const rules = entered
+    ? [
+        ...activeRules(context).flatMap((rule) => asOrdered(context, rule, entered)),
+        ...endedRules(context, order, order),
+      ]
+    : [];
   return rules.some((rule) => isInTime(rule, entered!) !== isInTime(rule, new Date()));
 }
 
@@ -251,29 +284,42 @@ function couponSince({ tipo }: PedidoJson, before: PedidoJson | undefined, { id 
   return tipo !== "cart" && cupomId === id && aplicadoEm ? new Date(aplicadoEm) : new Date();
 }
 
+/** The coupon gives what it gave when it was typed; how often it may be used is said today. */
+function asAccepted(context: Context, coupon: DescontoJson, order: PedidoJson, before?: PedidoJson): DescontoJson {
+  const moment = couponSince(order, before, coupon).toISOString();
+  if ((coupon.updatedAt ?? "") <= moment) return coupon;
+  const then = context
+    .records(DescontoSchema)
+    .versions(coupon.id!)
+    .find(({ at }) => at <= moment)?.data as DescontoJson | undefined;
+  const { situacao, updatedAt } = coupon;
+  return then && isCoupon(then) ? { ...then, coupon: coupon.coupon, situacao, updatedAt } : coupon;
+}
+
 /** Rules from which the document has its discounts, and that were switched off or deleted since: what was agreed on stays. */
 function endedRules(context: Context, order: PedidoJson, before: PedidoJson | undefined): DescontoJson[] {
   const ids = [before?.descontoAplicado?.id, before?.cupomAplicado?.cupomId].filter((id) => id !== undefined);
   if (!ids.length || order.tipo === "cart") return [];
   const rules = context.records(DescontoSchema);
-  const deleted = rules.hidden({ ids }).map(({ data, deletedAt }): DescontoJson => ({
-    ...data,
-    situacao: "SITUACAO_DESCONTO_INATIVO",
-    updatedAt: deletedAt,
-  }));
+  const deleted = rules.hidden({ ids }).map(({ data, deletedAt }) => ended(data, deletedAt));
   return [...rules.list({ ids }).filter((rule) => !isActive(rule)), ...deleted];
 }
 
 function findApplied(context: Context, order: PedidoJson, before: PedidoJson | undefined): Applied {
   if (!discounted.has(order.tipo || "ped")) return {};
-  const ended = endedRules(context, order, before);
-  const rules = [...activeRules(context), ...ended.filter((rule) => !isCoupon(rule))];
+  const over = endedRules(context, order, before);
+  const [first] = [...enteredTimes(order).values()].toSorted((a, b) => +a - +b);
+  const rules = [
+    ...activeRules(context).flatMap((rule) => asOrdered(context, rule, first)),
+    ...over.filter((rule) => !isCoupon(rule)),
+  ];
   const isNewCode = normalCode(order.cupomCodigo) !== normalCode(before?.cupomCodigo);
-  const coupon = order.cupomCodigo
+  const named = order.cupomCodigo
     ? isNewCode
       ? demandCoupon(context, order.cupomCodigo)
-      : (couponByCode(context, order.cupomCodigo) ?? ended.find(isCoupon))
+      : (couponByCode(context, order.cupomCodigo) ?? over.find(isCoupon))
     : undefined;
+  const coupon = named && asAccepted(context, named, order, before);
   if (!rules.length && !coupon) return {};
   const sale = saleOf(context, order, coupon ? [...rules, coupon] : rules);
   const customerId = order.pessoa?.id;
