@@ -99,7 +99,11 @@ const ended = (rule: DescontoJson, updatedAt: string | undefined): DescontoJson 
 
 /** What a rule gives; its name and who has agreed to it change nothing. */
 const termsOf = ({ nome: _1, userId: _2, userName: _3, createdAt: _4, updatedAt: _5, ...rule }: DescontoJson): string =>
-  JSON.stringify(Object.entries(rule).filter(([name]) => !/^autorizado|^percentualEfetivo/.test(name)).toSorted());
+  JSON.stringify(
+    Object.entries(rule)
+      .filter(([name]) => !/^autorizado|^percentualEfetivo/.test(name))
+      .toSorted(),
+  );
 
 /**
  * The rule for lines of which the first was ordered then: those from before it was changed keep its former terms, as they keep

@@ -182,6 +182,21 @@ it("counts closed sales of the team, less what came back, on the first and the l
   expect(active.goalList.map(({ startDate }) => startDate!.slice(0, 7))).toEqual(["2026-11", "2026-12"]);
 });
 
+it("keeps what a team has reached when its members change later", async () => {
+  at("2026-02-02T10:00");
+  const teams = ana.records(TeamSchema);
+  const members = [{ personId: "bia" }, { personId: "caio" }];
+  const { id: teamId } = teams.create({ name: "Fevereiro", members });
+  const february = { startDate: "2026-02-01T03:00:00Z", endDate: "2026-02-28T03:00:00Z" };
+  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", {
+    goal: { ...october, ...february, name: "Fevereiro", teamId },
+  });
+  for (const seller of ["bia", "caio", "dora"]) await sell(seller, 1);
+  at("2026-03-01T08:00");
+  teams.update(teamId!, { ...teams.get(teamId!), members: [{ personId: "dora" }] });
+  expect((await read(goal.id)).progress?.achievedValue).toBe(20_000);
+});
+
 it("gives a seller his own progress and rewards, whatever somebody reports", async () => {
   at("2026-05-06T10:00");
   const { goal } = await post<{ goal: GoalJson }>("/sales/goals", {

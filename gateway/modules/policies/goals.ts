@@ -6,7 +6,7 @@ import type {
   SalespersonJson,
   TeamConfigurationJson,
 } from "#schema/salestarget/salestarget_pb.js";
-import { TeamSchema } from "#schema/sales/team/team_pb.js";
+import { TeamSchema, type TeamJson } from "#schema/sales/team/team_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -151,14 +151,21 @@ function rewardsAt(goal: GoalJson, seller: SalespersonJson, percentage: number):
     }));
 }
 
+/** Once a goal is over, its team is the one of its last day: whoever joins or leaves later changes no result. */
+function teamOf(context: Context, { teamId = "", endDate }: GoalJson): TeamJson | undefined {
+  const teams = context.records(TeamSchema);
+  const end = endDate ? new Date(localDay(Date.parse(endDate)).end).toISOString() : "";
+  const team = teams.find(teamId);
+  if (!team || !end || (team.updatedAt ?? "") <= end) return team;
+  return (teams.versions(teamId).find(({ at }) => at <= end)?.data as TeamJson | undefined) ?? team;
+}
+
 /** Whose sales count: the goal's salespeople, else the team's members, else everybody. A team that is gone has no members. */
-export function sellersOf(
-  context: Context,
-  { salespeople = [], teamId = "" }: GoalJson,
-): SalespersonJson[] | undefined {
+export function sellersOf(context: Context, goal: GoalJson): SalespersonJson[] | undefined {
+  const { salespeople = [], teamId = "" } = goal;
   if (salespeople.length) return salespeople;
   if (!teamId) return undefined;
-  const { members = [] } = context.records(TeamSchema).find(teamId) ?? {};
+  const { members = [] } = teamOf(context, goal) ?? {};
   return members.map(({ personId, personName }) => ({ salespersonId: personId, salespersonName: personName }));
 }
 
