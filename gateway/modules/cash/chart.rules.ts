@@ -23,12 +23,12 @@ function demandBudgets({ monthlyBudgetOverrides }: PlanoContaJson): void {
   if (problem) throw invalid(problem, "planoConta.monthlyBudgetOverrides");
 }
 
-/** Its place, and with it its code, changes by moving alone. */
+/** Its place, and with it its code and kind, changes by moving alone. */
 rule(method.update, async ({ planoConta = {}, ...request }, context, generic) => {
   demandBudgets(planoConta);
-  const { id, parentId, codigo } = chart(context).get(request.id || planoConta.id || "");
+  const { id, parentId, codigo, tipo } = chart(context).get(request.id || planoConta.id || "");
   return savingName(context, "planoConta", { id, nome: planoConta.nome }, () =>
-    generic({ ...request, planoConta: { ...planoConta, parentId, codigo } }),
+    generic({ ...request, planoConta: { ...planoConta, parentId, codigo, tipo } }),
   );
 });
 

@@ -68,6 +68,9 @@ rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const line = lines(context).get(id);
     demandFree(line);
+    // What somebody has launched stands in the account like anything typed; a title that was paid by nothing does not.
+    const isLaunched = Boolean(findMovement(context, "EXTRATO", id));
+    if (!isLaunched) takeBackFormer(context, line);
     lines(context).delete(id, hard);
     // What the bank said of an account without any statement is nothing to compare with.
     const balances = context.records(SaldoBancoSchema);
@@ -93,7 +96,11 @@ rule(method.desfazerImportacao, ({ id = "" }, context) =>
     const { caixaId = "", saldoAntes } = imports(context).get(id);
     const own = lines(context).list({ match: { importacaoId: id } });
     own.forEach(demandFree);
-    for (const line of own) lines(context).remove(line.id!);
+    for (const line of own) {
+      // Its match was undone, and nobody will match it again.
+      takeBackFormer(context, line);
+      lines(context).remove(line.id!);
+    }
     const balances = context.records(SaldoBancoSchema);
     if (balances.find(caixaId)?.importacaoId === id) {
       if (saldoAntes) balances.update(caixaId, saldoAntes);
@@ -440,7 +447,7 @@ function match(
 function takeBackFormer(
   context: Context,
   { id = "", movimentoCaixaId: former = "" }: ExtratoLancamentoJson,
-  { movimentoCaixaId, contaId }: ConciliarItemJson,
+  { movimentoCaixaId, contaId }: ConciliarItemJson = {},
 ): void {
   const movement = former && former !== movimentoCaixaId && context.records(MovimentoCaixaSchema).find(former);
   if (!movement || movement.reversedById) return;

@@ -403,3 +403,27 @@ it("takes a wrong file back with its balance, and no line that is matched", asyn
   await undo("certo.ofx");
   expect([await files(), await told()]).toEqual([[], -5]);
 });
+
+it("a wrong file takes along what its lines had paid and launched", async () => {
+  const caixaId = ana.records(CaixaSchema).create({ nome: "Banco errado", tipoMoeda: "BRL" }).id!;
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "wrong" }, [
+    { key: "1", descricao: "Aula", valor: 33, vencimento: new Date().toISOString() },
+  ]);
+  const text = ofx(
+    [
+      [1, "33.00", "PIX", "w1"],
+      [1, "-7.00", "TARIFA", "w2"],
+    ],
+    "",
+  );
+  await post("importar", { caixaId, arquivo: Buffer.from(text, "latin1").toString("base64") });
+  const [first, second] = (await list("PENDENTE")).filter((line) => line.caixaId === caixaId);
+  const [paid, fee] = first!.valor === 33 ? [first, second] : [second, first];
+  await accept({ lancamentoId: paid!.id, contaId: title.id });
+  await post("lancar", { lancamentoId: fee!.id, descricao: "Tarifa" });
+  expect(balanceOf(ana, caixaId)).toBe(26_00);
+  await post("desconciliar", { lancamentoIds: [paid!.id, fee!.id] });
+  const { importacoes } = await post<{ importacoes: { id: string }[] }>("importacoes", { caixaId });
+  await post(`importacoes/${importacoes[0]!.id}/desfazer`, {});
+  expect([balanceOf(ana, caixaId), titles(ana).get(title.id!).situacao]).toEqual([0, "PENDENTE"]);
+});

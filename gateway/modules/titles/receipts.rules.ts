@@ -1,6 +1,8 @@
 /** Receipts as records: numbered, locked once they are signed, imported from files. */
 import { ReciboSchema, ReciboService, type ReciboJson } from "#schema/recibo/recibo_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { receiptColumns } from "../../../src/modules/titles/shared/receiptFields.ts";
 import type { Context } from "../../core/context.ts";
@@ -85,22 +87,43 @@ rule(ReciboService.method.imprimirRecibo, async ({ id = "" }, context) => {
   return { response: await reportAnswer(context, { modulo: "recibo_impressao", data: { recibos: [recibo] } }) };
 });
 
+/** Tells which lines are here already. Equal lines of a file are several receipts: each stands for one that is stored. */
+function knownBefore(context: Context): (receipt: ReciboJson) => boolean {
+  const left = new Map<string, number>();
+  return (receipt) => {
+    const { tipo, pessoaNome, valor, referente, dataHoraRegistro } = check(own(receipt));
+    const day = dayOf(dataHoraRegistro!);
+    const key = JSON.stringify([tipo, pessoaNome, valor, referente, day]);
+    const stored =
+      left.get(key) ??
+      context.records(ReciboSchema).count({
+        match: { tipo, pessoaNome, valor, referente },
+        conditions: [{ fieldName: "dataHoraRegistro", fieldType: "DATE", value: day }],
+      });
+    left.set(key, Math.max(0, stored - 1));
+    return stored > 0;
+  };
+}
+
 rule(ReciboService.method.import, ({ fileContent = "", recibos = [], validateOnly }, context) => {
   const given = recibos.map((record, index) => ({ line: index + 1, record, problems: [] as string[] }));
   const lines = [...given, ...(fileContent ? readTable<ReciboJson>(fileContent, receiptColumns, "fileContent") : [])];
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileContent");
+  const isKnown = knownBefore(context);
   const take = (record: ReciboJson, problems: string[]) => {
     if (problems.length) return undefined;
+    if (isKnown(record)) return "unchanged" as const;
     create(context, record);
     return "created" as const;
   };
-  const { created, refused } = takeLines(context, lines, take, { validateOnly });
+  const { created, unchanged, refused } = takeLines(context, lines, take, { validateOnly });
   const faults = refused.map(({ line, message }) => `<li>Linha ${line}: ${escapeHtml(message)}</li>`);
   const done = validateOnly ? "podem ser importados" : "importados";
+  const others = unchanged ? ` ${countText(unchanged, "já estava", "já estavam")} aqui.` : "";
   return {
     success: String(created),
     failed: String(refused.length),
     total: String(lines.length),
-    htmlReport: `<p>${created} de ${lines.length} recibos ${done}.</p>${faults.length ? `<ul>${faults.join("")}</ul>` : ""}`,
+    htmlReport: `<p>${created} de ${lines.length} recibos ${done}.${others}</p>${faults.length ? `<ul>${faults.join("")}</ul>` : ""}`,
   };
 });
