@@ -7,6 +7,7 @@ import type {
 } from "#schema/integrations/integrations_pb.js";
 import { phoneOutcome, UNLINKED } from "../../../src/modules/integrations/shared/phoneState.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { playedKey } from "./shared/playedProviders.ts";
 import { changePhone, linkPhone } from "./whatsapp.rules.ts";
@@ -63,6 +64,10 @@ it("follows a phone from its code to the day on which somebody takes it off", as
   expect(await shows({ isReconnecting: true })).toBe("unlinked");
   expect((await code()).qr_code).toBeTruthy();
   expect(await outcome(shop.call(ana, "GET", "/whatsapp/instances/all"))).not.toBe("done");
+  // Each time it has happened by itself.
+  expect(inboxOf(ana, "loja.admin").map(({ title }) => title)).toEqual(
+    Array(2).fill('O WhatsApp "Balcão" está desconectado'),
+  );
 });
 
 it("shows one list of Meta's templates wherever they are asked for", async () => {

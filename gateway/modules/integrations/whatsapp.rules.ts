@@ -11,6 +11,7 @@ import { serviceKey } from "../../../src/modules/integrations/shared/catalog.ts"
 import { UNLINKED } from "../../../src/modules/integrations/shared/phoneState.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
@@ -129,11 +130,29 @@ rule(connections.whatsAppWebQrCode, ({ integrationId = "" }, context) => {
   return { qr_code: pairing.code, pair_code: pairing.typed };
 });
 
+const lost = defineEvent({
+  key: "integracao.celular",
+  name: "WhatsApp desconectado",
+  description: "O celular da empresa perdeu a conexão, e as mensagens dos clientes deixam de chegar",
+  group: "sistema",
+  permission: "sistema.integracao.altera",
+});
+
+/** It has happened by itself: nobody would know before a customer asks why he gets no answer. */
+function tellLost(context: Context, before: IntegrationJson, reason: string): void {
+  if (!isLinked(before)) return;
+  const title = `O WhatsApp "${before.name}" está desconectado`;
+  const body = `${reason.replace(/^./, (letter) => letter.toUpperCase())}. Até reconectar, nada chega nem sai por ele.`;
+  notify(context, { event: lost, title, body, actionUrl: "/integracoes", tag: `whatsapp-${before.id}` });
+}
+
 /** The phone is the company's no longer, whoever has ended it. */
 function unlink(context: Context, id: string, reason = ""): IntegrationJson {
   return context.transaction(() => {
+    const before = phoneConnection(context, id);
+    if (reason) tellLost(context, before, reason);
     const { connectionFieldValues: { whatsapp_phone: _phone, whatsapp_jid: _jid, ...values } = {}, ...integration } =
-      phoneConnection(context, id);
+      before;
     const told = checked(
       context,
       { ...integration, connectionFieldValues: values },
@@ -213,6 +232,7 @@ export function changePhone(store: Store, org: string, id: string, what: string)
     const integration = phoneConnection(context, id);
     const records = context.records(IntegrationSchema);
     context.transaction(() => {
+      tellLost(context, integration, SILENT);
       keepDevice(context, id, { isOff: true, reason: SILENT });
       records.update(
         id,

@@ -11,11 +11,13 @@ import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.j
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { formatPhone } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { followUp } from "../messages/shared/sending.ts";
 import { receive } from "../supportcenter/inbound.ts";
 import { startDue } from "./dispatch.ts";
+import { publishAllDue } from "./posts.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -172,6 +174,17 @@ it("lets an approved post go out by itself only where somebody has planned it wh
     );
   expect(await save(bia, true, "X")).toMatch(/^(FORBIDDEN|PERMISSION)/);
   expect([await save(bia, false, "Natal"), await save(ana, true, "Natal")]).toEqual(["done", "done"]);
+});
+
+it("tells whoever wrote a post that it did not go out on its day", async () => {
+  const plan = { network: "SOCIAL_NETWORK_FACEBOOK", scheduledAt: new Date(Date.now() + 60_000).toISOString() };
+  await shop.call(ana, "POST", "/social-posts", {
+    socialPost: { title: "Natal", content: "Oi", publications: [plan] },
+  });
+  later(2);
+  await publishAllDue(ana.store);
+  await publishAllDue(ana.store);
+  expect(inboxOf(ana, "loja.admin").map(({ title }) => title)).toEqual(['O post "Natal" não saiu no Facebook']);
 });
 
 it("takes SAIR in answer to a mailing for what it means", async () => {

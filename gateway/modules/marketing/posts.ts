@@ -20,6 +20,7 @@ import { buildUtmLink } from "../../../src/modules/marketing/shared/utm.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
@@ -216,6 +217,36 @@ const askNetwork = (context: Context, post: SocialPostJson, publication: Publica
     };
   });
 
+const unsent = defineEvent({
+  key: "social.post.falhou",
+  name: "Post não publicado",
+  description: "Um post programado não saiu em uma das redes",
+  group: "marketing",
+  permission: "social.post.consulta",
+});
+
+/** Where nobody stands at the screen, whoever wrote the post hears of it. */
+function keepFailure(context: Context, postId: string, publicationId: string, errorMessage: string): SocialPostJson {
+  return context.transaction(() => {
+    const changes = { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage } as const;
+    const post = keepPost(context, withPublication(postsOf(context).get(postId), publicationId, changes));
+    const name = post.title || post.content?.slice(0, 60) || `nº ${post.number}`;
+    const network = networkOf(publicationOf(post, publicationId).network)?.text ?? "rede";
+    if (!context.caller.user)
+      notifyKeeper(
+        context,
+        {
+          event: unsent,
+          title: `O post "${name}" não saiu no ${network}`,
+          body: errorMessage,
+          actionUrl: `/posts?id=${postId}`,
+        },
+        postsOf(context).versions(postId)[0]?.userId,
+      );
+    return post;
+  });
+}
+
 /** The network decides once; an answer that got lost is asked for again until it is known. */
 async function finish(
   context: Context,
@@ -225,18 +256,22 @@ async function finish(
 ): Promise<SocialPostJson> {
   const post = postsOf(context).get(postId);
   const publication = publicationOf(post, publicationId);
-  let changes: PublicationJson;
+  let told: Awaited<ReturnType<typeof askNetwork>>;
   try {
-    const { answer, refused } = await askNetwork(context, post, publication);
-    changes = answer
-      ? { status: "PUBLICATION_STATUS_PUBLISHED", publishedAt: new Date().toISOString(), errorMessage: "", ...answer }
-      : { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage: refused!.text };
+    told = await askNetwork(context, post, publication);
   } catch (error) {
     if (!(error instanceof NoAnswer || error instanceof Refusal)) throw error;
     // Whether it went out nobody knows yet: the next look tells. Only a network that was off at the first call has nothing.
     if (error instanceof NoAnswer && !(isFirst && error.reason === "down")) return postsOf(context).get(postId);
-    changes = { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage: error.message };
+    return keepFailure(context, postId, publicationId, error.message);
   }
+  if (told.refused) return keepFailure(context, postId, publicationId, told.refused.text);
+  const changes: PublicationJson = {
+    status: "PUBLICATION_STATUS_PUBLISHED",
+    publishedAt: new Date().toISOString(),
+    errorMessage: "",
+    ...told.answer,
+  };
   return context.transaction(() =>
     keepPost(context, withPublication(postsOf(context).get(postId), publicationId, changes)),
   );
@@ -279,12 +314,7 @@ export async function publishDue(context: Context, postId: string): Promise<void
       if (!(error instanceof Refusal)) throw error;
       const post = postsOf(context).get(postId);
       const errorMessage = isApproved(post) ? error.message : "A data passou sem que o post fosse aprovado.";
-      context.transaction(() =>
-        keepPost(
-          context,
-          withPublication(post, id, { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage }),
-        ),
-      );
+      keepFailure(context, postId, id, errorMessage);
     }
   }
 }
