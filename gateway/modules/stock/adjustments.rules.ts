@@ -5,6 +5,7 @@ import {
   type AjusteEstoqueJson,
   type ProdutoJson as LineJson,
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
@@ -400,6 +401,9 @@ async function finalise(context: Context, ajusteId: string) {
   if (earlier) await earlier;
   const adjustment = adjustments(context).get(ajusteId);
   if (isDone(adjustment)) return withLines(context, adjustment);
+  // It may have come back from the bin after its location was deleted.
+  if (!context.records(EstoqueSchema).find(adjustment.estoqueId ?? ""))
+    throw invalid(`O local de estoque ${adjustment.estoqueNome} foi excluído. Restaure-o para finalizar.`, "estoqueId");
   const lines = countLines(context, adjustment).filter(isCounted);
   if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
   const products = [...Map.groupBy(lines, productOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));

@@ -431,6 +431,18 @@ it("a mistake that a count has corrected is not taken out again, and another fin
   await finalise();
   expect(stock("queijo")).toBe(20);
 
+  // One count has corrected the first mistake; an open one knows the second.
+  product("soja", 10);
+  const first = typed("soja", 14);
+  await (
+    await finish({ produtoId: "soja", quantidade: 10 })
+  )();
+  const second = typed("soja", 18);
+  const again = await finish({ produtoId: "soja", quantidade: 10 });
+  for (const cancelled of [first, second]) cancelled();
+  await again();
+  expect(stock("soja")).toBe(10);
+
   // A sale that changes while its goods are counted was no mistake.
   product("ovo", 40);
   const sale = { origem: "VENDA" as const, origemId: "ovo" };

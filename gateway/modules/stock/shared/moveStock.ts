@@ -160,7 +160,8 @@ function moveLine(
   if (quantity === 0) return undefined;
   const product = storedProduct(context, productId);
   if (!product) throw notFound("O produto não está mais no cadastro.");
-  const isNew = quantity > 0 && !last && !line.returnOf && !line.corrigeId;
+  // What customers bring back was sold once, and has to lie somewhere.
+  const isNew = quantity > 0 && !last && (sourceFacts(document.origem).bringsGoods || document.origem === "AJUSTE");
   if (isNew && !context.records(ProdutoSchema).find(productId))
     throw invalid(`${product.nome} foi excluído do cadastro. Restaure o produto para dar entrada da mercadoria.`);
   if (document.origem !== "AJUSTE") checkVariation(product, line);

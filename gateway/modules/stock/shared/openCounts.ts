@@ -92,11 +92,14 @@ function countedAt(context: Context, count: MovimentoEstoqueJson): string {
   return lines.find((line) => line?.contadoEm)?.contadoEm ?? count.createdAt ?? "";
 }
 
-/** A count that is over has corrected the mistake: what it has booked for it goes back, or it would be corrected twice. */
-function correctOver(context: Context, movement: MovimentoEstoqueJson): void {
+/**
+ * A count that is over has corrected the mistake: what it has booked for it goes back, or it would be corrected twice. Answers
+ * what of the movement no such count has explained.
+ */
+function correctOver(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
   const { produtoId, estoqueId, createdAt = "", tipo, origem } = movement;
   // What was sold and comes back comes from its customer.
-  if (tipo === "SAIDA" && origem !== "MANUAL") return;
+  if (tipo === "SAIDA" && origem !== "MANUAL") return movement;
   const counts = context.records(MovimentoEstoqueSchema).list({
     match: { produtoId, estoqueId, origem: "AJUSTE", tipo: tipo === "SAIDA" ? "ENTRADA" : "SAIDA" },
     conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }],
@@ -127,12 +130,12 @@ function correctOver(context: Context, movement: MovimentoEstoqueJson): void {
         : undefined,
     });
   }
+  const left = [...open.values()].reduce((sum, quantity) => sum + quantity, 0);
+  const lotes = movement.lotes?.map((share) => ({ ...share, quantidade: open.get(share.id ?? "") }));
+  return { ...movement, quantidade: round(left, 6), lotes };
 }
 
-followTakenBack((context, movement) => {
-  tellOpen(context, movement);
-  correctOver(context, movement);
-});
+followTakenBack((context, movement) => tellOpen(context, correctOver(context, movement)));
 
 /** Who may set the stock to what he has counted, wherever he does it. */
 export const COUNT_STOCK = "estoque.produto.movimentoestoque";
