@@ -68,6 +68,9 @@ it("tells what there was at the end of a day, of variations too, at the cost of 
     (await list({ data: daysAgo(2) })).totalCusto,
     (await list({})).totalCusto,
   ]).toEqual([403.33, 403.33, 665]);
+  add("falta", { precoCusto: 5 });
+  move("falta", -3, 1);
+  expect(await list({})).toMatchObject({ totalCusto: 665, lines: expect.arrayContaining(["falta -3"]) });
 
   const [shown] = (
     await shop.call<{ inventarioList: InventarioJson[] }>(ana, "POST", "/inventarios/list", { ids: [before.id] })

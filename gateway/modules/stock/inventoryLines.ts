@@ -58,7 +58,8 @@ function lineOf(
     valorUnitario: precoDeVenda(product, "avista", parent),
     precoVendaAprazo: precoDeVenda(product, "aprazo", parent),
   };
-  const total = (price: number) => fromCents(lineTotal(price, quantidade));
+  // What was sold before it came in is worth nothing, and takes nothing from the worth of the rest.
+  const total = (price: number) => fromCents(lineTotal(price, Math.max(0, quantidade)));
   return {
     id: product.id,
     produtoId: product.id,
