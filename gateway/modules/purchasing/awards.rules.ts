@@ -54,6 +54,9 @@ const award = (
       ...quotation,
       approvedProposalId: "",
       winners: [],
+      generatedOrders: [],
+      generatedOrderId: "",
+      generatedOrderNumber: undefined,
       ...choose(quotation),
       status: "QUOTATION_STATUS_APPROVED",
     };
@@ -166,15 +169,14 @@ function orderOf(context: Context, quotation: QuotationJson, { proposal, itemIds
   return { orderId: id, orderNumber: number, vendorId, vendorName };
 }
 
-/** While it was deleted, the quotation may have made another one for the same supplier: the goods are ordered once. */
-beforeRestoring(PurchaseOrderSchema, (context, { id, vendorId, quotationId = "" }) => {
+/** While it was deleted, the goods may have been ordered anew, also from somebody else: the quotation names the orders that count. */
+beforeRestoring(PurchaseOrderSchema, (context, { id, status, quotationId = "" }) => {
   const quotation = quotationId ? quotations(context).find(quotationId) : undefined;
-  const other =
-    quotation &&
-    standingOrders(context, quotation).find((order) => order.vendorId === vendorId && order.orderId !== id);
-  if (other)
+  if (!quotation || status === "PURCHASE_ORDER_STATUS_CANCELED") return;
+  const isNamed = quotation.generatedOrders?.some(({ orderId }) => orderId === id);
+  if (!isNamed || quotation.status === "QUOTATION_STATUS_CANCELED")
     throw invalid(
-      `A ${quotationLabel(quotation)} já gerou outro pedido para ${other.vendorName}, o nº ${other.orderNumber}.`,
+      `A ${quotationLabel(quotation)} não conta mais com este pedido. Abra a cotação para ver os que valem.`,
     );
 });
 

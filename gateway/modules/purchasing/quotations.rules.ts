@@ -20,6 +20,7 @@ import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { closedText, openPortal, portalPath, type Portal } from "./portal.ts";
 import { changeQuotation, demandOpen, newProposal, proposalOf, replaceProposal, withAnswer } from "./proposals.ts";
+import { purchaseOrders } from "./shared/orders.ts";
 import { createQuotation, quotationItem, quotationLabel, quotations, shownQuotation } from "./shared/quotations.ts";
 
 const { method } = QuotationService;
@@ -75,7 +76,7 @@ rule(method.update, ({ id, quotation, updateMask }, context) => {
 
 rule(method.delete, ({ id = "", hard }, context) => {
   const quotation = quotations(context).find(id);
-  if (quotation?.generatedOrders?.length)
+  if (quotation && purchaseOrders(context).exists({ match: { quotationId: id } }))
     throw invalid(`${quotationLabel(quotation)} gerou pedidos de compra e fica no histórico.`);
   if (quotation) quotations(context).delete(id, hard);
   return { success: true };

@@ -151,7 +151,7 @@ it("compares what vendors typed and sent by link, and makes an order for each wi
   const records = shop.records(PurchaseOrderSchema);
   records.delete(anew[0].orderId!, false);
   await generate();
-  expect(() => shop.transaction(() => records.restore(anew[0].orderId!))).toThrow("já gerou outro pedido");
+  expect(() => shop.transaction(() => records.restore(anew[0].orderId!))).toThrow("não conta mais com este pedido");
 });
 
 it("never overwrites a newer answer, and asks the vendor to look again when the items have changed", async () => {
