@@ -510,10 +510,10 @@ export function lowerPayable(
       userId: user?.id,
       userName: user?.name,
     };
-    // Its boleto asks for what was owed before.
+    // Its boleto asks for what was owed before. That of a supplier stays, to be paid with a discount.
     return keepTitle(
       context,
-      { ...title, ...withoutBoleto, pagamentos: [...(title.pagamentos ?? []), payment] },
+      { ...title, ...(title.tipo === "rec" && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), payment] },
       title,
     );
   });
