@@ -33,7 +33,7 @@ const whole = (filter: FilterJson): FilterJson => ({ ...filter, limit: 0, page: 
 
 /** A period by name, such as "currentmonth", as the days that it means today. */
 function inDays(condition: FilterConditionJson): FilterConditionJson[] {
-  const range = condition.operator === "BETWEEN" ? resolveDatePreset(condition.value) : undefined;
+  const range = condition.operator === "BETWEEN" && !condition.not ? resolveDatePreset(condition.value) : undefined;
   return range
     ? [
         { ...condition, operator: "GTE", value: range.start },
