@@ -88,7 +88,7 @@ function makePassword(): string {
   return passwordFault(password) ? makePassword() : password;
 }
 
-/** Those who work in a company are there before its samples, which name them. */
+/** The staff of a company are there before its samples, which name them. */
 function makeCompanies(store: Store, samples: SampleFile[], makeStaff: (orgId: string) => void): void {
   for (const { sample: size, ...company } of companies) {
     createCompany(new Context(store), company);

@@ -47,7 +47,7 @@ const installByApt = (...packages) =>
   });
 
 /**
- * The same browser without windows, made for tests: it needs a good part less of the processor. Nothing where there is none,
+ * The browser without windows, made for tests: it needs a good part less of the processor. Nothing where there is none,
  * or where a setting names the browser.
  */
 export function headlessShell() {

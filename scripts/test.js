@@ -7,7 +7,7 @@ const readings = [
   [["Lint", "node_modules/eslint/bin/eslint.js", ".", "--max-warnings", "0"]],
   [["Format", "scripts/format.js", "--check"]],
 ];
-/** Those of a row go one after the other: all at once they need more memory than many machines have. */
+/** The checks of a row go one after the other: all at once they need more memory than many machines have. */
 const checks = [
   [["Unit tests", "node_modules/vitest/vitest.mjs", "run"]],
   [["Types of the client", "scripts/types.js"]],

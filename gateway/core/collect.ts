@@ -15,7 +15,7 @@ const names = ["core", "modules"]
 export const collect = async (kind: Kind): Promise<Record<string, unknown>[]> =>
   (await collectNamed(kind)).map(([, file]) => file);
 
-/** The same with what the files are called, "person" for `person.samples.ts`. */
+/** As `collect`, with what the files are called: "person" for `person.samples.ts`. */
 export async function collectNamed(kind: Kind): Promise<[name: string, file: Record<string, unknown>][]> {
   const files: [string, Record<string, unknown>][] = [];
   // One after the other: rules import each other, and side by side the test runner may run such a file twice.

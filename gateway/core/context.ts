@@ -246,7 +246,7 @@ export function demandMember(store: Store, user: UserJson, orgId: string): OrgJs
   return org.data as OrgJson;
 }
 
-/** The same for who works there himself: it also has to be his hour, and one of his devices. */
+/** As `demandMember`, for who works there himself: it also has to be his hour, and one of his devices. */
 export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId = ""): OrgJson {
   const org = demandMember(store, user, orgId);
   if (!user.orgs?.[orgId]) return org;

@@ -65,9 +65,9 @@ export interface Dispatch<Document, Request, Answer extends object> {
     isLost: (context: Context, document: Document) => boolean;
     keep: (context: Context, document: Document, answer: Answer) => void;
   };
-  /** It counts already, and is sent by itself while nobody waits for it. */
+  /** The document counts already, and is sent by itself while nobody waits for it. */
   isOffline?: (document: Document) => boolean;
-  /** It was decided when nobody waited for it any more. */
+  /** Tells that the document was decided when nobody waited for it any more. */
   tellLate?: (context: Context, document: Document, senderId: string) => void;
 }
 
@@ -81,7 +81,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
   const settle = (context: Context, id: string, key: string, decision: Decision<Answer>): Document =>
     context.transaction(() => {
       const document = steps.find(context, id);
-      // It went on with another key, which has its own answer.
+      // The document went on with another key, which has its own answer.
       if (isPending(document) && idempotencyKeyOf(document) !== key) return document;
       context.store.remove(waiting, "", id);
       return isPending(document) ? steps.settle(context, document, decision) : document;
@@ -264,7 +264,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
       return { step: wanted, key: idempotencyKeyOf(document, wanted), request };
     });
 
-  /** It never arrived: it is asked for anew, if it is still allowed. */
+  /** The request never arrived: the step is asked for anew, if it is still allowed. */
   function again(context: Context, id: string, step: Step): Request {
     try {
       return context.transaction(() => steps.start(context, steps.find(context, id), step));

@@ -84,7 +84,7 @@ export function openTo(context: Context, { typeName }: DescMessage, data: JsonOb
   return copy;
 }
 
-/** The same for the records of an answer, one or a list of them. */
+/** Leaves in an answer what the caller may read of its records, one or a list of them. */
 export function answerOpenTo(context: Context, { fields }: DescMessage, answer: JsonObject): JsonObject {
   const copy = { ...answer };
   for (const { message, jsonName } of fields) {

@@ -103,7 +103,7 @@ export const oneByOne = <Result>({ orgId }: Context, kind: string, take: () => P
   oneFile(take, `${kind} ${orgId}`);
 
 /**
- * The same for thousands of lines: others get their turn between. `take` must look up what it changes, and a file that
+ * As `takeLines`, for thousands of lines: others get their turn between. `take` must look up what it changes, and a file that
  * comes again after a stop must find what is there already. With `validateOnly` a line may not need what an earlier one made:
  * that is taken back as soon as others get their turn.
  */

@@ -8,7 +8,7 @@ import type { Store } from "./store.ts";
 const RUN = "gateway.JobRun";
 
 interface JobDefinition extends Pick<JobJson, "description" | "dataHint"> {
-  /** Such as "dominios.conferir". */
+  /** The job's name, such as "dominios.conferir". */
   name: string;
   /** Returns what it did, in one sentence. It refuses input that it cannot read. */
   run: (context: Context, data: string) => string | Promise<string>;

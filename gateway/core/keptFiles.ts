@@ -239,7 +239,7 @@ export class KeptFiles {
     const flushSome = async () => {
       for (const [, name] of names) {
         for (let folder = dirname(name); folder !== "."; folder = dirname(folder)) folders.add(folder);
-        // It may have been removed meanwhile.
+        // The file may have been removed meanwhile.
         if (existsSync(this.pathOf(name))) await flush(this.pathOf(name), "r+");
       }
     };

@@ -70,7 +70,7 @@ export function checkLimits(
 }
 
 /**
- * The same for a record that is written whole by its own rules: judged is what a change brings. What was stored before
+ * Limits for a record that is written whole by its own rules: judged is what a change brings. What was stored before
  * stays as it is, so that an old record can still be mended.
  */
 export function checkChanges(desc: DescMessage, record: JsonObject, before: JsonObject = {}, path = ""): void {

@@ -1,6 +1,6 @@
 /**
  * Small stand-ins for the public services that the browser asks: companies by CNPJ, addresses by postal code.
- * They know made-up companies and a few streets, and say so for everything else.
+ * These registers know made-up companies and a few streets, and say so for everything else.
  */
 import { Refusal } from "./errors.ts";
 import { knownCompany, type Company } from "./federalRegister.ts";

@@ -20,7 +20,7 @@ export type Channel = "CHANNEL_INBOX" | "CHANNEL_WEB_PUSH";
 export const channels: Channel[] = ["CHANNEL_INBOX", "CHANNEL_WEB_PUSH"];
 
 interface EventDefinition {
-  /** Such as "vendas.pedido.pronto". */
+  /** The event's name, such as "vendas.pedido.pronto". */
   key: string;
   name: string;
   description: string;

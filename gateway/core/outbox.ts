@@ -63,7 +63,7 @@ const calledName = (name = ""): string =>
 
 /** How a mail begins. A name that is none, such as a number, is left out. */
 export const greeting = (name?: string): string => (calledName(name) ? `Olá, ${calledName(name)}` : "Olá");
-/** The same for whom the shop calls by his first name. */
+/** The greeting for whom the shop calls by his first name. */
 export const shortGreeting = (name?: string): string => greeting(calledName(name).split(" ")[0]);
 
 const fileOf = (id: string) => `mail/${id}`;

@@ -1,4 +1,4 @@
-/** These members of a record, also those that it lacks: written into another one, they empty them there. */
+/** The named members of a record, also those that it lacks: written into another record, they empty them there. */
 export const pick = <Source extends object, Name extends keyof Source>(
   source: Source,
   names: readonly Name[],

@@ -179,7 +179,7 @@ function tellEnded(context: Context, { name, userId }: Plan, { refused }: Outcom
 async function resume(store: Store, { id, data }: Entry): Promise<void> {
   const plan = data as unknown as Plan;
   const place = store.get(PLACE, "", id);
-  // It has ended while the caller went on with the one before.
+  // The plan has ended while the caller went on with the one before.
   if (!place) return;
   const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
   const context = new Context(store, { user, orgId: plan.orgId });

@@ -234,7 +234,7 @@ function mapMarked(isMarked: Mark, desc: DescMessage, message: JsonObject, chang
 export const mapSecrets = (desc: DescMessage, message: JsonObject, change: Change): JsonObject =>
   mapMarked(isSecret, desc, message, change);
 
-/** The same for what is kept sealed, and told to whoever may read the rest. */
+/** Changes the members that are kept sealed, and told to whoever may read the rest. */
 export const mapSealed = (desc: DescMessage, message: JsonObject, change: Change): JsonObject =>
   mapMarked(isSealed, desc, message, change);
 

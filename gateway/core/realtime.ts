@@ -165,7 +165,7 @@ class Connection {
     socket.on("error", () => socket.terminate());
   }
 
-  /** Those from the same network address that are not signed in, the oldest first. */
+  /** Connections from the same network address that are not signed in, the oldest first. */
   private neighbours(are: (other: Connection) => boolean): Connection[] {
     return [...connections].filter((other) => other.ip === this.ip && !other.user && are(other));
   }

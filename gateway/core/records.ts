@@ -79,7 +79,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return [...this.iterate(query)];
   }
 
-  /** The same, with the deleted records among the others. */
+  /** As `list`, with the deleted records among the others. */
   listWithHidden(query: Query<T> = {}): T[] {
     return [...this.store.entries(this.desc, this.org, { ...this.open(query), hidden: "too" })].map(
       ({ data }) => data as T,
@@ -110,7 +110,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   /**
-   * The same by the values of a text, such as what moved of each product: in one step where hundreds of thousands have
+   * As `sum`, by the values of a text, such as what moved of each product: in one step where hundreds of thousands have
    * to be added up. Values are folded as in filters, so look them up with `fold(id)`.
    */
   sumBy(field: FieldOf<T>, group: FieldOf<T>, query: Query<T> = {}): Map<string, number> {

@@ -179,7 +179,7 @@ function listFilter(input: DescMessage, record: DescMessage, request: JsonObject
       throw unavailable(`A consulta por "${field.jsonName}"`);
     const values = [value].flat().map(String);
     if (values.length === 1) conditions.push({ fieldName: own.jsonName, operator: "EQUALS", value: values[0] });
-    // One of them is enough.
+    // One of the values is enough.
     else conditions.push({ fieldName: own.jsonName, operator: "IN", value: `'${values.join("','")}'` });
   }
   return {

@@ -47,7 +47,7 @@ export async function callRule<I extends DescMessage, O extends DescMessage>(
   return (await runRule(method, request, context)) as MessageJsonType<O>;
 }
 
-/** The same within a transaction, for a rule that waits for nothing. */
+/** As `callRule`, within a transaction, for a rule that waits for nothing. */
 export function callRuleNow<I extends DescMessage, O extends DescMessage>(
   method: DescMethodUnary<I, O>,
   request: MessageJsonType<I>,

@@ -28,7 +28,7 @@ interface Runner {
 export const runners = new WeakMap<Store, Runner>();
 
 /**
- * The same work, beside the others. It finds the records as they are when it begins and may not write. What goes in and
+ * Does the work in a thread that reads. It finds the records as they are when it begins and may not write. What goes in and
  * comes out is copied: the fewer objects come out, the shorter everybody else waits.
  */
 export function inReaderThread<Input, Result>(

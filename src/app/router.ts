@@ -29,7 +29,7 @@ const visitorPages = Object.values(
 ).flatMap((file) => file.default);
 for (const page of visitorPages) {
   page.meta = { ...page.meta, requiresAuth: false };
-  // They come with the modules otherwise.
+  // Icons come with the modules otherwise.
   page.beforeEnter ??= () => void import("virtual:icons/used.css");
 }
 
@@ -96,7 +96,7 @@ export function createAppRouter(): Router {
 
   router.beforeEach(({ path, query, hash }) => {
     const home = path === "/" ? ownHomes[window.__ORG_DOMAIN_RESOLUTION__?.usage ?? ""] : undefined;
-    // Such as the seller to whom a visitor's registration belongs.
+    // The query goes on too, such as the seller to whom a visitor's registration belongs.
     return home ? { path: home, query, hash } : true;
   });
 

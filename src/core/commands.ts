@@ -18,11 +18,11 @@ export interface Command<Subject> {
   order?: number;
   /** Missing: always there. */
   when?: (subject: Subject) => unknown;
-  /** It is there, but can't be chosen now; a text says why. */
+  /** The command is there, but can't be chosen now; a text says why. */
   isOff?: (subject: Subject) => boolean | string;
   /** What it does at once, where it has no window. */
   run?: (subject: Subject) => unknown;
-  /** Its window, which `<CommandWindow>` opens: "sucesso" tells the screen that something has changed, "done" closes it as well. */
+  /** The command's window, which `<CommandWindow>` opens: "sucesso" tells the screen that something has changed, "done" closes it as well. */
   component?: Guest["component"];
   /** What else the window needs. Nothing: it does not open, and the user knows why. */
   props?: (subject: Subject) => object | undefined | Promise<object | undefined>;
@@ -34,7 +34,7 @@ const title = (text: string): OptionsMenuEntry => ({
   header: true,
 });
 
-/** The same entries in the menu of the list. */
+/** The form's menu entries for the menu of the list. */
 export const forList = (entries: readonly OptionsMenuEntry[]): MenuOption[] =>
   entries.map(({ cmd, icon, ...entry }) => ({ ...entry, command: cmd, iconClass: icon && iconClass(icon) }));
 

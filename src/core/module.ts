@@ -40,7 +40,7 @@ export interface Page {
   permission?: Permission | readonly Permission[];
   /** Group of the menu that shows it; missing: none does. */
   group?: keyof typeof menuGroups;
-  /** Its caption there, where it is another than the title. */
+  /** The screen's caption in the menu, where it is another than the title. */
   menuTitle?: string | (() => string);
   description?: string;
   /** What people call it too; the menu's search takes it as its name. */

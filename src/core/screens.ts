@@ -22,7 +22,7 @@ export function findScreen(name: string): ScreenLoader | undefined {
   return screens.get(keyOf(name)) ?? screens.get(keyOf(name.split("/").pop()!));
 }
 
-/** The same as a component that loads when it is first shown. */
+/** The screen's component, which loads when it is first shown. */
 export function screenComponent(name: string): Component | undefined {
   const loader = findScreen(name);
   return loader && defineAsyncComponent(loader);

@@ -81,7 +81,7 @@ export function applySavedTheme(): void {
   applyTheme(saved || DEFAULT_THEME, { persistLocalTheme: false });
 }
 
-/** The same colours on the other ground: what a quick change between light and dark leads to. */
+/** A theme's colours on the other ground: what a quick change between light and dark leads to. */
 export function counterpart(name?: string): { name: string; isDark: boolean } {
   const { name: now, dark } = themes.find((entry) => entry.name === normalizeThemeName(name))!;
   const toDark = !isDark({ dark });

@@ -10,7 +10,7 @@ export async function precache(version: string, files: string[]): Promise<void> 
   const cache = await caches.open(PRECACHE + version);
   await Promise.all(
     files.map(async (file) => {
-      // Their names carry a hash of the content, so one that is here already is the same.
+      // The names of built files carry a hash of the content, so one that is here already is the same.
       const answer = (await caches.match(file)) ?? (await fetch(file));
       if (!answer.ok) throw new Error(`${file}: ${answer.status}`);
       await cache.put(file, answer);

@@ -18,7 +18,7 @@ export async function showPush(worker: ServiceWorkerGlobalScope, text: string): 
   if (isOver(payload)) return;
   if (!mustAlwaysShow(worker.navigator.userAgent)) {
     const pages = (await windows(worker)).filter((page) => page.visibilityState === "visible");
-    // That page deals with the notice itself.
+    // A page that shows the target deals with the notice itself.
     if (pages.some((page) => showsTarget(page.url, payload.actionUrl, origin))) return;
   }
   const shown = payload.tag ? await worker.registration.getNotifications({ tag: payload.tag }) : [];

@@ -47,7 +47,7 @@ const groups = {
       "vendas.devolucao: consulta cria altera",
       "vendas.recompra: consulta altera",
       "vendas.meta: consulta",
-      // They receive payments, and who pays gets the note.
+      // Cashiers receive payments, and who pays gets the note.
       "fiscal.nfce: consulta cria emite",
     ),
   },

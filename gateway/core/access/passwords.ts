@@ -30,7 +30,7 @@ export async function makeCredential(password: string): Promise<{ salt: string; 
   return { salt: salt.toString("base64"), hash: hash.toString("base64") };
 }
 
-/** The same for a password that somebody chose: it must hold what the rules ask. */
+/** The credential of a password that somebody chose: it must hold what the rules ask. */
 export function newCredential(password: string, repeated = password): Promise<Credential> {
   const fault = passwordFault(password);
   if (fault) throw invalid(fault, "newPassword");
@@ -134,7 +134,7 @@ export function authenticate(
 /** Asks a signed-in user for his password again, before something that a passer-by must not change. */
 export async function confirmPassword(store: Store, user: UserJson, password: string): Promise<void> {
   try {
-    // He is signed in: strangers who try his name hold up nobody here.
+    // The user is signed in: strangers who try his name hold up nobody here.
     await authenticate(store, user.username || user.email!, password, () => true, { by: `${user.id} himself ` });
   } catch (error) {
     throw error instanceof Refusal && error.status === 401 ? invalid("Senha incorreta.", "currentPassword") : error;

@@ -56,7 +56,7 @@ export const isOpenAt = (store: Store, userId: string, proof: string, deviceId: 
       door === "staff" && own === deviceId && [proof, sessionId(proof)].includes(id),
   );
 
-/** Its open pages hear no more news. */
+/** Ends a session. Its open pages hear no more news. */
 function remove(store: Store, id: string): void {
   store.remove(SESSION, "", id);
   store.afterwards(checkConnections);

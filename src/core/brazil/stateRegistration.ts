@@ -2,9 +2,9 @@ import { isValidIe } from "@brazilian-utils/brazilian-utils/is-valid-ie";
 
 /** States whose whole rule is known: a number that breaks it is wrong. */
 const sure = ["AM", "BA", "CE", "ES", "MG", "MT", "PB", "PI", "PR", "RJ", "RS", "SC", "SE", "SP"];
-/** These open series with other beginnings as they need them: of a number, only the check digit is sure. */
+/** These states open series with other beginnings as they need them: of a number, only the check digit is sure. */
 const sureDigit = ["AL", "AP", "GO", "MA", "MS", "PA", "RN"];
-/** These publish no whole rule, or numbers of an earlier one are still about. */
+/** These states publish no whole rule, or numbers of an earlier one are still about. */
 const unsure = ["AC", "DF", "PE", "RO", "RR", "TO"];
 const states = [...sure, ...sureDigit, ...unsure];
 

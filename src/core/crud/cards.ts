@@ -43,7 +43,7 @@ export function cardText(column: GridColumn, row: AnyRecord): string {
   return column.customizeText?.({ value, valueText }) ?? valueText;
 }
 
-/** The same below the title, where nothing else tells what a plain number counts or what "Não" denies. */
+/** A column's text with its caption, for places where nothing else tells what a plain number counts or what "Não" denies. */
 export function captionedText(column: GridColumn, row: AnyRecord): string {
   const text = cardText(column, row);
   const title = columnTitle(column);

@@ -35,7 +35,7 @@ export function useDocument(service: AnyService, screen: () => Screen) {
       work.run(() => oneByOne(async () => (await settle()) && absorb(step)), { title, done }),
     /** Never from within a `part` or a `step`, which wait for each other. */
     settle: (): Promise<boolean> => oneByOne(() => settle()),
-    /** The same for a choice that is stored at once, while the user types on. */
+    /** As `settle`, for a choice that is stored at once while the user types on. */
     keep: (): Promise<boolean> => oneByOne(() => settle(true)),
   };
 }

@@ -20,7 +20,7 @@ export function monthText(date: Date): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
-/** The same for a page that stays open: a new month joins them by itself. */
+/** The last months for a page that stays open: a new month joins them by itself. */
 export function useLastMonths(count = 24): ComputedRef<MonthOption[]> {
   const today = useToday();
   return computed(() => lastMonths(count, new Date(`${today.value}T12:00`)));

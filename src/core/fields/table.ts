@@ -10,7 +10,7 @@ export interface TableColumn<Row extends object> {
   caption: string;
   /** Other captions under which files bring it. */
   aliases?: readonly string[];
-  /** Those that are meant where a file has its own caption as well: what was counted, not what was expected. */
+  /** Captions that are meant where a file has the field's own caption as well: what was counted, not what was expected. */
   rather?: readonly string[];
   /** A line without it is refused. */
   required?: boolean;

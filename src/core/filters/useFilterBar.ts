@@ -170,7 +170,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     main.value = text;
     refreshCountsIn(COUNT_DELAY.typing);
     emit("update:mainFilterValue", text);
-    // The same object as before: the conditions did not change.
+    // This is the same object as before: the conditions did not change.
     if (isStarted) emit("update:modelValue", told);
   }
 

@@ -136,7 +136,7 @@ export function dayBound(value: DateValue, side: "from" | "to"): string | undefi
   return formatDatetime(side === "to" && isMidnight ? endOfDay(date) : date, "YYYY-MM-DDTHH:mm:ss") + "Z";
 }
 
-/** The same for a bound that is sent as it came: a kept day becomes its first or last second, a moment stays itself. */
+/** As `dayBound`, for a bound that is sent as it came: a kept day becomes its first or last second, a moment stays itself. */
 export const keptBound = (value: unknown, side: "from" | "to"): string | undefined =>
   value ? String(value).replace("03:00:00", side === "to" ? "23:59:59" : "00:00:00") : undefined;
 
@@ -149,7 +149,7 @@ export function dayEdge(value: DateValue, side: "from" | "to"): string | undefin
 /** The wire form of a date: RFC 3339 in UTC. Nothing for no date, so that the member drops out of a request. */
 export const toTimestamp = (value: DateValue): string | undefined => toDate(value)?.toISOString();
 
-/** The same for a day without a time, as it is kept. */
+/** As `toTimestamp`, for a day without a time, in the form in which days are kept. */
 export function toDayTimestamp(value: DateValue): string | undefined {
   const day = toDayText(value);
   return day ? `${day}T03:00:00.000Z` : undefined;

@@ -44,7 +44,7 @@ export async function compressImageFile(
 
 const SMALL = 480;
 
-/** The same picture for lists, as a data address; empty where it would save nothing, or cannot be had. */
+/** A small copy of a picture for lists, as a data address; empty where it would save nothing, or cannot be had. */
 export async function smallCopyOf(content: Blob): Promise<string> {
   if (!/^image\/(jpeg|png|webp)$/.test(content.type)) return "";
   const picture = await createImageBitmap(content).catch(() => undefined);

@@ -2,7 +2,7 @@ import { nextTick } from "vue";
 
 const LATEST = 3000;
 
-/** The same for the field, or the group, with this caption, as soon as it is drawn: other pages lead to it. */
+/** Reveals the field, or the group, with this caption as soon as it is drawn: other pages lead to it. */
 export async function revealCaption(root: ParentNode, caption: string): Promise<void> {
   for (const end = performance.now() + LATEST; performance.now() < end;) {
     const heading = [...root.querySelectorAll<HTMLElement>("label, legend, h2, h3")].find(

@@ -4,7 +4,7 @@ import { type MenuItem, menuKey } from "@/core/stores/menu";
 /** An entry as the side menu draws it. */
 export interface SideMenuEntry extends Omit<MenuItem, "items"> {
   id: string;
-  /** The same on every build, unlike a numbered `id`. */
+  /** Stays the same on every build, unlike a numbered `id`. */
   key: string;
   path: string;
   icon: string;

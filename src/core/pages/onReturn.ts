@@ -20,5 +20,5 @@ export function onReturn(work: () => unknown): void {
   });
 }
 
-/** The same for the page in sight, after a dialog over it has changed much of what there is. */
+/** Renews the page in sight, after a dialog over it has changed much of what there is. */
 export const renewShown = (): void => inSight.forEach((work) => void work());

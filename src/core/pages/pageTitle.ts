@@ -24,7 +24,7 @@ export function setPageTitle(title: string | (() => string)): void {
   });
 }
 
-/** Such as unread messages; 0 takes the number away. */
+/** Puts a number before the title, such as that of unread messages; 0 takes it away. */
 export function setTitleCount(waiting: number): void {
   if (waiting === count) return;
   count = waiting;

@@ -49,7 +49,7 @@ export const useRecentPages = defineStore("recentPages", () => {
     },
   );
 
-  /** Those of the current company, the last one first. */
+  /** The recent pages of the current company, the last one first. */
   const recent = computed<PinnedTab[]>(() => all.value.filter(({ org }) => org === app.currentOrg.id));
 
   return { recent };

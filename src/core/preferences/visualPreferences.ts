@@ -43,7 +43,7 @@ export const toPreferences = (state: VisualState): UserPreferences => ({
   formDefaults: normalizeFormDefaults({ ...state.formDefaults, labelMode: state.labelMode }),
 });
 
-/** The same for the server, with the form layout flat. */
+/** The preferences as the server keeps them, with the form layout flat. */
 export const toRecord = (state: VisualState): PreferenceRecord => ({
   ...edited(state),
   formLabelLocation: state.formDefaults.labelLocation,

@@ -9,7 +9,7 @@ const isBlank = (value: unknown): boolean => (isObject(value) ? Object.values(va
 export const isRows = (value: unknown): value is Rows =>
   Array.isArray(value) && value.every((row) => isObject(row) && row.id);
 
-/** The same to a user. */
+/** Whether a user sees no difference between two values. */
 export function isAlike(one: unknown, other: unknown): boolean {
   if (one === other || (isBlank(one) && isBlank(other))) return true;
   if (!isObject(one) || !isObject(other) || Array.isArray(one) !== Array.isArray(other)) return false;

@@ -50,7 +50,7 @@ export const useNoticeStore = defineStore("notice", () => {
       action,
     };
     if (known === "success") successes++;
-    // The same once more takes the place of the first.
+    // A notice with the same content takes the place of the first.
     const others = notices.value.filter((other) => contentOf(other) !== contentOf(notice));
     notices.value = [...others.slice(1 - MOST_AT_ONCE), notice];
   }

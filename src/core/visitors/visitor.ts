@@ -3,7 +3,7 @@ import { useWork, type Work } from "@/core/dialogs/useWork";
 import { hasErrorCode } from "@/core/services/errors";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 
-/** Their calls carry no session, also where one of the staff looks at the page. */
+/** Visitors' calls carry no session, also where one of the staff looks at the page. */
 export const visitor = new ServiceTransport({ getHeaders: () => ({}) });
 
 export interface Visit<Answer = unknown> extends Work {

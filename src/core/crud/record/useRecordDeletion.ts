@@ -23,7 +23,7 @@ export function useRecordDeletion(form: DetailOptions, state: RecordState, emit:
     return isGone;
   }
 
-  /** The same on the server, with what it has to say; rejects when the record is still there. */
+  /** Deletes the record on the server, and answers with what that has to say; rejects when the record is still there. */
   async function removeStored(record: AnyRecord): Promise<{ isGone: boolean; warnings: string[] }> {
     const { schema, crudForm } = form;
     const index = schema.currentIndex;

@@ -139,7 +139,7 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
     },
   });
 
-  /** It stays where it was until its owner has stored the change. */
+  /** A moved event stays where it was until its owner has stored the change. */
   function moved({
     event,
     revert,

@@ -31,7 +31,7 @@ export function focusMain(closing?: Element | null): void {
 /** Lists draw their rows anew, and find the focus again by themselves. */
 const CELLS = "[role=row], [role=gridcell], [role=columnheader]";
 
-/** It was removed, hidden, or is a button that can no longer be pressed. Fields that wait for an answer come back. */
+/** The element was removed, hidden, or is a button that can no longer be pressed. Fields that wait for an answer come back. */
 const isGone = (element: HTMLElement) =>
   !element.matches(CELLS) && (!element.isConnected || !isShown(element) || element.matches("button:disabled"));
 

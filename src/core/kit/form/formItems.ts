@@ -45,7 +45,7 @@ const ALIASES: Record<string, EditorName> = {
 /** The control of a short name; without one a text box. */
 const editorName = (type = "TextBox"): EditorName => ALIASES[type] ?? (type as EditorName);
 
-/** They have a text of their own, beside which the help stands when the label is hidden. */
+/** These editors have a text of their own, beside which the help stands when the label is hidden. */
 const WITH_OWN_TEXT: EditorName[] = ["CheckboxField", "Switch"];
 
 const NUMBER_DEFAULTS = { format: { type: "fixedPoint", precision: 2 }, showSpinButtons: false, step: 0.01 };

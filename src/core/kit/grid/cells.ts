@@ -146,7 +146,7 @@ export class GridCell implements ICellRendererComp {
     const whole = element("span", "f-ends");
     whole.title = text;
     const beginning = element("span", "f-ends__start", start);
-    // It gives way first, down to some letters.
+    // The beginning gives way first, down to some letters.
     beginning.style.minWidth = `${Math.min(start.trimEnd().length, 4) * 0.8}ch`;
     whole.append(beginning, element("span", "f-ends__end", end));
     this.gui.replaceChildren(whole);

@@ -75,7 +75,7 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     return false;
   }
 
-  /** The same column in another row; lines of groups have no fields. */
+  /** Goes to the same column in another row; lines of groups have no fields. */
   function goDown(grid: GridApi<Row>, index: number, column: Column, step: number): boolean {
     const last = grid.getDisplayedRowCount() - 1;
     const way = Math.sign(step);
