@@ -47,7 +47,7 @@ export function makeTestCompanies(orgs: OrgJson[], findRoute: typeof import("./r
   };
 }
 
-/** As `makeCompanies`, with the rules of all modules. */
+/** As `makeTestCompanies`, with the rules of all modules. */
 export async function makeWholeCompanies(orgs: OrgJson[]): Promise<TestCompanies> {
   await collect("rules");
   const { findRoute } = await import("./routes.ts");
