@@ -3,9 +3,12 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
+import { sentNotes } from "../orders/shared/cancel.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { withDueDate, withoutDueDate } from "./facts.ts";
 import { settleContract } from "./shared/contract.ts";
@@ -78,6 +81,17 @@ followRecords((store, { typeName }, { org, id, action }) => {
   const [other] = order.tipo === CONTRACT ? cyclesOf(context, order) : [];
   // The cycle that takes its place is due as usual.
   if (other) settleContract(context, other, ({ facts }) => withoutDueDate(facts, order.contract?.renewalNumber ?? 0));
+});
+
+joinSales("contractCustomers", {
+  /** Entered for the wrong customer, a contract is another one's, and so is the next cycle that waits already. */
+  stored: (context, { contract, pessoa }, before) => {
+    const former = before?.pessoa?.id;
+    const next = contract?.recurrenceCreatedId ? orders(context).find(contract.recurrenceCreatedId) : undefined;
+    if (!former || !pessoa?.id || pessoa.id === former || next?.pessoa?.id !== former) return;
+    if (next.situacao === "PENDENTE" && !paidCents(next) && !sentNotes(next).length)
+      changeOrder(context, next.id!, (stored) => ({ ...stored, pessoa }), { right: null });
+  },
 });
 
 /** Takes up those whose next cycle was deleted when nobody told them. */

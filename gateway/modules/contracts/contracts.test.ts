@@ -110,6 +110,10 @@ it("goes on with the customer as he is by now, and with what was typed for the c
     { endEndereco: "Rua Nova", email: "nara@novo.example" },
     { endEndereco: "Galpão 3", email: "nara@novo.example" },
   ]);
+  // Entered for the wrong one, it is another customer's, who pays the cycle that is made already.
+  const rita = { id: "rita", nome: "Rita" };
+  await shop.call(ana, "PUT", `/pedidos/${usual.id}`, { pedido: { pessoa: rita }, updateMask: { paths: ["pessoa"] } });
+  expect(now({ id: now(usual).contract!.recurrenceCreatedId }).pessoa).toMatchObject(rita);
 });
 
 it("names the next cycle by its new number after a renumbering", async () => {
