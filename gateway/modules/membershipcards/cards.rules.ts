@@ -1,12 +1,20 @@
 /** Membership cards as sales documents: how they are numbered, how long they are good, and how they go on. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
-import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoFileJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { CARD, cycleOf, isPaid, isSpent, nextPeriod } from "../../../src/modules/membershipcards/shared/cards.ts";
+import {
+  CARD,
+  cycleOf,
+  isPaid,
+  isSpent,
+  nextPeriod,
+  PHOTO_FOLDER,
+} from "../../../src/modules/membershipcards/shared/cards.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
+import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { renewBy } from "../contracts/shared/renewal.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -22,11 +30,26 @@ const typed = [
   "dueDate",
 ] as const satisfies (keyof ContractJson)[];
 
-/** Of two holders with one number nobody at a counter could tell who stands there. */
-const isTaken = (context: Context, { pessoa }: PedidoJson, number: string): boolean =>
+/** Of two holders with one number nobody at a counter could tell who stands there. The card's own cycles go over with it. */
+const isTaken = (context: Context, order: PedidoJson, number: string): boolean =>
   orders(context)
     .list({ match: { tipo: CARD, "contract.number": number } })
-    .some((other) => other.pessoa?.id !== pessoa?.id && other.situacao !== "CANCELADO");
+    .some(
+      (other) =>
+        other.pessoa?.id !== order.pessoa?.id &&
+        other.situacao !== "CANCELADO" &&
+        firstIdOf(other) !== firstIdOf(order),
+    );
+
+/** Another holder is not to be seen on it. */
+const withoutFace = (file: PedidoFileJson): PedidoFileJson =>
+  file.pathTable === PHOTO_FOLDER
+    ? {
+        ...file,
+        approvalStatus: "FILE_APPROVAL_STATUS_REJECTED",
+        approvalNote: "A carteirinha passou para outro titular.",
+      }
+    : file;
 
 const takenBy = (number: string) => invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
 
@@ -96,7 +119,7 @@ joinSales("membershipCards", {
       status: sent.status ?? "CONTRACT_STATUS_ACTIVE",
       firstId: sent.firstId || order.id,
     };
-    return { ...order, contract };
+    return { ...order, contract, ...(before && isOther && { files: order.files?.map(withoutFace) }) };
   },
   clone: (context, order, useCurrentPrices) => {
     demandRight(context, order, "cria");

@@ -236,6 +236,14 @@ describe("a membership card", () => {
     at("2029-03-01T15:00:00Z");
     expect(day(pay(second.id!).contract!.recurrenceDueDate)).toBe("2030-03-01");
     const third = await staff(`/${second.id}/clone`);
+    // Entered for the wrong person, it goes over with its number and its renewal.
+    const twin = system.records(PersonSchema).create({ name: "Davi", status: "PERSON_STATUS_ACTIVE" });
+    await call(world.as("loja.admin"), "PUT", `/pedidos/${second.id}`, {
+      pedido: { pessoa: { id: twin.id, nome: "Davi" } },
+      updateMask: { paths: ["pessoa"] },
+    });
+    const { pessoa: holderNow, contract } = orders(system).get(third.id!);
+    expect([holderNow?.id, contract?.number]).toEqual([twin.id, first.contract!.number]);
     await staff(`/${second.id}/cancel`, { reason: "Saiu" });
     expect(orders(system).get(third.id!).situacao).toBe("CANCELADO");
   });
