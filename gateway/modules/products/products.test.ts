@@ -456,6 +456,25 @@ describe("variations", () => {
     ]);
   });
 
+  it("follow the new name of an attribute, and are not entered a second time under it", async () => {
+    const attributes = { Tam: { values: ["P", "M"], order: 1 } };
+    const { variation } = await call<{ variation: VariationJson }>("POST", "/variations/create", {
+      variation: { name: "Tamanhos", active: true, attributes },
+    });
+    const coat = await create({
+      nome: "Capa",
+      variation: { templateId: variation.id },
+      variations: { m: { attributes: { Tam: "M" }, quantity: 4 } },
+    });
+    const [child] = Object.values(coat.variations!);
+    await call("PUT", "/variations/update", {
+      id: variation.id,
+      variation: { ...variation, attributes: { Tamanho: attributes.Tam } },
+    });
+    const [renamed, ...others] = Object.values(get(coat.id).variations!);
+    expect([renamed, others]).toMatchObject([{ id: child!.id, attributes: { Tamanho: "M" }, quantity: 4 }, []]);
+  });
+
   it("come back with their stock and codes when a combination that was taken out is entered again", async () => {
     const socks = await create({
       nome: "Meia",

@@ -2,7 +2,7 @@
 import type { MessageJsonType } from "@bufbuild/protobuf";
 import { CategoriaSchema, CategoriaService, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema, FabricanteService, type FabricanteJson } from "#schema/fabricante/fabricante_pb.js";
-import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import { VariationSchema, VariationService, type VariationJson } from "#schema/variation/variation_pb.js";
 import { inReaderThread } from "../../core/threads.ts";
 import { companiesWith } from "../../core/access/orgGroups.ts";
@@ -17,6 +17,7 @@ import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { demandLiving } from "../../core/uses.ts";
+import { storeProduct } from "./storing.ts";
 
 interface Named {
   id?: string;
@@ -231,11 +232,62 @@ function settleVariation(variation: VariationJson): VariationJson {
 rule(VariationService.method.create, ({ variation = {} }, _context, generic) =>
   generic({ variation: settleVariation(variation) }),
 );
-rule(VariationService.method.update, ({ id = "", variation = {}, updateMask }, context, generic) => {
-  const stored = context.records(VariationSchema).get(id || variation.id || "");
-  const mask = updateMask ?? wholeRecord(VariationSchema);
-  const sent = besideColleagues(context, VariationSchema, stored, variation, mask);
-  return generic({ id: stored.id, variation: settleVariation(sent), updateMask });
+type Attributes = VariationJson["attributes"];
+
+/** Attributes that go on under another name: what varied by "Tam" varies by "Tamanho". */
+function renamedIn(before: Attributes = {}, after: Attributes = {}): Record<string, string> {
+  const gone = Object.keys(before).filter((name) => !after[name]);
+  const added = Object.keys(after).filter((name) => !before[name]);
+  return Object.fromEntries(
+    gone.flatMap((name) => {
+      const next = added.find((other) => after[other]!.values?.some((value) => before[name]!.values?.includes(value)));
+      return next ? [[name, next]] : [];
+    }),
+  );
+}
+
+const findFamilies = inReaderThread("products of a variation template", (context, templateId: string) =>
+  Array.from(
+    context.records(ProdutoSchema).iterate({ match: { "variation.templateId": templateId } }),
+    ({ id, variation }) => (variation?.parentId ? [] : id!),
+  ).flat(),
+);
+
+/** Else the same goods could be entered once more, under the new name. */
+const renameAttributes = inPieces(
+  "variationNames",
+  "Troca de nome nas variações",
+  (context, { names }: { names: Record<string, string> }) =>
+    (id) => {
+      const stored = context.records(ProdutoSchema).find(id);
+      if (!stored) return;
+      const renamed = ({ attributes = {}, ...entry }: VariationEntryJson): VariationEntryJson => ({
+        ...entry,
+        attributes: Object.fromEntries(Object.entries(attributes).map(([name, value]) => [names[name] ?? name, value])),
+      });
+      const variations = Object.entries(stored.variations ?? {}).map(([key, entry]) => [key, renamed(entry)]);
+      storeProduct(context, stored, { ...stored, variations: Object.fromEntries(variations) });
+    },
+);
+
+rule(VariationService.method.update, async ({ id = "", variation = {}, updateMask }, context, generic) => {
+  const templates = context.records(VariationSchema);
+  const known = templates.get(id || variation.id || "");
+  const isRenamed = Object.keys(known.attributes ?? {}).some((name) => !variation.attributes?.[name]);
+  const families = isRenamed ? await findFamilies(context, known.id!) : [];
+  const { answer, rest } = context.transaction(() => {
+    const stored = templates.get(known.id!);
+    const mask = updateMask ?? wholeRecord(VariationSchema);
+    const sent = besideColleagues(context, VariationSchema, stored, variation, mask);
+    const updated = generic({ id: stored.id, variation: settleVariation(sent), updateMask });
+    const names = renamedIn(stored.attributes, updated.variation?.attributes);
+    return {
+      answer: updated,
+      rest: renameAttributes(context, Object.keys(names).length ? families : [], { names }),
+    };
+  });
+  await rest;
+  return answer;
 });
 
 rule(VariationService.method.list, ({ names = [], active, ...request }, context) => {
