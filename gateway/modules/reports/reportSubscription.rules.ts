@@ -8,6 +8,7 @@ import {
   type ReportSubscriptionJson,
 } from "#schema/report/subscription_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/shared/schedule.ts";
 import { inReaderThread } from "../../core/threads.ts";
 import { Context, demandMember } from "../../core/context.ts";
@@ -122,6 +123,14 @@ const sendSubscription = inReaderThread(
   },
 );
 
+/** The user's own address is that of today. One that he typed beside it stays. */
+function addressNow({ users }: Context, { userId = "", email = "" }: ReportSubscriptionJson): string {
+  const had = (user: UserJson) => user.email?.toLowerCase() === email.trim().toLowerCase();
+  const user = users.get(userId);
+  const isGivenUp = !had(user) && users.versions(userId).some(({ data }) => had(data as UserJson));
+  return (isGivenUp && user.email) || email;
+}
+
 const unsent = defineEvent({
   key: "relatorios.agendamento.parado",
   name: "Relatório agendado não enviado",
@@ -160,7 +169,9 @@ everyMinute(async (store) => {
       try {
         const user = system.users.get(subscription.userId!);
         demandMember(store, user, orgId);
-        await sendSubscription(new Context(store, { orgId, user }), subscription);
+        const email = addressNow(system, subscription);
+        if (email !== subscription.email) mark(system, id!, { email });
+        await sendSubscription(new Context(store, { orgId, user }), { ...subscription, email });
       } catch (error) {
         if (!(error instanceof Refusal)) console.error(error);
         tellFault(system, subscription, error instanceof Refusal ? error.message : "O relatório não pôde ser feito.");
