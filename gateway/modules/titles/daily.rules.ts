@@ -165,7 +165,8 @@ export async function settleAutomatically(context: Context): Promise<void> {
     try {
       const { formaPagamentoId, caixaId } = usual;
       bookPayment(context, id, {
-        id: `auto-${id}`,
+        // Taken back, it is not paid again on the same day; one that was put off is.
+        id: `auto-${id}-${dayOf(vencimento!)}`,
         situacao: "EFETIVADO",
         formaPagamentoId,
         // Where the method is gone, it still says that this is no cash.

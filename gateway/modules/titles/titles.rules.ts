@@ -353,7 +353,16 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) =
       pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno
         ? keepProof(context, id, pagamento.comprovante)
         : undefined;
-    const { title, payment } = bookPayment(context, id, { ...typed(pagamento), comprovante, situacao: "LANCADO" });
+    const day = dayOf(pagamento.dataHora ?? new Date());
+    const { total, daysLate } = debtOn(titles(context).get(id), day);
+    // Who is late pays what the other side has reckoned; in time, more than is owed is a slip of the hand.
+    const isWhole = toCents(pagamento.valorJuros) > 0 && daysLate > 0 && toCents(pagamento.valor) > total;
+    const { title, payment } = bookPayment(context, id, {
+      ...typed(pagamento),
+      comprovante,
+      situacao: "LANCADO",
+      isWhole,
+    });
     return { contas: title, pagamento: payment };
   });
 });

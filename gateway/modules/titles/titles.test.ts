@@ -150,6 +150,22 @@ it("books a payment once when its answer was lost", async () => {
   expect((await reread(id)).pagamentos).toHaveLength(1);
 });
 
+it("pays a late bill with the interest that its supplier has reckoned, and no more than is owed in time", async () => {
+  const pay = (id: string | undefined, valorJuros: number) =>
+    outcome(send("/contas/add-pagamento", { id, pagamento: { valor: 123.47, valorJuros, formaPagamentoId: cash.id } }));
+  const late = await create({ vencimento: startOf(addDays(today(), -40)) }, "pag");
+  expect([await pay(late.id, 0), await pay((await create({}, "pag")).id, 23.47)]).toEqual([
+    expect.stringContaining("passa da dívida"),
+    expect.stringContaining("passa da dívida"),
+  ]);
+  expect(await pay(late.id, 23.47)).toBe("done");
+  expect(await reread(late.id)).toMatchObject({
+    situacao: "QUITADO",
+    totalPago: 123.47,
+    pagamentos: [{ valor: 123.47, valorJuros: 23.47 }],
+  });
+});
+
 it("cancels only what has no payments, and deletes or cancels payments with their money", async () => {
   const { id } = await create();
   const { contas } = await send("/contas/add-pagamento", { id, pagamento: { valor: 30, formaPagamentoId: cash.id } });

@@ -315,7 +315,7 @@ export interface Payment extends PagamentoJson {
   movimentoCaixaId?: string;
   /** Where a card pays several titles at once: the one that bears the acquirer's fixed fee. */
   fixedFeeOn?: string;
-  /** The bank has reckoned fine and interest itself: the amount is all that was owed. */
+  /** Somebody else, such as the bank, has reckoned fine and interest: the amount is all that was owed. */
   isWhole?: boolean;
   /** The billing wallet through which the money came. */
   wallet?: Pick<MovimentoCaixaJson, "walletId" | "walletNome">;
