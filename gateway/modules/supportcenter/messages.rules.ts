@@ -24,11 +24,12 @@ import {
   messagesOf,
   now,
   ownAuthor,
+  usableChannel,
 } from "./cases.ts";
 import { tellTeam } from "./events.ts";
 import { rememberPhrase } from "./phrases.ts";
 import { join, take } from "./routing.ts";
-import { answerCustomer } from "./sending.ts";
+import { answerCustomer, demandConnection } from "./sending.ts";
 import { isOfficial } from "./templates.ts";
 
 const { method } = CaseService;
@@ -91,10 +92,16 @@ rule(method.editMessage, ({ caseId, interactionId, content = "" }, context) => {
   if (message.authorId !== context.user.id) throw forbidden("Só quem escreveu a mensagem pode alterá-la.");
   const reason = canEditAt({ ...message, isOfficial: isOfficialMessage(context, message) });
   if (reason) throw invalid(reason, "content");
+  demandReach(context, message);
   const edited = changeMessage(context, message, { content: text, editedAt: now() });
   renewQuotes(context, edited);
   return { interaction: edited };
 });
+
+/** What the customer has on his screen changes there too, or not at all. */
+const demandReach = (context: Context, { isInternal, channelId }: CaseInteractionJson): void => {
+  if (!isInternal) demandConnection(context, usableChannel(context, channelId));
+};
 
 const isOfficialMessage = (context: Context, { channelId = "" }: CaseInteractionJson): boolean => {
   const channel = channelOf(context, channelId);
@@ -141,6 +148,7 @@ rule(method.deleteMessage, ({ caseId, interactionId }, context) => {
     ? "A conta oficial do WhatsApp não apaga mensagens já enviadas."
     : final[message.channel!];
   if (isOut && reason) throw invalid(reason, "interactionId");
+  if (isOut) demandReach(context, message);
   return context.transaction(() => {
     for (const { fileId = "" } of message.attachments ?? [])
       if (context.records(FileSchema).find(fileId)) removeFile(context, fileId);

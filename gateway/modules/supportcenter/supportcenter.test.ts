@@ -682,9 +682,12 @@ it("drops what blocked contacts write, and tells why a message did not arrive", 
 
 it("sends nothing through a connection that is away, and says so", async () => {
   const { id = "" } = rita("Oi").case!;
+  const { id: interactionId } = await send(camila, id, "São R$ 10");
   const connections = system.records(IntegrationSchema);
   connections.update("balcao", { ...connections.get("balcao"), status: "INTEGRATION_STATUS_DISCONNECTED" });
   expect(await outcome(send(camila, id, "Olá"))).toContain("está desconectada");
+  // Taken back here, it would still stand on his telephone.
+  expect(await outcome(post(camila, `${id}/messages/delete`, { interactionId }))).toContain("está desconectada");
   connections.hide("balcao");
   expect(await outcome(send(camila, id, "Olá"))).toContain("foi excluída");
   expect((await spoken(id)).join()).not.toContain("Olá");
