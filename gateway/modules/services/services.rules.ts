@@ -33,9 +33,6 @@ function settled(servico: ServicoJson): ServicoJson {
     ...item,
     total: fromCents(lineTotal(item.valorUnitario, item.quantidade)),
   }));
-  if (servico.id && composicao?.some(({ tipo, itemId }) => tipo !== "PRODUTO" && itemId === servico.id)) {
-    throw invalid("Um serviço não pode fazer parte dele mesmo.", "servico.composicao");
-  }
   return {
     ...servico,
     nome: servico.nome?.trim(),
@@ -68,10 +65,24 @@ function demandOwnCode(context: Context, { id, codigo }: ServicoJson, before: Se
 }
 beforeRestoring(ServicoSchema, demandOwnCode);
 
+/** Its parts would be sold without end, also where it stands within one of them. */
+function demandNoCircle(context: Context, { id, composicao }: ServicoJson): void {
+  const known = new Set<string>();
+  const waiting = [composicao];
+  for (const parts of waiting)
+    for (const { tipo, itemId = "" } of parts ?? []) {
+      if (tipo === "PRODUTO" || known.has(itemId)) continue;
+      if (itemId === id) throw invalid("Um serviço não pode fazer parte dele mesmo.", "servico.composicao");
+      known.add(itemId);
+      waiting.push(services(context).find(itemId)?.composicao);
+    }
+}
+
 function saved(context: Context, save: () => ServicoJson, before: ServicoJson = {}): { servico: ServicoJson } {
   return context.transaction(() => {
     const servico = save();
     demandOwnCode(context, servico, before);
+    demandNoCircle(context, servico);
     return { servico: shown(servico) };
   });
 }

@@ -75,6 +75,19 @@ it("lets a code stand for one service, and twins from an earlier import be chang
   expect(await save("s6", { valorUnitario: 12 })).toBe("done");
 });
 
+it("makes no service part of itself, nor of what it contains", async () => {
+  const contain = (id: string, itemId: string) =>
+    outcome(
+      shop.call(ana, "PUT", "/servicos", {
+        id,
+        servico: { composto: true, composicao: [{ id: "1", tipo: "SERVICO", itemId, quantidade: 1 }] },
+        updateMask: { paths: ["composto", "composicao"] },
+      }),
+    );
+  expect([await contain("s10", "s12"), await contain("s12", "s14")]).toEqual(["done", "done"]);
+  for (const part of ["s14", "s12", "s10"]) expect(await contain("s14", part)).toContain("parte dele mesmo");
+});
+
 it("copies a service without offering the copy in the online store", async () => {
   const ecommerce = { slug: "polimento", availableOnline: true, displayOrder: 3 };
   ana.records(ServicoSchema).update("s8", { ...ana.records(ServicoSchema).get("s8"), ecommerce });
