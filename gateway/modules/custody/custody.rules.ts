@@ -528,10 +528,14 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
       valorCobradoReposicao: _3,
       condicaoDevolucao: _4,
       nfRetornoId: _5,
-      nfRetornoChave: _6,
+      nfRetornoChave: returned,
       ...rest
     } = custody;
-    return { custodia: custodies(context).update(id, { ...rest, status: ACTIVE, motivoBaixa: motivo.trim() }) };
+    // With a valid note it has come back, and leaves with another one.
+    const shipment = returned ? { nfRemessaId: "", nfRemessaChave: "" } : {};
+    return {
+      custodia: custodies(context).update(id, { ...rest, ...shipment, status: ACTIVE, motivoBaixa: motivo.trim() }),
+    };
   }),
 );
 

@@ -212,7 +212,9 @@ it("made by hand, it can be lost, comes back, and has a note for each of them", 
   await at("devolver", { condicaoDevolucao: "Boa" });
   const { nfRetornoId: back } = (await at("nf-retorno", { apenasGerar: true })).custodia;
   expect(ana.records(NfeSchema).get(back!).produtos![0]!.cfop).toBe("2909");
-  await at("reativar", { motivo: "Voltou" });
+  const pieces = ana.records(CustodiaSchema);
+  pieces.update(id, { ...pieces.get(id), nfRemessaId: "remessa", nfRetornoChave: "3127" });
+  expect((await at("reativar", { motivo: "Voltou" })).custodia.nfRemessaId).toBeFalsy();
   await at("perdido", { motivo: "Furtada", gerarContasReceber: true, valorCobradoReposicao: 900 });
   expect((await at("nf-perda", { apenasGerar: true })).custodia.nfRetornoId).not.toBe(back);
   const { titulo, texto } = await term();
