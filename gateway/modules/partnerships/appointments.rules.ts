@@ -1,9 +1,11 @@
 /** An authorization and its appointment are with the same professional, whichever of them is changed. */
 import { EventSchema } from "#schema/agenda/event/event_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { dayText } from "../../../src/core/money/days.ts";
+import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -71,5 +73,31 @@ joinSales("agreementAppointments", {
         "SLOT_TAKEN",
         `${professionalName} não está livre em ${dayText(day)} às ${time}. Mude antes o horário do compromisso na agenda.`,
       );
+  },
+});
+
+joinSales("appointmentCustomers", {
+  /** Whoever the document is for by now comes, and hears of it. */
+  stored: (context, { agendaEventId = "", pessoa = {} }, before) => {
+    const former = before?.pessoa;
+    if (!agendaEventId || !former?.id || !pessoa.id || pessoa.id === former.id) return;
+    const event = events(context).find(agendaEventId);
+    if (event?.customerId !== former.id || isCancelled(event) || event.status === "EVENT_STATUS_COMPLETED") return;
+    const person = context.records(PersonSchema).find(pessoa.id);
+    const { email = "", telefone = "" } = person ? customerOf(person) : {};
+    const { id: customerId, nome: customerName = "" } = pessoa;
+    const reached = { customerEmail: pessoa.email || email, customerPhone: pessoa.telefone || telefone };
+    changeEvent(
+      context,
+      agendaEventId,
+      (stored) => ({
+        ...stored,
+        ...reached,
+        customerId,
+        customerName,
+        title: stored.title?.replace(former.nome || customerName, customerName),
+      }),
+      { ignoreConflicts: true },
+    );
   },
 });

@@ -423,6 +423,13 @@ describe("an authorization", () => {
     expect((await save({ keepsBooked: true })).days[2]!.active).toBe(false);
     const { agendaEventId = "" } = orders(system).get(authorization.id!);
     expect(system.records(EventSchema).get(agendaEventId).status).toBe("EVENT_STATUS_CONFIRMED");
+    // Made for the wrong person: the right one is reminded of it.
+    const pessoa = { id: ids.cleo, nome: "cleo" };
+    changeOrder(system, authorization.id!, (order) => ({ ...order, pessoa }), { right: null });
+    expect(system.records(EventSchema).get(agendaEventId)).toMatchObject({
+      customerId: ids.cleo,
+      customerEmail: "cleo@x.example",
+    });
     system
       .records(ResourceSchema)
       .update(ids.resource, { ...system.records(ResourceSchema).get(ids.resource), availability: [] });
