@@ -20,7 +20,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { expectNote, linkedTo } from "../nfe/shared/incoming.ts";
 import { notes } from "../nfe/shared/notes.ts";
-import { keepLastPrice, recallLastPrice } from "../products/shared/change.ts";
+import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { keyOfReceipt, receiveGoods, withoutReceipt } from "./deliveries.ts";
 import { demandConsent } from "./purchaseOrders.rules.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
@@ -242,10 +242,11 @@ rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, c
     // One that the supplier has sent stands for itself.
     if (notes(context).find(receipt.nfeId ?? "")?.entradaSemXml)
       throw invalid(`Este recebimento gerou a nota de entrada ${receipt.invoiceNumber}. Exclua-a antes.`);
-    for (const { itemId } of receipt.items ?? []) {
-      const { productId = "", variationProductId, unitPrice } = order.items!.find(({ id }) => id === itemId)!;
-      recallLastPrice(context, variationProductId || productId, unitPrice);
-    }
+    const bought = (receipt.items ?? []).map(({ itemId }) => order.items!.find(({ id }) => id === itemId)!);
+    recallLastPrices(
+      context,
+      bought.map(({ productId = "", variationProductId, unitPrice }) => [variationProductId || productId, unitPrice]),
+    );
     return left;
   }),
 }));

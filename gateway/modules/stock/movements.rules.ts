@@ -23,7 +23,7 @@ import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { demandPostable } from "../cash/shared/chart.ts";
 import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
-import { keepLastPrice, recallLastPrice } from "../products/shared/change.ts";
+import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { followDeliveries } from "../nfe/shared/stock.ts";
 import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
@@ -358,8 +358,10 @@ function cancel(context: Context, movement: StockMovementJson, motivo: string): 
     takeBackTitles(context, { origem: ORIGIN, origemId: id }, motivo);
     returnEntered(context, documentOf(movement), `${labelOf(movement)} não pode ser cancelada`);
     if (movement.type !== "OUTPUT")
-      for (const { variationProductId, produtoId = "", valorUnitario } of movement.produtos ?? [])
-        recallLastPrice(context, variationProductId || produtoId, valorUnitario);
+      recallLastPrices(
+        context,
+        (movement.produtos ?? []).map((item) => [goodsOf(item), item.valorUnitario]),
+      );
   }
   return movements(context).update(id, {
     ...movement,

@@ -175,6 +175,16 @@ it("an entry owes nothing to nobody", async () => {
   await ask("/cancela", { movementId: id, motivo: "Engano" });
 });
 
+it("the prices of a cancelled entry go with it, also where it had the product twice", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Anis", un: "UN" }, "anis");
+  const produtos = [10, 20].map((valorUnitario) => ({ produtoId: "anis", quantidade: 3, valorUnitario }));
+  const { id = "" } = await ask("", { stockMovement: { type: "INPUT", produtos } });
+  await ask("/finaliza", { movementId: id });
+  expect(ana.records(ProdutoSchema).get("anis").precoUltimaCompra).toBe(20);
+  await ask("/cancela", { movementId: id, motivo: "Engano" });
+  expect(ana.records(ProdutoSchema).get("anis").precoUltimaCompra).toBe(0);
+});
+
 it("an exit takes out and owes nothing", async () => {
   const { id = "" } = await ask("", {
     stockMovement: { type: 1, parcelas: [{ valor: 5 }], produtos: [{ produtoId: "cafe", quantidade: 3 }] },

@@ -25,7 +25,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
 import { purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
-import { changeProduct, recallLastPrice } from "../../products/shared/change.ts";
+import { changeProduct, recallLastPrices } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { likeTitle, makeTitles, takeBackTitles, titleLabel } from "../../titles/shared/titles.ts";
@@ -519,8 +519,10 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     takeBackTitles(context, { origem: PURCHASE, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     returnStock(context, note);
     returnPrices(context, note);
-    for (const item of note.produtos ?? [])
-      recallLastPrice(context, item.variationProductId || (item.produtoId ?? ""), unitCost(item));
+    recallLastPrices(
+      context,
+      (note.produtos ?? []).map((item) => [item.variationProductId || (item.produtoId ?? ""), unitCost(item)]),
+    );
     takeBackCodes(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = withoutSupplierCredit(context, note);
     const eventos = rest.eventos?.filter(({ codigo }) => codigo !== STOCK_EVENT);

@@ -59,8 +59,9 @@ export function withCustomersPrices(context: Context, order: PedidoJson, before:
         : undefined;
     if (!product) return line;
     const [was, price] = [listPrice(context, before, product), listPrice(context, order, product)];
-    // The list may have changed since the line was entered.
-    const isListed = line.valorUnitario === was || line.valorUnitario === line.valorUnitarioOriginal;
+    // Where the list has changed since the line was entered, what was agreed gives way to a better price alone.
+    const isAgreed = line.valorUnitario === line.valorUnitarioOriginal && price < Number(line.valorUnitario);
+    const isListed = line.valorUnitario === was || isAgreed;
     return price && price !== was && isListed ? { ...line, valorUnitario: price, valorUnitarioOriginal: price } : line;
   });
   return { ...order, produtos };

@@ -17,27 +17,30 @@ export function keepLastPrice(context: Context, id: string, precoUltimaCompra = 
 }
 
 /**
- * A purchase at this price was taken back: with it goes its price, unless another one came since. The last purchase that
+ * Purchases at these prices were taken back: with them go their prices, unless another one came since. The last purchase that
  * stands counts, or what the register said before.
  */
-export function recallLastPrice(context: Context, id: string, taken = 0): void {
-  const product = taken ? context.records(ProdutoSchema).find(id) : undefined;
-  if (product?.precoUltimaCompra !== taken) return;
-  const last = context.records(MovimentoEstoqueSchema).first({
-    match: {
-      produtoId: id,
-      origem: sourcesWhere("isPurchase"),
-      tipo: "ENTRADA",
-      estornoDeId: "",
-      estornadoPorId: "",
-    },
-    conditions: [{ fieldName: "custoUnitario", operator: "GT", value: "0" }],
-    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-  });
-  const before = context
-    .records(ProdutoSchema)
-    .versions(id)
-    .map(({ data }) => Number(data.precoUltimaCompra ?? 0))
-    .find((price) => price !== taken);
-  changeProduct(context, id, { precoUltimaCompra: last?.custoUnitario ?? before ?? 0 });
+export function recallLastPrices(context: Context, bought: readonly (readonly [id: string, price?: number])[]): void {
+  const products = context.records(ProdutoSchema);
+  for (const [id, own] of Map.groupBy(bought, ([productId]) => productId)) {
+    const taken = new Set(own.map(([, price = 0]) => price));
+    const now = products.find(id)?.precoUltimaCompra;
+    if (!now || !taken.has(now)) continue;
+    const last = context.records(MovimentoEstoqueSchema).first({
+      match: {
+        produtoId: id,
+        origem: sourcesWhere("isPurchase"),
+        tipo: "ENTRADA",
+        estornoDeId: "",
+        estornadoPorId: "",
+      },
+      conditions: [{ fieldName: "custoUnitario", operator: "GT", value: "0" }],
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    });
+    const before = products
+      .versions(id)
+      .map(({ data }) => Number(data.precoUltimaCompra ?? 0))
+      .find((price) => !taken.has(price));
+    changeProduct(context, id, { precoUltimaCompra: last?.custoUnitario ?? before ?? 0 });
+  }
 }
