@@ -38,7 +38,7 @@ export function remittance(
   company: string,
   fileNumber: number,
   boletos: readonly BoletoJson[],
-  /** Those that the bank is to take money for no more. */
+  /** Boletos that the bank is to take money for no more. */
   ended: readonly BoletoJson[],
   day: Day,
 ): string[] {

@@ -225,7 +225,7 @@ function tellClaim(context: Context, claimed: readonly BillingJson[]): void {
 
 rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
   const { context, billing } = findPublic(visitor.store, orgId, id);
-  // It says so once; a second click finds it said.
+  // The bill says so once; a second click finds it said.
   if (billing.status === "BILLING_STATUS_PAYMENT_CLAIMED")
     return { id: billing.id, status: billing.status, paymentClaim: billing.paymentClaim };
   const claimedAt = new Date().toISOString();

@@ -149,7 +149,7 @@ function correctKind(
     sourceId: closingId,
     turnoId: "",
     descricao: "Diferença do fechamento que o acerto de cartão explica",
-    // Both sides were booked in one place, and are taken back there.
+    // The settlement was booked out and in at one place, and is taken back there.
     ...pick(movements.first(booked)!, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
   };
   const ids = [

@@ -22,7 +22,7 @@ import { knownAcquirers, matchDay, sellersByMachine, takeSale, type Acquirer, ty
 
 const { method } = VendaCartaoService;
 
-/** Its hour may stand in a column of its own. */
+/** The moment of a card sale. Its hour may stand in a column of its own. */
 function momentOf({ dataHora, hora }: CardSaleLine): string | undefined {
   if (!dataHora || !hora) return dataHora;
   return toTimestamp(readDate(`${dayText(dayOf(dataHora))} ${hora}`, true)) ?? dataHora;

@@ -58,7 +58,7 @@ rule(method.batchUpdate, ({ origemIds = [], planoContaId, centroCustoId }, conte
   });
 });
 
-/** Both sides of these stand in the books: between all accounts together, nothing came in or went out. */
+/** Sources whose two sides stand in the books: between all accounts together, nothing came in or went out. */
 const paired = new Set(["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO"]);
 const pairOf = ({ source = "", sourceId = "" }: MovimentoCaixaJson) =>
   paired.has(source) ? `${source}:${sourceId}` : "";

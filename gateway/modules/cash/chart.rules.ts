@@ -23,7 +23,7 @@ function demandBudgets({ monthlyBudgetOverrides }: PlanoContaJson): void {
   if (problem) throw invalid(problem, "planoConta.monthlyBudgetOverrides");
 }
 
-/** Its place, and with it its code and kind, changes by moving alone. */
+/** An account's place, and with it its code and kind, changes by moving alone. */
 rule(method.update, async ({ planoConta = {}, ...request }, context, generic) => {
   demandBudgets(planoConta);
   const { id, parentId, codigo, tipo } = chart(context).get(request.id || planoConta.id || "");
@@ -37,7 +37,7 @@ rule(method.create, ({ planoConta = {} }, context, generic) => {
   return generic({ planoConta: placeAccount(context, planoConta) });
 });
 
-/** Its code may be another one's by now, and its group may have moved, or take postings itself. */
+/** A restored account's code may be another one's by now, and its group may have moved, or take postings itself. */
 beforeRestoring(PlanoContaSchema, (context, account) => {
   const { id = "", codigo = "", nome, parentId = "" } = account;
   if (parentId && !chart(context).find(parentId))

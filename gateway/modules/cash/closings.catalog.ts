@@ -13,7 +13,7 @@ const catalog: Catalog = {
     numero: {},
     diferenca: {},
   }),
-  // It was counted again, in another closing.
+  // A rejected closing was counted again, in another one.
   leftOut: ({ situacao }) => (situacao === "REJEITADO" ? "rejeitados" : undefined),
   presets: [
     {

@@ -152,7 +152,7 @@ export function acceptClosing(
         key: [id, kind, key].filter(Boolean).join(":"),
         turnoId: "",
         tipoPagamento: typeOfModality(kind),
-        // Both sides of a changed kind stand in one place, where they come to nothing.
+        // A changed kind is booked out and in at one place, where both come to nothing.
         ...((key || amount > 0) && surplusPlaces),
         descricao: `${what} no fechamento de caixa nº ${numero} (${operadorNome})`,
       });

@@ -115,10 +115,10 @@ rule(method.update, ({ id = "", movimentoCaixa = {}, updateMask }, context) => {
 
 /** Typed by people, here or at a line of the bank's statement. */
 const typed = ["MANUAL", "EXTRATO"];
-/** Both sides of a transfer go together. */
+/** Sources of which both sides go together. */
 const paired = ["TRANSFERENCIA", "SUPRIMENTO", "SANGRIA"];
 
-/** It never happened, so the turn that has counted it counts again. What a manager has accepted was settled by what lay there. */
+/** Takes out a movement that never happened, so the turn that has counted it counts again. What a manager has accepted was settled by what lay there. */
 function takeOut(context: Context, { id = "", turnoId = "", descricao }: MovimentoCaixaJson): void {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (closing?.situacao === "ACEITO")

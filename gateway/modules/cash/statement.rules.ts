@@ -97,7 +97,7 @@ rule(method.desfazerImportacao, ({ id = "" }, context) =>
     const own = lines(context).list({ match: { importacaoId: id } });
     own.forEach(demandFree);
     for (const line of own) {
-      // Its match was undone, and nobody will match it again.
+      // The line's match was undone, and nobody will match it again.
       takeBackFormer(context, line);
       lines(context).remove(line.id!);
     }

@@ -57,7 +57,7 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     const descricao = described("Troco de abertura", request.motivo);
     if (request.caixaId)
       return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
-    // It leaves the past turns and enters this one.
+    // The change for the drawer leaves the past turns and enters this one.
     const kept = request.veioDeFora ? 0 : takeFromDrawer(context, turno, amount, left);
     const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
     if (kept)

@@ -121,7 +121,7 @@ const sample: Sample = (context, size) => {
   };
   const [last] = closings(context).list({ match: { situacao: "PENDENTE" } });
   if (last) {
-    // It was counted wrong at first, and again a little later.
+    // The drawer was counted wrong at first, and again a little later.
     const first = { ...last, ...rejected, id: undefined, numero: last.numero, decididoEm: last.dataHoraFinal };
     closings(context).create({ ...first, operadorNome: last.operadorNome });
     closings(context).update(last.id!, { ...last, numero: closings(context).nextNumber("numero") });

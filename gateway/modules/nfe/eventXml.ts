@@ -129,7 +129,7 @@ export const recipientXml = (
     signer,
   );
 
-/** Its proof, as it was kept when the event was registered. */
+/** The event's proof, as it was kept when the event was registered. */
 export function eventProof(
   { store, orgId }: Context,
   { chave = "" }: NfeJson,

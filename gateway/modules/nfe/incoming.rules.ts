@@ -101,7 +101,7 @@ for (const [tipo, service] of files) {
         ),
       );
     const nfe: NfeJson[] = [];
-    // Those that are there already are found again.
+    // Notes that are there already are found again.
     noteRest("again");
     await inPortions(xmls, ({ name, xml }) => void nfe.push(name ? naming(name, () => take(xml)) : take(xml)));
     return { nfe };
@@ -205,7 +205,7 @@ rule(method.confirmaOperacao, async ({ id }, context) => ({ nfe: await asking(()
 rule(method.cienciaOperacao, async ({ id }, context) => ({ nfe: await asking(() => tell(context, id, "know")) }));
 
 function settle(context: Context, note: NfeJson, situacao: string, entradaMotivoRejeicao: string): NfeJson {
-  // Its goods and payables are there, and go only with the acceptance.
+  // The note's goods and payables are there, and go only with the acceptance.
   if (note.situacao === "ACEITA")
     throw invalid(
       "Outra pessoa aceitou a nota enquanto a SEFAZ respondia. Desfaça o aceite se a mercadoria não ficou.",
@@ -250,7 +250,7 @@ rule(method.rejeitar, async ({ id, motivo, desconhecimento, naoRealizada }, cont
 // --- Accepting
 
 async function confirmLater(context: Context, id: string): Promise<void> {
-  // It goes out once the company has installed its certificate.
+  // The answer goes out once the company has installed its certificate.
   if (!isCalledBy(context, issuerOf(context).cnpj)) return;
   // Meanwhile the acceptance may have been undone, and the note denied.
   if (notes(context).find(id)?.situacao === "ACEITA") {

@@ -85,7 +85,7 @@ rule(CceService.method.list, ({ situacao, createdAtGte, createdAtLte, ...request
 
 // --- To the authority
 
-/** Its number stands before it is sent, so that a second try asks for the same letter. */
+/** The letter's number stands before it is sent, so that a second try asks for the same letter. */
 function start(context: Context, id: string): CceJson {
   const letter = letters(context).get(id);
   if (letter.situacao !== "DIGITADA") return letter;

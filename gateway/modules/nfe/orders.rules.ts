@@ -113,7 +113,7 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
 });
 
 joinSales("notes", {
-  /** Those that the user may cancel: any other one keeps its sale from being cancelled. */
+  /** Tries the notes that the user may cancel: any other one keeps its sale from being cancelled. */
   rehearse: (context, order, reason) => {
     const own = notesOn(order).filter(
       ({ kind, situacao }) => situacao === "AUTORIZADA" && context.can(`${noteKinds[kind].permission}.cancela`),

@@ -221,7 +221,7 @@ rule(NfseService.method.importaXml, async (request, context) => {
     totalAtualizadas: 0,
   };
   const counts = { new: "totalImportadas", updated: "totalAtualizadas", ignored: "totalIgnoradas" } as const;
-  // Those that are there already are found again.
+  // Notes that are there already are found again.
   noteRest("again");
   await inPortions(files, ({ name, xml }) => {
     const fail = (message: string) => {

@@ -23,7 +23,7 @@ import { changeOrder, orders, personOf, permittedTypes, readOrder } from "./shar
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
 
-/** Its customer gets his money back once, from one of two colleagues. */
+/** The customer of a cancelled document gets his money back once, from one of two colleagues. */
 rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => {
   const order = readOrder(context, id, "altera");
   const isOver = ({ situacao }: PedidoJson) => situacao === "CANCELADO";

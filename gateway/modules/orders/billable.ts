@@ -23,7 +23,7 @@ export interface Billable {
   nome: string;
   vendedorId: string;
   valor: number;
-  /** Its due date, or the day on which it was made. */
+  /** The bill's due date, or the day on which it was made. */
   date: Day;
   email: string;
   phone: string;
@@ -34,7 +34,7 @@ export interface Billable {
 export const TITLES = "contareceber";
 export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocumento || CONTRACT;
 
-/** Those of the plan that the sellers still owe: it reminds of them on its further days. */
+/** The plan's invoices that the sellers still owe: it reminds of them on its further days. */
 const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
   plan.id
     ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } })

@@ -106,7 +106,7 @@ interface Run {
   withOther: number;
   /** Pending, and the plan's own, whenever it charges them. */
   pending: number;
-  /** Their customers say that they have paid. */
+  /** Bills whose customers say that they have paid. */
   claimed: Billable[];
 }
 

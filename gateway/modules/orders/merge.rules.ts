@@ -182,7 +182,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     const { sources } = lines;
     const id = newId();
     const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
-    // Their goods are back before they leave for the new document, so that the last piece can be in both.
+    // The goods of the sources are back before they leave for the new document, so that the last piece can be in both.
     for (const source of sources) {
       changeOrder(context, source.id!, (order) =>
         withEvent(

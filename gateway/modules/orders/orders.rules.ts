@@ -318,7 +318,7 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
     demandLeast(context, undefined, order);
     for (const end of stepsOf("remove", order)) end(context, order);
     const last = orders(context).get(id);
-    // Its goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.
+    // The document's goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.
     context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, last) as JsonObject });
     orders(context).delete(id, hard);
     reopenQuotes(context, order, "excluíd");

@@ -8,7 +8,7 @@ import { orders } from "./shared/orders.ts";
 /** Members and path values that name documents. */
 const NAMES = ["id", "parentId", "parent_id", "pedidoId", "ids", "parentIds"];
 
-/** Their `tipo` is the kind of fiscal note. */
+/** Paths whose `tipo` is the kind of fiscal note. */
 const ofNotes = new Set(["enviaNFe", "dfeDanfe"]);
 
 function narrow(tipo: string, operation: string, body: JsonObject, texts: JsonObject, context: Context): JsonObject {

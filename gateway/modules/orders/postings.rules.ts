@@ -155,7 +155,7 @@ function owe(
         pessoaReferenciaCpfCnpj: pessoa.cpfCnpj,
       }
     : customer;
-  // It is paid with the invoice that will gather it, and not before.
+  // The sale is paid with the invoice that will gather it, and not before.
   const closing = agreement && !isPast ? proximoFechamento(agreement) : undefined;
   const parts = payment.parcelas ?? [];
   const lines = parts.flatMap((part): TitleLine[] => {

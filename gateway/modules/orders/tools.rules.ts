@@ -79,7 +79,7 @@ function renameLinks(context: Context, numbers: ReadonlyMap<string, number>): vo
 
 rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", validateOnly = false }, context) => {
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
-  // It changes everybody's documents at once.
+  // The tool changes everybody's documents at once.
   demandRight(context, { tipo }, "exclui");
   if (startNumber < 1) throw invalid("Informe o primeiro número.", "startNumber");
   return context.transaction(() => {

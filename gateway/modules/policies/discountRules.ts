@@ -9,7 +9,7 @@ export interface Piece {
   /** The product, its variation, or the service. */
   itemIds: readonly string[];
   service: boolean;
-  /** Its category and those above it. */
+  /** The product's category and those above it. */
   categoryIds: readonly string[];
   quantity: number;
   /** Quantity × price. */

@@ -202,7 +202,7 @@ export function firstPurchase(context: Context, customerId: string | undefined, 
   return !begun.some((order) => isOther(order) && isForFirst(context, order));
 }
 
-/** Those of the rules that this customer may have; his purchases are counted only if one of them asks. */
+/** The rules that hold for this customer; his purchases are counted only if one of them asks. */
 export function forCustomer(
   context: Context,
   rules: readonly DescontoJson[],

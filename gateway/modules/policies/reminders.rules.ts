@@ -299,7 +299,7 @@ const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) =>
 /** Sends what is due and tells the staff. What was sent or told is known, so a second round does nothing. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
-  // Those of which the staff was told wait for somebody to send or dismiss them.
+  // Reminders of which the staff was told wait for somebody to send or dismiss them.
   const isDue = (reminder: RepurchaseJson) => reminder.status === "REPURCHASE_STATUS_PENDING" && !isTold(reminder);
   const due = reminders(context)
     .list({

@@ -18,7 +18,7 @@ const DAY = 86_400_000;
 export const reminders = (context: Context): Records<typeof RepurchaseSchema> => context.records(RepurchaseSchema);
 export const reminderId = (orderId: string, lineId: string): string => `${orderId}-${lineId}`;
 
-/** Those that may still go out. */
+/** Whether a reminder may still go out. */
 export const isOpen = ({ status }: RepurchaseJson): boolean =>
   status === "REPURCHASE_STATUS_PENDING" || status === "REPURCHASE_STATUS_FAILED";
 

@@ -142,7 +142,7 @@ function makeReturns(context: Context, sales: readonly PedidoJson[]): void {
   });
 }
 
-/** Their heights follow from what was sold, whatever day it is. */
+/** Goals whose heights follow from what was sold, whatever day it is. */
 function makeGoals(context: Context): void {
   const now = new Date();
   const month = (step: number) => ({

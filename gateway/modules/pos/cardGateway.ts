@@ -48,7 +48,7 @@ function apply(
   return context.transaction(() => {
     const charge = charges(context).get(id);
     if (!isOpen(charge) || charge.paid) {
-      // It ended while the card was being charged, and nobody else would tell the payer's bank.
+      // The charge ended while the card was being charged, and nobody else would tell the payer's bank.
       const isLost = answer && ["TRANSACTION_STATUS_CANCELED", "TRANSACTION_STATUS_EXPIRED"].includes(charge.status!);
       return isLost
         ? changeCharge(

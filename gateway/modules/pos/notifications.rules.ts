@@ -25,7 +25,7 @@ async function look({ store }: Context, orgId = "", details = "") {
     const { id = "", paid, status } = await catchUp(own, charge);
     if (paid && isOpen({ status })) settleCharge(own, id);
   } catch (failure) {
-    // It is asked again every minute.
+    // The gateway is asked again every minute.
     if (!(failure instanceof NoAnswer)) throw failure;
   }
   return RECEIVED;

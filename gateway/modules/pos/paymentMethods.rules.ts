@@ -55,7 +55,7 @@ function addUsualMethods(context: Context): void {
   const missing = usualMethods.filter(({ tipoPagamento }) => !records.exists({ match: { tipoPagamento } }));
   for (const method of missing) records.create({ disponivelVenda: true, ...method });
 }
-// Those of the examples that were used stay; a shop that only tried cash takes cards as well.
+// Example methods that were used stay; a shop that only tried cash takes cards as well.
 replaceExamples(addUsualMethods);
 
 /** Nobody can sell without a way to be paid: a company that has none gets the usual ones when it first looks for them. */

@@ -144,7 +144,7 @@ function leftOut(context: Context, { id = "" }: ProdutoJson, wanted: readonly Va
     .filter((child) => !kept.has(child.id));
 }
 
-/** It comes back with its codes, which are on the goods. */
+/** A variation comes back with its codes, which are on the goods. */
 const broughtBack = (entry: VariationEntryJson, { codigoBarra, variation }: ProdutoJson): VariationEntryJson => ({
   ...entry,
   barcode: entry.barcode || codigoBarra,

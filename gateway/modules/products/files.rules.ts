@@ -88,7 +88,7 @@ function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolea
   return { ...stored, ...(overwrites ? brought : Object.fromEntries(missing)) };
 }
 
-/** Its places in each stock location with those of the file: "A-12" is in the standard one, "Loja 2: B-3" in the other. */
+/** A product's places in each stock location with those of the file: "A-12" is in the standard one, "Loja 2: B-3" in the other. */
 function makePlacer(context: Context) {
   const locations = context.records(EstoqueSchema).list();
   return (stored: ProdutoJson | undefined, places: ProdutoLocalizacaoJson[]) => {

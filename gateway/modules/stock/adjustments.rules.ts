@@ -401,7 +401,7 @@ async function finalise(context: Context, ajusteId: string) {
   if (earlier) await earlier;
   const adjustment = adjustments(context).get(ajusteId);
   if (isDone(adjustment)) return withLines(context, adjustment);
-  // It may have come back from the bin after its location was deleted.
+  // The count may have come back from the bin after its location was deleted.
   if (!context.records(EstoqueSchema).find(adjustment.estoqueId ?? ""))
     throw invalid(`O local de estoque ${adjustment.estoqueNome} foi excluído. Restaure-o para finalizar.`, "estoqueId");
   const lines = countLines(context, adjustment).filter(isCounted);

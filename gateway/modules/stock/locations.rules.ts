@@ -67,7 +67,7 @@ function renamed(product: ProdutoJson, id: string, before: string, after: string
   return { ...product, estoques, estoquesList: Object.values(estoques ?? {}), localizacoes };
 }
 
-/** They get the name that the location has by then. Nobody changed them, so their history does not tell of it. */
+/** What bears a location's name gets the one that it has by then. Nobody changed these records, so their history does not tell of it. */
 const renameBearers = inPieces(
   "locationNames",
   "Troca de nome do local de estoque",

@@ -259,7 +259,7 @@ function begin(context: Context, movement: StockMovementJson): void {
 function move(context: Context, movement: StockMovementJson, item: ItemJson): void {
   const { id = "", produtoId = "", variationProductId, quantidade = 0, valorUnitario, serial, batch } = item;
   const isEntry = movement.type !== "OUTPUT";
-  // It may have become one since its line was entered.
+  // The product may have become a kit since its line was entered.
   if (isEntry) refuseKit(context.records(ProdutoSchema).find(variationProductId || produtoId), "produtos");
   const line = {
     lineId: id,
@@ -442,7 +442,7 @@ followDeliveries({
       const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
       const own = titlesOf(context, ORIGIN, entry.id!);
       const isPaid = isOwedByNote && own.some(({ totalPago, faturaId }) => totalPago || faturaId);
-      // Both would ask for the same money.
+      // This entry and the supplier's note would ask for the same money.
       if (isOwedByNote && !isPaid)
         takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
       movements(context).update(entry.id!, { ...entry, notaId: note.id }, { version: false });

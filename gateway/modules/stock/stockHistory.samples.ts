@@ -33,7 +33,7 @@ class History {
     this.context = context;
     this.dice = makeDice(`${context.orgId}.stock`);
     const plain = ({ nome = "", composto, variations, variation, hasBatchControl, hasSerialControl }: ProdutoJson) =>
-      // Those that people look for by name keep their round numbers.
+      // Products that people look for by name keep their round numbers.
       !/^(Café da casa|Queijo Minas)/.test(nome) &&
       !composto &&
       !Object.keys(variations ?? {}).length &&

@@ -97,7 +97,7 @@ function demandNoneBefore(context: Context, start: string): void {
 rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
   demandDays(dataInicio, dataFim);
   demandNoneBefore(context, dataInicio);
-  // It may have arrived: whatever it holds would be reported a second time.
+  // The file may have arrived: whatever it holds would be reported a second time.
   const open = envios(context)
     .list({ match: { status: "GERADO", tipo: "MOVIMENTOS" } })
     .find((envio) => envio.transmitidoEm && envio.dataInicio! <= dataFim && envio.dataFim! >= dataInicio);

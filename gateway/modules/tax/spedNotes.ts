@@ -14,7 +14,7 @@ import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 import type { IpiBook } from "./spedIpi.ts";
 import type { StateBooks } from "./spedStates.ts";
 
-/** Those of notes that stand in the books. */
+/** The situations of notes that stand in the books. */
 export const situations: Record<string, string> = {
   AUTORIZADA: "00",
   CANCELADA: "02",
@@ -37,7 +37,7 @@ const bought: Record<string, string> = {
 /** The company's table of entries decides, unless it only says that goods are taxed: how, the supplier knows better. */
 function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson, isSimples: boolean): string {
   const cst = impostos?.icms?.cst ?? "";
-  // It may have spoken in the words of the Simples, which the company has left since.
+  // The note may have spoken in the words of the Simples, which the company has left since.
   const own = entradaIcmsCst.length === 3 && !isSimples ? bought[entradaIcmsCst] : entradaIcmsCst;
   return own && !["00", "102"].includes(own) ? own : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
 }

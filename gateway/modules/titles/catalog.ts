@@ -1,4 +1,4 @@
-/** Both kinds are filtered by the same fields. */
+/** What titles are filtered by, receivables and payables alike. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { LOCAL } from "../../../src/core/money/currencies.ts";

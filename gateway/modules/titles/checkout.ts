@@ -49,7 +49,7 @@ export function findCharge(store: Store, code: string): OpenCharge | undefined {
   const context = new Context(store, { orgId: known.orgId });
   const title = titles(context).find(known.titleId);
   if (!title || (isBoleto && title.boletoLinhaDigitavel?.replace(/\D/g, "") !== digits)) return undefined;
-  // It was sent to whoever owed this before.
+  // The link was sent to whoever owed this before.
   if (key && title.situacao === "PENDENTE" && keyIn(title.checkoutUrl) !== key) return undefined;
   const asked = amountOfPix(code.trim());
   if (asked && title.situacao === "PENDENTE" && canBePaid(title) && asked !== toPay(title)) return undefined;

@@ -18,7 +18,7 @@ import { titles } from "./shared/titles.ts";
 
 /** Titles that one answer classifies, and earlier ones from which it learns. */
 const MOST = { answered: 100, known: 3000 };
-/** They stand in titles of every kind. */
+/** Words that stand in titles of every kind. */
 const empty = new Set(["conta", "contas", "pagamento", "fatura", "parcela", "mensal", "referente", "compra", "venda"]);
 
 const wordsOf = (text = ""): Set<string> =>
@@ -63,7 +63,7 @@ function openAccounts(context: Context, kind: TitleKind): PlanoContaJson[] {
   return chart.filter(({ id, tipo }) => !groups.has(id) && tipo !== (kind === "pag" ? "R" : "D"));
 }
 
-/** Its words decide, then its person. */
+/** The account for a title: its words decide, then its person. */
 function suggest(title: ContasJson, known: readonly Known[], usual: ReadonlyMap<string, string>): string | undefined {
   const words = wordsOf(title.descricao);
   let best = { account: "", shared: 0 };
@@ -98,7 +98,7 @@ interface Question {
   planos: { id: string; nome: string }[];
 }
 
-/** Its choice by title. Whoever has chosen no AI gets on without one. */
+/** The AI's choice by title. Whoever has chosen no AI gets on without one. */
 async function askForAccounts(
   context: Context,
   titles: readonly ContasJson[],

@@ -199,7 +199,7 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   });
 }
 
-/** Those of the row that are made already follow as well, but for what somebody has changed in them. */
+/** Titles of the same row that are made already follow as well, but for what somebody has changed in them. */
 function changeLater(context: Context, before: ContasJson, title: ContasJson): void {
   const { periodicidade, periodicidadeDiaBase, periodicidadeOrdem = 1, valor } = title;
   const planned = toCents(before.valorPrevisto || before.valor);
@@ -247,7 +247,7 @@ function demandNoLetter(context: Context, { numero, origem, origemId = "" }: Con
     );
 }
 
-/** Those that were made of the same row since, and that nobody has paid or gathered. */
+/** The titles that were made of the same row since, and that nobody has paid or gathered. */
 const laterOnes = (context: Context, { id, periodicidadeInicioId, periodicidadeOrdem = 1 }: ContasJson): ContasJson[] =>
   titles(context)
     .list({ match: { periodicidadeInicioId: periodicidadeInicioId || id, situacao: "PENDENTE" } })
@@ -257,7 +257,7 @@ rule(ContasService.method.cancelar, ({ id = "", motivo = "", seguintes }, contex
   const reason = motivo.trim();
   if (reason.length < 15) throw invalid("Motivo de cancelamento deve ter entre 15 e 120 caracteres", "motivo");
   return context.transaction(() => {
-    // Those that it had gathered are owed again.
+    // The titles that this one had gathered are owed again.
     const wanted = readTitle(context, id, "cancelamento");
     demandNoLetter(context, wanted);
     if (isRecurring(wanted.periodicidade) && wanted.situacao === "PENDENTE") {

@@ -64,7 +64,7 @@ const failedOf = (context: Context, originId = "") => billings(context).list({ m
 
 /** The id that the document's next charge has: a failed one goes on with the new sending, or it would be sent again. */
 export function nextChargeId(context: Context, originId = ""): string {
-  // Those of this document alone: a plan asks for thousands, one after the other.
+  // The charges of this document alone: a plan asks for thousands, one after the other.
   settleCharges(context, originId);
   return failedOf(context, originId)[0]?.id ?? newId();
 }

@@ -28,7 +28,7 @@ export const settingsAccounts = [
   "planoContaPerdaCombustivelId",
 ] as const satisfies (keyof VendasJson)[];
 
-/** They cannot be deleted, nor begin to group others. */
+/** Accounts that the settings name cannot be deleted, nor begin to group others. */
 export function demandNotInSettings(context: Context, { id = "", codigo, nome }: PlanoContaJson, before: string): void {
   const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
   if (settingsAccounts.some((member) => vendas[member] === id))

@@ -45,7 +45,7 @@ export function usualPlaces(context: Context, isIncome: boolean): Places {
   };
 }
 
-/** Those that were named, and the usual ones in place of each that was not. */
+/** The places that were named, and the usual ones in place of each that was not. */
 export function placesOf(named: Places, usual: Places): Places {
   const { planoContaId, planoContaNome } = named.planoContaId ? named : usual;
   const { centroCustoId, centroCustoNome } = named.centroCustoId ? named : usual;

@@ -305,7 +305,7 @@ const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
     if (noteKind(note.tipo).isConsumerNote) return switchTo(context, note, "9", { keepsNumber: isUnseen });
     return isUnseen ? switchTo(context, note, "6", { keepsNumber: true }) : note;
   },
-  /** It is in the customer's hands. */
+  /** The note is in the customer's hands. */
   isOffline: ({ formaEmissao }) => formaEmissao === "9",
 });
 

@@ -370,7 +370,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       },
       obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
       origens: sales.map(({ id }) => orderOrigin(id!)),
-      // They leave with the sale: at the latest when its note is authorised.
+      // The goods leave with the sale: at the latest when its note is authorised.
       estoquePeloPedido: true,
     });
     tellOrders(context, note);

@@ -12,7 +12,7 @@ type Settings = NonNullable<ConfigJson["dfe"]>;
 const TAKEN = "gateway.NfeTakenNumber";
 const seriesKey = (tipo: string, serie: number) => `${tipo}-${serie}`;
 
-/** Those of a series, without order. */
+/** The numbers of a series, without order. */
 export function numbersElsewhere({ store, orgId: own }: Context, tipo: string, serie: number, orgId = own): number[] {
   // `numero` is the last one, from when no others were kept.
   const { numero = 0, numeros = [numero] } = (store.get(TAKEN, orgId, seriesKey(tipo, serie))?.data ?? {}) as {

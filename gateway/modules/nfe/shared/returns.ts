@@ -220,7 +220,7 @@ function substitutionOf({ impostos = {}, ...source }: NfeProdutoJson): ImpostoIc
     source.valorOutrasDespesas,
   ]);
   const margin = round((base / sum([value, ipi?.valor]) - 1) * 100, 4);
-  // His own part is taken off, though he does not charge it.
+  // The seller's own part is taken off, though he does not charge it.
   const own = (base * Number(icms.stAliquota ?? 0)) / 100 - Number(icms.stValor ?? 0);
   return {
     ...(!Number(icms.stMva) && { stMva: Math.max(0, margin), stReducaoBase: Math.max(0, -margin) }),

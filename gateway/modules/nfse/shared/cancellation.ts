@@ -120,7 +120,7 @@ beforeSending((context, { notaSubstituta: { eSubstituidora, nfseIdSubstituida = 
 
 interface Replacing {
   id: string;
-  /** Its contents alone count; number, state and key are its own. */
+  /** The contents alone count; number, state and key are the new note's own. */
   contents: NfseJson;
   codigo?: CodigoMotivoSubstituicaoJson;
   motivo?: string;

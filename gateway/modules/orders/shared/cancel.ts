@@ -15,7 +15,7 @@ import { paidBySameCard } from "./sameCard.ts";
 export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order).map(noteName);
 
 /**
- * Those that the authority has, or may have. One that was never sent needs no cancelling, follows the sale's customer, and
+ * Notes that the authority has, or may have. One that was never sent needs no cancelling, follows the sale's customer, and
  * can no longer be issued once the sale is gone.
  */
 export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(noteName);

@@ -216,7 +216,7 @@ function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): numb
   return Math.max(0, Number(descontoValor ?? 0) - withPayments);
 }
 
-/** These name the one document that they came with: its source, its visit, and the device on which it was written. */
+/** Members that name the one document that they came with: its source, its visit, and the device on which it was written. */
 export const ofOneDocument = [
   "origem",
   "origemId",

@@ -11,7 +11,7 @@ import { orders } from "./orders.ts";
 
 const sales = ["ped", "os", "TIPO_CONTRACT", "TIPO_AUTHORIZATION", "TIPO_RENT_CAR"];
 
-/** He has ordered since and waits for it, or his contract still runs: nobody misses him. */
+/** The customer has ordered since and waits for it, or his contract still runs: nobody misses him. */
 function isServed(context: Context, personId: string, { conditions = [], orConditions }: FilterJson, since: Day) {
   const own = { "pessoa.id": personId };
   return (

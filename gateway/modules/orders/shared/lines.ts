@@ -227,7 +227,7 @@ function registerLine(
     stored?.produtoId === line.produtoId && (stored.variationProductId ?? "") === (line.variationProductId ?? "");
   const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId);
   if (!product) {
-    // It was deleted since: the line goes on as it was sold.
+    // The product was deleted since: the line goes on as it was sold.
     if (isSame)
       return { ...base, valorUnitarioOriginal: stored.valorUnitarioOriginal, custoUnitario: stored.custoUnitario };
     throw invalid(

@@ -61,7 +61,7 @@ export function visibleTypes(context: Context, types: readonly string[]): string
   return visible;
 }
 
-/** Those that sell. */
+/** The kinds of sales that the user may see. */
 export const visibleSales = (context: Context): string[] =>
   visibleTypes(
     context,

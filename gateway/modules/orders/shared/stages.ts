@@ -54,7 +54,7 @@ const makers: ((context: Context, order: PedidoJson, code: string) => void)[] = 
 /** Makes the stages of a kind of work when a document is first sent there, or says why there are none. */
 export const makeStages = (maker: (typeof makers)[number]): void => void makers.push(maker);
 
-/** Its work is over: nobody moves it on, and nobody hears of its stages. */
+/** The document's work is over: nobody moves it on, and nobody hears of its stages. */
 export const isOver = ({ situacao }: PedidoJson): boolean =>
   situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM";
 

@@ -207,7 +207,7 @@ export function saleOf(context: Context, id: string): PedidoJson {
   if (!order) throw notFound("O pedido desta devolução não existe mais.");
   const { isOffer } = documentType(order.tipo);
   if (isOffer || order.situacao !== "FECHADO") {
-    // Its note may be too old to be cancelled.
+    // The sale's note may be too old to be cancelled.
     const wayOut = order.situacao === "PENDENTE" && !isOffer ? " Feche-a com um pagamento, que pode ser a prazo." : "";
     throw invalid(
       `Só é possível devolver itens de uma venda fechada. ${documentLabel(order)} está ${isOffer ? "em orçamento" : order.situacao}.${wayOut}`,

@@ -55,7 +55,7 @@ export class StandardTable<Row extends object> {
     return row;
   }
 
-  /** Both kinds of rows as one list, by code if no other order is asked for. */
+  /** The company's own rows and the standard ones as one list, by code if no other order is asked for. */
   list(filter: FilterJson = {}, ids: readonly string[] = []): (Row & { padrao: boolean })[] {
     const { limit = 0, page = 1, skip = 0 } = filter;
     const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: this.code }];

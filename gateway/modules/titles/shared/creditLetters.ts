@@ -122,7 +122,7 @@ export function raiseLetter(context: Context, id: string, amount: Cents): void {
   });
 }
 
-/** Its price is given back only as long as nobody has bought anything with it. */
+/** The price of a letter is given back only as long as nobody has bought anything with it. */
 export function demandUnspent(context: Context, id: string): void {
   const letter = context.records(CartaCreditoSchema).find(id);
   if (letter && letter.situacao !== "CANCELADA" && toCents(letter.saldo) < toCents(letter.valor))

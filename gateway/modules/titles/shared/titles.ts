@@ -49,7 +49,7 @@ const capital = (text: string) => text[0].toUpperCase() + text.slice(1);
 
 // --- Storing
 
-/** Its cards are owed by the acquirer, whatever the customer's own titles are. */
+/** Leaves out cards, which the acquirer owes, whatever the customer's own titles are. */
 export const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
 
 /** What the customer owes himself, in reais. */
@@ -385,7 +385,7 @@ export function bookPayment(
       );
     }
     const method = methodOf(context, payment.formaPagamentoId);
-    // It would stand in the drawer as cash.
+    // The payment would stand in the drawer as cash.
     if (payment.formaPagamentoId && !method && payment.situacao !== "EFETIVADO")
       throw invalid(
         "A forma de pagamento escolhida não está mais no cadastro. Escolha outra.",
@@ -510,7 +510,7 @@ export function lowerPayable(
       userId: user?.id,
       userName: user?.name,
     };
-    // Its boleto asks for what was owed before. That of a supplier stays, to be paid with a discount.
+    // The title's boleto asks for what was owed before. That of a supplier stays, to be paid with a discount.
     return keepTitle(
       context,
       { ...title, ...(title.tipo === "rec" && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), payment] },
