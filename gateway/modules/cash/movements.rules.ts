@@ -118,7 +118,7 @@ const typed = ["MANUAL", "EXTRATO"];
 /** Sources of which both sides go together. */
 const paired = ["TRANSFERENCIA", "SUPRIMENTO", "SANGRIA"];
 
-/** Takes out a movement that never happened, so the turn that has counted it counts again. What a manager has accepted was settled by what lay there. */
+/** Takes out a movement that never happened: the turn counts again. What a manager has accepted was settled by what lay there. */
 function takeOut(context: Context, { id = "", turnoId = "", descricao }: MovimentoCaixaJson): void {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (closing?.situacao === "ACEITO")

@@ -98,7 +98,8 @@ export function goneProfile(
 
 /**
  * Computes the taxes of items, one after the other: `const taxes = taxesFor(context, terms); taxes(item).impostos`.
- * The taxes follow the product as it is now; an item whose taxes somebody typed keeps its own `tributacaoId`. `faltas` says why the note cannot be issued.
+ * Taxes follow the product as it is now; an item whose taxes somebody typed keeps its own `tributacaoId`.
+ * `faltas` says why the note cannot be issued.
  */
 export function taxesFor(
   context: Context,
