@@ -71,7 +71,7 @@ async function orLater(step: Promise<void>): Promise<void> {
   }
 }
 
-/** Those that are due, and not sent yet: whoever hears of his time once has heard of it. */
+/** The reminders that are due, and not sent yet: whoever hears of his time once has heard of it. */
 const dueReminders = (context: Context, event: EventJson, now: number) =>
   (event.reminders ?? []).filter(
     (reminder) =>

@@ -43,7 +43,7 @@ function heirOf(context: Context, gone: string): PedidoJson | undefined {
   return undefined;
 }
 
-/** It takes its place again, unless somebody has renewed the one before it since. */
+/** A restored cycle takes its place again, unless somebody has renewed the one before it since. */
 function comeBack(context: Context, order: PedidoJson): void {
   const { id = "", tipo, origemId = "", contract = {} } = order;
   const next = contract.recurrenceCreatedId ?? "";

@@ -53,7 +53,7 @@ export function withLinesOf(order: PedidoJson, { lines }: Pick<Cycle, "lines">):
   };
 }
 
-/** Its lines, days and total. What the total has beside the lines and their discounts is `proporcional`. */
+/** The document with the lines, days and total of its cycle. What the total has beside the lines and their discounts is `proporcional`. */
 export function withCycle(order: PedidoJson, cycle: Cycle): PedidoJson {
   const { start, end, due, full, total } = cycle;
   const next = withLinesOf(order, cycle);

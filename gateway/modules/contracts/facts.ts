@@ -179,7 +179,7 @@ export function withStop(
 }
 
 /**
- * It goes on. What was missed while a whole period went by is neither charged nor made up for: the next cycle begins then.
+ * The contract goes on. What was missed while a whole period went by is neither charged nor made up for: the next cycle begins then.
  * Whoever renews by hand what would not have gone on by itself pays the whole of a period that has begun.
  */
 export function withoutStop(facts: ContractFactsJson, orders: readonly PedidoJson[], day: Day): ContractFactsJson {

@@ -343,7 +343,7 @@ rule(ReadjustmentPlanService.method.geraLote, ({ id = "" }, context) =>
   }),
 );
 
-/** Those that wait say from which day on they would hold if they were approved now. */
+/** Readjustments that wait say from which day on they would hold if they were approved now. */
 rule(ReadjustmentPlanService.method.listLotes, ({ planId }, context) => ({
   lotes: batches(context)
     .list({

@@ -84,7 +84,7 @@ rule(method.delete, ({ id = "", hard }, context) => {
   return { id };
 });
 
-/** Its stage may have left the funnel meanwhile: it stands in the first one then, where people see it, and nobody hears of it. */
+/** A restored deal's stage may have left the funnel meanwhile: the deal stands in the first one then, where people see it, and nobody hears of it. */
 beforeRestoring(MessageSchema, (context, deal) => {
   if (deal.type !== DEAL || !isOpenDeal(deal)) return;
   const { stage } = placeOf(context, deal.dealData?.pipelineId, deal.dealData?.stageId);

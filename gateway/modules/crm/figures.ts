@@ -67,7 +67,7 @@ export function forecastOf(open: readonly MessageJson[]): ForecastResponseJson {
     totalPonderado: sum(open, weightedCents),
     totalBruto: sum(open, centsOf),
     qtdeDeals: open.length,
-    // Those without a date come last.
+    // Deals without a date come last.
     porMes: [...byMonth]
       .toSorted(([a], [b]) => (a || "9").localeCompare(b || "9"))
       .map(([anoMes, deals]) => ({

@@ -381,7 +381,7 @@ function lendersOf(context: Context, contratoId: string): string[] {
 /** What left stock with the contract comes back into it, once. */
 function bringBack(context: Context, custody: CustodiaJson): void {
   const { itemId = "", contratoId = "", produtoId = "", quantidade = 1, serialId, serialNumber = "" } = custody;
-  // It may have been lent in any cycle, and a deleted one leaves with the customer what he has.
+  // The unit may have been lent in any cycle, and a deleted one leaves with the customer what he has.
   const lenders = lendersOf(context, contratoId);
   const line = lenders
     .flatMap((lenderId) => orders(context).find(lenderId)?.produtos ?? [])
@@ -521,7 +521,7 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
       takeBackTitles(context, { origem: "CUSTODIA", origemId: id }, `Custódia reativada: ${motivo.trim()}`);
     if (custody.status === "CUSTODIA_STATUS_DEVOLVIDA") reverseStock(context, documentOf(custody), [id]);
     if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_LOANED", holderOf(custody));
-    // Its history keeps them. What becomes of it next gets a note of its own.
+    // The custody's history keeps the former notes. What becomes of the unit next gets a note of its own.
     const {
       encerradaEm: _1,
       contasReceberId: _2,

@@ -120,7 +120,7 @@ function renamedIn({ options: before = [] }: CustomFieldJson, { options: after =
 
 rule(CustomFieldService.method.updateCustomField, async ({ id, customField = {}, updateMask }, context, generic) => {
   const stored = context.records(CustomFieldSchema).get(id || customField.id || "");
-  // Both say where the values stand; a change would lose them.
+  // Key and register say where the values stand; a change would lose them.
   const { key = "", entityType = "" } = stored;
   const { answer, rest } = context.transaction(() => {
     const answer = generic({

@@ -19,7 +19,7 @@ function open(context: Context, body: JsonObject) {
   const { register } = findOwner(context, resource, id);
   if (!mayUse(context, resource, "altera")) throw forbidden();
   demandOpenFiles(context, { resource, id });
-  // Its module key is what the file manager knows as the origin, such as "person".
+  // The register's module key is what the file manager knows as the origin, such as "person".
   return { resource, id, pathTable: register.names[1] };
 }
 

@@ -10,7 +10,7 @@ import type { Store } from "../../core/store.ts";
 
 const ID = "agente";
 const TOKEN = "forecourt-agent";
-/** It speaks at least every ten seconds. */
+/** The program at the pumps speaks at least every ten seconds; after so long a silence it is away. */
 export const SILENT_AFTER = 30_000;
 /** States come every second: they are written down when the forecourt itself changes, or now and then. */
 const WRITE_AFTER = 60_000;

@@ -108,7 +108,7 @@ function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson
         { right: null },
       );
       const pagamentoId = pagamentos[0]?.id ?? "";
-      // It stands for this payment from now on, and pays no second fill-up of the same amount.
+      // The card sale stands for this payment from now on, and pays no second fill-up of the same amount.
       const cards = context.records(VendaCartaoSchema);
       cards.update(card.id!, {
         ...cards.get(card.id!),

@@ -52,7 +52,7 @@ function followFuel(context: Context): void {
     if (nozzle?.produtoId !== command.produtoId)
       end(context, command, `O bico ${command.numeroBico} não vende mais ${command.produtoNome}.`);
   }
-  // Those that sell it only since then change with the others.
+  // Nozzles that sell the fuel only since then change with the others.
   for (const [trocaId, [first]] of Map.groupBy(prices, (command) => command.trocaId)) {
     if (!first!.aplicarEm) continue;
     const named = new Set(

@@ -35,7 +35,7 @@ joinSales("fleet", {
     const agreement = isOnAccount && isSold && !order.importado ? agreementOf(context, order.pessoa?.id) : undefined;
     return { ...order, notaDoConvenioId: agreement?.nfeNaFatura ? agreement.id : "" };
   },
-  // Both in the transaction that stores the payment: of two tills that share a limit, the second one sees the sale of the first.
+  // These hooks run in the transaction that stores the payment: of two tills that share a limit, the second one sees the sale of the first.
   paid: (context, order, payment) => {
     if (isEffective(payment) && order.situacao !== "FECHADO" && byAgreement(context, order, payment))
       authorise(context, order);

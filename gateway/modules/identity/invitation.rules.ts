@@ -24,7 +24,7 @@ rule(InvitationService.method.listInviteUser, ({ userId = "" }, context) => {
 rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {
   const { invitation, user } = openInvitation(context, inviteId);
   const { orgId = "", orgName, invitedBy, name, email, status } = invitation;
-  // He may have been put into another group since.
+  // The invited user may have been put into another group since.
   const groupName = (user && groupOf(context.store, user, orgId)?.name) || invitation.groupName;
   return { orgName, invitedBy, groupName, name, email, status, expired: false };
 });

@@ -73,7 +73,7 @@ rule(OrgService.method.confirmOrgDeletion, ({ token = "" }, context) => {
   return context.transaction(() => {
     const { subject: orgId, data } = spendToken(store, DELETION, token, deadLink);
     const org = context.orgs.get(orgId);
-    // He may have lost the right since he asked.
+    // Whoever asked for the deletion may have lost the right since.
     demandAdministrator(context, context.users.get(String(data.userId)), orgId);
     deleteCompany(context, org);
     return { orgName: org.name };

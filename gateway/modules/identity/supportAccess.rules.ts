@@ -165,7 +165,7 @@ rule(SupportAccessService.method.listTargets, ({ orgId = "" }, context) => {
       isBoss: isBoss(user),
       target: { id: user.id, name: user.name, groupName: groupOf(context.store, user, orgId)?.name },
     }))
-    // Those who may do most come first: support sees as much as they do.
+    // Users who may do most come first: support sees as much as they do.
     .sort((a, b) => Number(b.isBoss) - Number(a.isBoss) || a.target.name!.localeCompare(b.target.name!));
   return { targets: targets.map(({ target }) => target) };
 });
@@ -182,7 +182,7 @@ rule(SupportAccessService.method.answer, ({ id, granted = false }, context) => {
   return { access: accessRecords(context).update(id!, { ...access, answeredAt, ...answer }) };
 });
 
-/** Both sides can end what they have agreed on; at the client's also those who look after its users. */
+/** Client and reseller can end an access that they have agreed on; at the client's also whoever looks after its users. */
 rule(SupportAccessService.method.end, ({ id }, context) => {
   const access = find(context, id);
   const isParty = [access.userId, access.targetUserId].includes(context.user.id);

@@ -69,7 +69,7 @@ showOthers(IntegrationSchema, {
     },
     connectionFieldValues: (values) =>
       Object.fromEntries(Object.entries(values as JsonObject).filter(([name]) => shownFields.test(name))),
-    // These stand in every page that they count.
+    // Ids of counters stand in every page that they count.
     clientId: (id, { providerInfo }) =>
       onPages.has(String((providerInfo as JsonObject | undefined)?.provider)) ? id : undefined,
   },
@@ -282,7 +282,7 @@ rule(connections.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const records = context.records(IntegrationSchema);
     const gone = records.get(id);
-    // Its key goes with it; whoever restores it connects it anew.
+    // The connection's key goes with it; whoever restores it connects it anew.
     records.update(
       id,
       { ...gone, status: "INTEGRATION_STATUS_DISCONNECTED", isDefault: false, savedSecrets: [] },

@@ -138,7 +138,7 @@ const lost = defineEvent({
   permission: "sistema.integracao.altera",
 });
 
-/** It has happened by itself: nobody would know before a customer asks why he gets no answer. */
+/** Tells that a connection was lost by itself: nobody would know before a customer asks why he gets no answer. */
 function tellLost(context: Context, before: IntegrationJson, reason: string): void {
   if (!isLinked(before)) return;
   const title = `O WhatsApp "${before.name}" está desconectado`;

@@ -508,7 +508,7 @@ rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({ shipment: 
 const changedFacts = (order: PedidoJson, before: PedidoJson) =>
   JSON.stringify(factsOf(order)) !== JSON.stringify(factsOf(before));
 
-/** Its goods go on in another order: a truck that has left keeps the number of its papers, the others are checked again. */
+/** The goods of a merged order go on in another one: a truck that has left keeps the number of its papers, the others are checked again. */
 function followMerge(
   context: Context,
   sources: readonly PedidoJson[],

@@ -95,7 +95,7 @@ export function asDelivered(context: Context, order: PedidoJson, at: string): Pe
 const ON_ROAD = "EM_ROTA";
 export const intoRoad = (context: Context, order: PedidoJson): PedidoJson => movedOn(context, order, ON_ROAD);
 
-/** Its goods on all trucks, the last truck first: the one that moved its stage knows where it stood before. */
+/** An order's goods on all trucks, the last truck first: the one that moved its stage knows where it stood before. */
 export const tripsOf = (context: Context, orderId: string): ShipmentOrderJson[] =>
   trucksOf(context, [orderId])
     .toSorted((a, b) => Number(b.number) - Number(a.number))

@@ -133,7 +133,7 @@ export function boost(context: Context, before?: Boost): Boost | undefined {
       name: "Impulsionar publicações",
       platform: "ADS_PLATFORM_META",
       utmSource: "facebook",
-      // It spends what is given to posts, and nothing by itself.
+      // This campaign spends what is given to posts, and nothing by itself.
       status: "ADS_STATUS_PAUSED",
       accountName: account.name,
       objective: "Publicações",

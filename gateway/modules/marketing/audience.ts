@@ -94,7 +94,7 @@ function buyers(context: Context, groups: readonly CriterionJson[][]): Set<strin
 
 const notCancelled: FilterConditionJson = { fieldName: "situacao", value: "CANCELADO", not: true };
 
-/** Those who have bought before, and not for so many days. */
+/** Customers who have bought before, and not for so many days. */
 function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string> {
   const days = Number(value);
   if (!(days >= 0 && days < 100_000)) throw invalid("Informe há quantos dias o cliente não compra.", "criteria");
@@ -188,7 +188,7 @@ export function asRegistered(context: Context, contact: ContactJson): ContactJso
   };
 }
 
-/** Those who came in by themselves or from elsewhere may have no id; a list tells its contacts apart by it. */
+/** The contacts, each with an id: who came in by himself or from elsewhere may have none, and a list tells its contacts apart by it. */
 export const withIds = (contacts: readonly ContactJson[] = []): ContactJson[] =>
   contacts.map((contact) =>
     contact.id ? contact : { ...contact, id: contact.email?.toLowerCase() || contact.phone || contact.name || newId() },

@@ -196,7 +196,7 @@ export function composer(
       creatorId: user?.id,
       creatorName: user?.name,
       documentId: campaign.id,
-      // He may ask for no more mailings, or leave the register, before his message does.
+      // The contact may ask for no more mailings, or leave the register, before his message leaves.
       customFields:
         campaign.channel === "email"
           ? envelopeFields(campaign)

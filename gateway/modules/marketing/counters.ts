@@ -55,7 +55,7 @@ export function tellProgress(context: Context, campaign: CampaignJson, isNews = 
   const now = Date.now();
   const isSending = stage === "sending";
   const last = lastTold.get(id);
-  // That it stands still, or goes on, is told at once.
+  // That a campaign stands still, or goes on, is told at once.
   const isTurn = last !== undefined && last.stage !== stage;
   if ((isSending || !isNews) && !isTurn && now - (last?.at ?? 0) < (isSending ? SECOND : 5 * SECOND)) return;
   lastTold.set(id, { at: now, stage });

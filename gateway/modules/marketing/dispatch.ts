@@ -230,7 +230,7 @@ export async function startDispatch(
   seen: Seen = {},
 ): Promise<CampaignJson> {
   const campaigns = context.records(CampaignSchema);
-  // Those whose time has come have left.
+  // Messages whose time has come have left.
   followUp(context);
   const asked = campaigns.get(id);
   demandUnsent(asked);
@@ -257,7 +257,7 @@ export async function startDispatch(
       dispatchMode: mode,
       totalRecipients: total,
       totalSent,
-      // Those who were given up get theirs now.
+      // Contacts who were given up get their message now.
       totalFailed: totalFailed - dispatchProgressFailed,
       sentAt: now,
       sentBy: user?.id,
@@ -307,7 +307,7 @@ const stopped = (context: Context, count: number) =>
 export function stopDispatch(context: Context, id: string): CampaignJson {
   const campaigns = context.records(CampaignSchema);
   return context.transaction(() => {
-    // Those whose time has come have left: what is told counts the others.
+    // Messages whose time has come have left: what is told counts the others.
     followUp(context);
     const dropped = dropPlan(context, id);
     const campaign = campaigns.get(id);

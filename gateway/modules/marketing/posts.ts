@@ -207,7 +207,7 @@ function outgoingText(context: Context, post: SocialPostJson, publication: Publi
 
 const askNetwork = (context: Context, post: SocialPostJson, publication: PublicationJson) =>
   networks.askOnce(context, publication.id!, () => {
-    // It may have been changed while the answer was missing.
+    // The post may have been changed while the answer was missing.
     demandReady(context, post, publication);
     return {
       network: publication.network!,

@@ -454,7 +454,7 @@ const sample: Sample = (context, size) => {
   connect(further);
   makePosts(context, dice);
   makeAds(context, dice);
-  // They find their campaigns there, and go on with them.
+  // The ad accounts find their campaigns there, and go on with them.
   connect([
     ["meta-1", "Serra Azul (Meta)", "metaads"],
     ["google-1", "Serra Azul (Google)", "googleads"],

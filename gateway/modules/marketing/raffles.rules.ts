@@ -70,7 +70,7 @@ function followReturn(context: Context, orderId: string): void {
     (cents, { total }) => cents - toCents(total),
     toCents(order.valorTotal),
   );
-  // Those of an earlier closing, which was undone, are no longer the sale's.
+  // Coupons of an earlier closing, which was undone, are no longer the sale's.
   const own = new Set(order.cuponsSorteios?.map(({ cupomId }) => cupomId));
   const places = new Map<string, number>();
   for (const coupon of earned.filter(({ id }) => own.has(id))) {

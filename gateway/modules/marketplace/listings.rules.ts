@@ -335,7 +335,7 @@ function takeIn(context: Context, sale: MarketSale): void {
   });
   const base = {
     tipo: "ped",
-    // He bought there, and signed in nowhere here.
+    // The buyer bought there, and signed in nowhere here.
     pessoa: { ...customerOf(buyerOf(context, sale)), digitado: true },
     externalReference: sale.id,
     origem: SOURCE,

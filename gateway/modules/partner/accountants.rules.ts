@@ -190,7 +190,7 @@ rule(method.listContadoresClientes, ({ main = "" }, context) => {
     if (isFound(client) || fold(contador.nome ?? "").includes(wanted)) groupOf(contador).clientes.push(client);
   }
   const asked = waiting(context).map(requestView).filter(isFound);
-  // They would have whoever asks them as their accountant.
+  // Companies that wait for an accountant, and would have this one.
   if (asked.length)
     groupOf({ ...profileOf(context, context.partner), email: context.partner.email }).convidaveis.push(...asked);
   return { grupos: [...groups.values()].sort((a, b) => (a.nome ?? "").localeCompare(b.nome ?? "", "pt-BR")) };

@@ -19,7 +19,7 @@ function decideIn(context: Context, orgId = ""): Context {
   enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId);
   const company = new Context(context.store, { ...context.caller, orgId });
   company.demand("sistema.config.altera");
-  // It would outlast the access of the support.
+  // The accountant's access would outlast that of the support.
   if (company.support) throw forbidden("O suporte não decide quem acompanha a empresa.");
   return company;
 }

@@ -90,7 +90,7 @@ export const invitationsFor = (context: Context, address: string): { org: OrgJso
     );
 
 export interface Invitation {
-  /** That of the company; nobody is signed in. */
+  /** The company's context; nobody is signed in. */
   context: Context;
   org: OrgJson;
   contador: ContadorJson;

@@ -108,7 +108,7 @@ rule(PartnershipProfessionalService.method.list, ({ situation = "all", ...reques
   return generic({ ...wanted, filter: { ...filter, conditions } });
 });
 
-/** Its lists stay, so that an agreement that is restored has them; they go with it for good. */
+/** The lists of a deleted agreement stay, so that it has them when it is restored; they go with it for good. */
 rule(PartnershipService.method.delete, (request, context, generic) =>
   context.transaction(() => {
     if (request.hard)

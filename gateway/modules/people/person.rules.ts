@@ -249,7 +249,7 @@ rule(PersonService.method.confirmContactVerification, ({ personId = "", contactI
   const { person, contact } = contactOf(personId, contactId, context);
   const { store } = context;
   const subject = (channel: Channel) => subjectOf(context, personId, contact, channel);
-  // Both may wait for their code at the same time.
+  // E-mail and telephone may wait for their code at the same time.
   const waiting = Object.values(channels).filter((channel) => hasCode(store, CODE, subject(channel)));
   const spend = (channel: Channel, isLast: boolean) => {
     try {

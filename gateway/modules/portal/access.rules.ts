@@ -97,7 +97,7 @@ function findAccounts(context: Context, login: string): PortalUserJson[] {
   return people.flatMap(({ id: personId }) => accounts(context).first({ match: { personId } }) ?? []).slice(0, 1);
 }
 
-/** Those that the password opens. Without any account the work is done all the same, so that the time tells nothing. */
+/** The accounts that the password opens. Without any account the work is done all the same, so that the time tells nothing. */
 async function openedBy(context: Context, known: readonly PortalUserJson[], password: string) {
   const opened: PortalUserJson[] = [];
   for (const account of known.length ? known : [undefined])

@@ -51,7 +51,7 @@ import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
 const areaOf = ({ carteirinha }: { carteirinha?: boolean }) => (carteirinha ? "carteirinha" : "contracts");
 
-/** Its plan is sold no more: the next one is taken out anew. */
+/** Whether the card's plan is sold no more: the next one is taken out anew. */
 const isReplaced = (context: Context, card: PedidoJson): boolean =>
   cardFacts(card).podeRenovar && !isStillSold(context, card);
 

@@ -19,7 +19,7 @@ export const demoOnly = true;
 
 const states = ["invited", "invited", "waiting", "blocked", "inactive"];
 
-/** She has paid a part of her order, and has not opened her invitation yet. */
+/** A customer who has paid a part of her order, and has not opened her invitation yet. */
 function makeDebtor(context: Context): void {
   const person = makePerson(context, "Marina Teles", "371604825");
   createAccount(context, person);
@@ -75,7 +75,7 @@ const sample: Sample = (context, size) => {
     },
   });
   makeDebtor(context);
-  // Those who have something to see there.
+  // Customers who have something to see there.
   const buyers = new Set<string>();
   for (const { pessoa } of context
     .records(PedidoSchema)

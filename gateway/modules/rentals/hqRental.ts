@@ -20,7 +20,7 @@ export interface HqReservation {
   renter: { name: string; email: string; phone: string; licence: string; licenceEnd: string; birth: string };
   car: { id: string; make: string; model: string; year: number; plate: string };
   dailyRate: number;
-  /** Its renter keeps the car a day longer, once we have asked for it. */
+  /** The renter keeps the car a day longer, once we have asked for it. */
   grows?: boolean;
 }
 
@@ -93,7 +93,7 @@ export interface HqQuestion {
   /** Days on which the car is picked up. */
   from?: string;
   to?: string;
-  /** They are taken over: the outside system goes on with them. */
+  /** The rentals are taken over: the outside system goes on with them. */
   isTaken?: boolean;
 }
 

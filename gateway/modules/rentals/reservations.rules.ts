@@ -23,7 +23,7 @@ rule(
       except: [excludeSourceId, excludeReservationId],
       status,
     });
-    // They name other renters.
+    // Conflicts name other renters.
     return { available: !conflicts.length, conflicts: context.can("vendas.rentcar.consulta") ? conflicts : [] };
   },
 );

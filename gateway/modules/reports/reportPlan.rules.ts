@@ -66,7 +66,7 @@ interface Letter {
   message: NonNullable<ReturnType<PlanReport["build"]>>;
 }
 
-/** Those for whom the report has something to say: the others get none, and are nowhere counted. */
+/** One letter for each person for whom the report has something to say: the others get none, and are nowhere counted. */
 function lettersOf(context: Context, plan: ReportPlanJson, period: Period): { letters: Letter[]; failed: number } {
   const report = demandReport(plan);
   let failed = 0;

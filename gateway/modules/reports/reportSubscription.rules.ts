@@ -154,7 +154,7 @@ everyMinute(async (store) => {
     if (data.status !== "STATUS_ACTIVE") continue;
     const system = new Context(store, { orgId });
     for (const { id } of system.records(ReportSubscriptionSchema).list()) {
-      // Those before it took their time: meanwhile it may have been deleted, or sent to another address.
+      // The subscriptions before it took their time: meanwhile it may have been deleted, or sent to another address.
       const subscription = system.records(ReportSubscriptionSchema).find(id!);
       if (!subscription) continue;
       const due = lastDue(scheduleOf(subscription), now).toISOString();

@@ -81,7 +81,7 @@ const crewMember = ({
   observacao,
 });
 
-/** His own hours a customer writes himself; by those of the company's people he is billed. */
+/** Reports that customers write themselves, of their own hours; by those of the company's people they are billed. */
 const isOfCustomer = ({ fields: { userId, userName } = {} }: RdoJson): boolean => !userId && isPortalAuthor(userName);
 
 const reportView = (context: Context, rdo: RdoJson): PortalDailyReportJson => {

@@ -1,4 +1,4 @@
-/** Both services speak as their gateways do. */
+/** Plays the services in which cards become tokens. They speak as their gateways do. */
 import { clientSettings } from "../../core/pages.ts";
 import { path } from "../../core/rules.ts";
 import { makeCardToken, makeSavedCardToken } from "./cardTokens.ts";

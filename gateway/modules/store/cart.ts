@@ -166,7 +166,7 @@ export function changeCart(
   );
 }
 
-/** Its buyer holds a code or a boleto that he may be paying right now. */
+/** Whether the cart's buyer holds a code or a boleto that he may be paying right now. */
 export function isPromised(context: Context, id = ""): boolean {
   const now = new Date().toISOString();
   return context
@@ -205,7 +205,7 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
   return held;
 }
 
-/** It may be free again in a moment. */
+/** The last piece may be free again in a moment. */
 const HELD = "Outra pessoa está pagando a última unidade agora.";
 
 /** What of the cart is more than there is, by line. */

@@ -39,7 +39,7 @@ export interface Visit {
   deviceId?: string;
   /** Another browser, in which somebody said where the goods go because the customer had not. */
   deliveryDeviceId?: string;
-  /** He pays at the pickup or on delivery, and this he was told. */
+  /** What the buyer was told, where he pays at the pickup or on delivery. */
   offline?: string;
   /** The e-mail to which the link went that makes an order of it; until then it is a cart. */
   waitsFor?: string;

@@ -22,7 +22,7 @@ const HOUR = 3_600_000;
 /** The link is good for so long; the cart stays a cart, and may be paid in any other way meanwhile. */
 const HOURS = 24;
 
-/** Those of one network address that nobody has paid. */
+/** How many orders of the visitor's network address nobody has paid. */
 function unpaidFrom(context: Context, exceptId: string): number {
   const { store, orgId, caller } = context;
   const isUnpaid = (cartId: string) => {

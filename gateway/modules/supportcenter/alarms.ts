@@ -69,7 +69,7 @@ export function runAlarms(store: Store): void {
       });
     } catch (error) {
       console.error(error);
-      // It would fail again, and again.
+      // An alarm that has failed would fail again, and again.
       if (store.get(KIND, "", id)) store.remove(KIND, "", id);
     }
   }

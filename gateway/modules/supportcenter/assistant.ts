@@ -199,7 +199,7 @@ function handOver(context: Context, item: CaseJson, reason: string): void {
       ...lastWay(context, after),
       bot: name,
     });
-    // He need not hear a second time that he has to wait.
+    // The customer need not hear a second time that he has to wait.
     changeCase(context, item.id!, { autoRepliedAt: now() });
   } catch (error) {
     console.warn(`The assistant could not say goodbye: ${(error as Error).message}`);

@@ -164,7 +164,7 @@ export const lastOf = (message: CaseInteractionJson): CaseJson => ({
 export const hasAsked = ({ lastVisitorMessageAt, waitingSince }: CaseJson): boolean =>
   Boolean(lastVisitorMessageAt || waitingSince);
 
-/** It came in with a file, and calls nobody until the customer writes again. */
+/** Whether the case came in with a file: then it calls nobody until the customer writes again. */
 export const isQuiet = ({ importedAt, lastVisitorMessageAt = "" }: CaseJson): boolean =>
   Boolean(importedAt && lastVisitorMessageAt <= importedAt);
 

@@ -16,7 +16,7 @@ const IDENTITY = "supportcenter.Identity";
 
 export const visitorsOf = (context: Context): Records<typeof VisitorSchema> => context.records(VisitorSchema);
 
-/** Both kinds of WhatsApp reach the same telephone. */
+/** The channel's kind. WhatsApp reaches the same telephone whether it is the official one or not. */
 export const kindOf = (channel: ChannelJson = "CHANNEL_UNSPECIFIED"): ChannelJson =>
   channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "CHANNEL_WHATSAPP" : channel;
 
@@ -82,7 +82,7 @@ export function visitorFor(
 ): VisitorJson {
   const known = findVisitor(context, channel, address);
   if (known) {
-    // He may have been registered since he first wrote.
+    // The customer may have been registered since he first wrote.
     const person = known.personId ? undefined : personBehind(context, channel, address);
     const identities = (known.channelIdentities ?? []).map((one) =>
       one.channel === kindOf(channel) && one.externalId === addressKey(address) ? { ...one, lastSeenAt: now() } : one,
@@ -178,7 +178,7 @@ export const contactKeys = ({
     visitorEmailVerified && visitorEmail && `e ${visitorEmail}`,
   ].filter(Boolean) as string[];
 
-/** His other open cases. */
+/** The customer's other open cases. */
 export function sameContact(context: Context, item: CaseJson): CaseJson[] {
   const keys = new Set(contactKeys(item));
   const found: CaseJson[] = [];

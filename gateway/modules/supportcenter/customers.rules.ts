@@ -242,7 +242,7 @@ defineAlarm("played-absence", (context, { customer, channelId }) => {
     });
 });
 
-/** His open conversation on the channel. */
+/** The customer's open conversation on the channel. */
 function openCase(context: Context, customer: Json | undefined, channelId: Json | undefined) {
   const channel = context.records(SupportChannelSchema).get(String(channelId));
   const visitor = findVisitor(context, channel.type!, addressOn(customerOf(customer), channel.type!));

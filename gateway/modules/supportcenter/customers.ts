@@ -53,12 +53,12 @@ const playedBehind = (channel: ChannelJson, address: string): PlayedCustomer | u
 export interface Habits {
   /** Reads as soon as it arrives. */
   reads?: boolean;
-  /** His telephone is off. */
+  /** The customer's telephone is off. */
   isOff?: boolean;
-  /** He has blocked the company. */
+  /** The customer has blocked the company. */
   blocks?: boolean;
   hasNoWhatsApp?: boolean;
-  /** His mailbox answers every mail by itself. */
+  /** The customer's mailbox answers every mail by itself. */
   isAway?: boolean;
 }
 
@@ -115,7 +115,7 @@ defineAlarm("delivery", (context, data) => {
   if (step === "DELIVERED" && habits.reads) setAlarm(context, "delivery", id, at(1500), { ...data, step: "READ" });
 });
 
-/** He looks at the conversation: everything that has reached him is read. */
+/** The customer looks at the conversation: everything that has reached him is read. */
 export function markSeen(context: Context, caseId: string): void {
   const recent = messagesOf(context).list({
     match: { caseId },

@@ -230,7 +230,7 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
         moveMessage(context, message, sourceCaseId, { mergedFromCaseId: from === sourceCaseId ? "" : from });
     }
     const isNews = giveBackWords(context, audit, own);
-    // Its line no longer offers the way back.
+    // The merge's line no longer offers the way back.
     const line = messagesOf(context)
       .list({ match: { caseId: targetCaseId, isSystem: true } })
       .find(({ channelMetadata }) => channelMetadata?.merge_audit_id === auditId);
@@ -328,7 +328,7 @@ export function mergeVisitorsOf(
   });
 }
 
-/** His conversations that go on tell of it, and offer the way back. */
+/** Open conversations of a merged customer tell of the merge, and offer the way back. */
 export function tellVisitorMerge(context: Context, audit: VisitorMergeAuditJson): void {
   const { id = "", sourceName, targetVisitorId: visitorId, revertWindowUntil = "" } = audit;
   const all = conversationsOf(context, { visitorId });
@@ -340,7 +340,7 @@ export function tellVisitorMerge(context: Context, audit: VisitorMergeAuditJson)
     });
 }
 
-/** Its lines no longer offer the way back. */
+/** The lines about a merge no longer offer the way back. */
 function closeWayBack(context: Context, auditId: string, visitorIds: string[]): void {
   for (const item of casesOf(context).list({ match: { visitorId: visitorIds } }))
     for (const line of messagesOf(context).list({ match: { caseId: item.id, isSystem: true } })) {

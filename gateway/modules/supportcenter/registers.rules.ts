@@ -82,7 +82,7 @@ rule(channels.update, (request, context, generic) => {
   checked(context, request.supportChannel, request.id);
   return { supportChannel: named(context, generic(request).supportChannel!) };
 });
-// Its cases stay as they are; they go on through the other ways that the customer has.
+// The cases of a deleted channel stay as they are; they go on through the other ways that the customer has.
 
 rule(AutoReplyService.method.delete, (request, context, generic) => {
   const channel = context

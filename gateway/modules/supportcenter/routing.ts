@@ -58,7 +58,7 @@ export const savePreferences = (
 const departmentsOf = (context: Context): DepartmentJson[] => context.records(DepartmentSchema).list();
 const defaultOf = (departments: DepartmentJson[]): DepartmentJson | undefined =>
   departments.find(({ isDefault }) => isDefault) ?? departments[0];
-/** Those who take conversations, and still work here. */
+/** The operators who take conversations, and still work here. */
 export function activeOperators(context: Context): OperatorJson[] {
   const here = new Set(members(context).map(({ id }) => id));
   return context
@@ -271,7 +271,7 @@ defineAlarm("ring", (context, data) => {
   if (item?.ringOperatorId === userId) passOn(context, item, userId, tried);
 });
 
-/** He did not take it: the next one, or back to whom it came from. */
+/** The operator did not take the case: it goes to the next one, or back to whom it came from. */
 export function passOn(
   context: Context,
   item: CaseJson,
@@ -403,7 +403,7 @@ export function answerTriage(context: Context, item: CaseJson, text: string): vo
   place(context, addLine(context, item, `O cliente escolheu ${chosen.name}`), chosen);
 }
 
-/** He takes part beside whoever has the case. */
+/** An operator takes part beside whoever has the case. */
 export function join(
   context: Context,
   item: CaseJson,
@@ -421,7 +421,7 @@ export function join(
   );
 }
 
-/** Those who wait for somebody who has left the company are everybody's again. */
+/** Customers who wait for somebody who has left the company are everybody's again. */
 export function takeFromLeavers(context: Context): void {
   const here = new Set(members(context).map(({ id }) => id));
   const open = { status: OPEN, mergedIntoCaseId: "" };

@@ -57,7 +57,7 @@ const wayOn = (context: Context, channel: SupportChannelJson, visitorId: string,
   visitorId,
 });
 
-/** His addresses on one kind of channel, the one on which he was seen last first; else what is typed in his record. */
+/** A visitor's addresses on one kind of channel, the one on which he was seen last first; else what is typed in his record. */
 export function addressesOf({ channelIdentities = [], phone, email }: VisitorJson, kind: ChannelJson): string[] {
   const seen = channelIdentities
     .filter(({ channel, externalId }) => kindOf(channel) === kind && externalId)

@@ -33,7 +33,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** Those who answer customers get the right to it. */
+/** Sample users who answer customers get the right to it. */
 function makeOperators(context: Context): UserJson[] {
   const names = ["Bruno Cardoso", "Camila Nogueira", "Diego Farias", "Elisa Prado"];
   const users = members(context);

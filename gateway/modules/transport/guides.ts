@@ -108,7 +108,7 @@ function itemsOf(note: NfeJson): ItemJson[] {
 const isVoid = (context: Context, { nfeIds = [] }: GnreJson): boolean =>
   nfeIds.some((id) => context.records(NfeSchema).find(id)?.situacao === "CANCELADA");
 
-/** Those that stand for these notes. */
+/** The guides that stand for these notes. */
 const guidesOf = (context: Context, nfeIds: readonly string[]): GnreJson[] =>
   nfeIds.length
     ? guides(context)

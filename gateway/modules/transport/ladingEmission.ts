@@ -34,7 +34,7 @@ export function demandNone(faults: readonly string[]): void {
 const keysOf = ({ documentosReferenciados = [] }: CteJson, model: string): string[] =>
   documentosReferenciados.flatMap(({ chave = "", modelo }) => (modelo === model ? chave : []));
 
-/** Those that take the place of this one, or add to its price. */
+/** Freight documents that take the place of this one, or add to its price. */
 const successorsOf = (context: Context, { id, chave }: CteJson): CteJson[] =>
   chave
     ? ladings(context)

@@ -89,7 +89,7 @@ const change = (context: Context, id: string, mdfe: MdfeJson, mask?: FieldMaskJs
   context.transaction(() => {
     const stored = manifests(context).get(id);
     demandOpen(stored);
-    // These follow from the notes of both.
+    // The sums follow from the notes of both people.
     const summed = mdfe.calculaTotalBaseadoNotas ? ["valorCarga", "pesoBrutoTotal"] : [];
     const sent = besideColleagues(context, MdfeSchema, stored, mdfe, mask ?? wholeRecord(MdfeSchema), summed);
     return keepManifest(context, completed(context, { ...changed(MdfeSchema, stored, sent, mask), id }));

@@ -28,9 +28,9 @@ const numberOf = ({ contract }: PedidoJson): number => contract?.renewalNumber ?
 
 export interface Contract {
   facts: ContractFactsJson;
-  /** Its documents, the first one first. */
+  /** The contract's documents, the first one first. */
   orders: PedidoJson[];
-  /** Those that it has, and the next one. */
+  /** The cycles that the contract has, and the next one. */
   cycles: Cycle[];
 }
 

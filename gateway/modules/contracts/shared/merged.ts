@@ -24,7 +24,7 @@ export function takenOver(context: Context, order?: PedidoJson): Map<string, Ped
     const heir = recurrenceCreatedId === mesclagemId ? undefined : orders(context).find(mesclagemId);
     if (!heir) continue;
     const [, next] = followingCycles(context, heir);
-    // It took one cycle over, and goes on in the next one of a part: the others go on by themselves as well.
+    // The merged contract took one cycle over, and goes on in the next one of a part: the others go on by themselves as well.
     if (next && next.origemId !== heir.id && next.id !== heir.mesclagemId) continue;
     found.set(merged.id!, heir);
     // Where nothing is left of it, nothing is paid twice.

@@ -135,7 +135,7 @@ const colleagues: Colleague[] = [
   },
 ];
 
-/** They share the first user's password. One more is invited and has not answered yet. */
+/** The first user's colleagues, who share his password. One more is invited and has not answered yet. */
 export function makeColleagues(store: Store, orgId: string, firstUser: UserJson, credential: Credential): void {
   const context = new Context(store, { orgId, user: firstUser });
   for (const [id, group] of Object.entries(groups)) context.records(UserGroupSchema).create(group, id);

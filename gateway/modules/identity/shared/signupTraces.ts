@@ -7,7 +7,7 @@ import { SignupAttemptSchema, type SignupAttemptJson } from "#schema/org/signup_
 import { groupOf, MAKER, type Context } from "../../../core/context.ts";
 import { registeredFacts } from "../../../core/federalRegister.ts";
 
-/** He may add it again, such as for a second store. */
+/** Whether the user administers the company: then he may add it again, such as for a second store. */
 const administers = ({ store, caller: { user } }: Context, orgId: string): boolean =>
   user?.orgs?.[orgId]?.status === "USER_STATUS_ACTIVE" && Boolean(groupOf(store, user, orgId)?.administrator);
 

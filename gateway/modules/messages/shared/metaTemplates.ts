@@ -109,7 +109,7 @@ export function accountTemplates(context: Context, account: string): AccountTemp
   return [...own, ...sent, ...earlier.filter(({ name = "" }) => !deleted.includes(name))];
 }
 
-/** Those that may be sent, each as the company calls it. */
+/** The templates that may be sent, each as the company calls it. */
 export function approvedTemplates(context: Context, account: string): (AccountTemplate & { title: string })[] {
   const names = new Map(
     context

@@ -73,7 +73,7 @@ function accountFor(context: Context, channel: ChannelJson, id = ""): Integratio
   throw invalid(`Nenhuma conta de envio de ${name} está conectada.`, "integrationId");
 }
 
-/** Both kinds of WhatsApp go by one name where people choose an account; the account tells which one it is. */
+/** The WhatsApp channel of an account, official or not: where people choose an account, both go by one name. */
 export const whatsAppOf = (context: Context, integrationId = ""): ChannelJson =>
   context.records(IntegrationSchema).find(integrationId)?.channel === "CHANNEL_WHATSAPP_OFFICIAL"
     ? "CHANNEL_WHATSAPP_OFFICIAL"
@@ -390,7 +390,7 @@ interface Waiting {
   at: number;
   account: string;
   action?: Mail["action"];
-  /** Its time came while the account was offline. */
+  /** The message's time came while the account was offline. */
   isHeld?: true;
 }
 
@@ -526,7 +526,7 @@ type Second = (context: Context, message: MessageJson) => string | undefined;
 const secondLooks: Second[] = [];
 export const lookAgain = (look: Second): void => void secondLooks.push(look);
 
-/** Those that did not leave say so: nobody may believe that the customer knows. */
+/** A message that did not leave says so: nobody may believe that the customer knows. */
 function keepBack(context: Context, id: string, reason: string): void {
   const { store, orgId } = context;
   store.remove(QUEUE, orgId, id);
@@ -679,7 +679,7 @@ export const stopWithQueue = (stopper: Stopper): void => void stoppers.push(stop
 
 /** Cancels what still waits, of one account or for one document, and answers how many messages that were. */
 export function clearQueue(context: Context, account = "", documentId = ""): number {
-  // Those whose time has come have left.
+  // Messages whose time has come have left.
   letGo(context);
   const { store, orgId } = context;
   const isMeant = (entry: Waiting & { id: string }) =>

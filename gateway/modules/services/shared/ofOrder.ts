@@ -9,7 +9,7 @@ export function ofOrder({ pessoa, numero, os }: PedidoJson): Pick<RdoJson, "pess
   return { pessoa: { id, nome, email, telefone, cpfCnpj }, pedidoNumero: numero, unidade: os?.unidade ?? "" };
 }
 
-/** It is the order's word of today; only who has signed a report stays its customer. */
+/** A report shows its order's customer of today; only who has signed it stays its customer. */
 export function shower(context: Context): (rdo: RdoJson) => RdoJson {
   const known = new Map<string, PedidoJson | undefined>();
   return (rdo) => {

@@ -5,7 +5,7 @@ import type { Context } from "../../../core/context.ts";
 export const isOpen = ({ status }: EnvelopeJson): boolean =>
   status === "ENVELOPE_STATUS_SENT" || status === "ENVELOPE_STATUS_PARTIAL";
 
-/** Its days may have passed since it was stored. */
+/** The envelope as it is now: its days may have passed since it was stored. */
 export const current = (envelope: EnvelopeJson): EnvelopeJson =>
   isOpen(envelope) && envelope.expiresAt && envelope.expiresAt < new Date().toISOString()
     ? { ...envelope, status: "ENVELOPE_STATUS_EXPIRED" }

@@ -89,17 +89,17 @@ export const saysAbsence = ({ conditions = [] }: AutomationJson): boolean =>
 
 const isForAbsence = ({ rule, run }: Subject): boolean => !run.branch && !run.repetition && saysAbsence(rule);
 
-/** It looks at what the customer has written, so that what it says is an answer to that. */
+/** Whether a rule looks at what the customer has written, so that what it says is an answer to that. */
 export const answersWords = ({ conditions = [] }: AutomationJson): boolean =>
   conditions.some(({ field }) => field === fieldOf("AI_INTENT"));
 
-/** It speaks to whoever has waited, not to what was just written. */
+/** Whether a rule speaks to whoever has waited, not to what was just written. */
 export const isReminder = ({ conditions = [], delaySeconds }: AutomationJson): boolean =>
   Boolean(delaySeconds) || conditions.some(({ field }) => field === fieldOf("SECONDS_WAITING"));
 
 const SAID = "Mensagem enviada";
 const UNSAID = "Mensagem não enviada:";
-/** It went out, and nothing tells that it did not arrive. */
+/** Whether a step's message went out, and nothing tells that it did not arrive. */
 const isSaid = ({ text, error }: AutomationStepJson) => !error && !text?.startsWith(UNSAID);
 /** What it had to ask was left unsaid, so that no reply to it can come. */
 export const wasSilent = ({ steps = [] }: AutomationRunJson): boolean =>
@@ -142,7 +142,7 @@ const tagsIn = (params: readonly string[]) => [...new Set(params.map((tag) => ta
 
 type Doing = (context: Context, subject: Subject, params: string[]) => string;
 
-/** Those that are done here and now; webhooks and what an AI writes take their time (`running.ts`). */
+/** The actions that are done here and now; webhooks and what an AI writes take their time (`running.ts`). */
 const doings: Partial<Record<ActionName, Doing>> = {
   SEND_MESSAGE(context, subject, [text = ""]) {
     const { item, run } = subject;

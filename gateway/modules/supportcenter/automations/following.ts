@@ -209,7 +209,7 @@ interface Branch {
   ruleId: string;
   caseId: string;
   branch: string;
-  /** He said more than the reply: that is for a person, so the conversation stays open. */
+  /** The customer said more than the expected reply: that is for a person, so the conversation stays open. */
   saysMore?: boolean;
 }
 

@@ -84,7 +84,7 @@ export function findCall(context: Context, caseId = "", callId = ""): Call {
 export const interactionOf = (context: Context, { id }: { id: string }): CaseInteractionJson =>
   messagesOf(context).get(id);
 
-/** Both browsers run on this machine and find each other without help. */
+/** None: the browsers run on this machine and find each other without help. */
 export const iceServers: IceServerJson[] = [];
 
 const visitorsChannel = ({ orgId }: Context) => channelAddress("supportcenter-visitors-presence", { org: orgId });
@@ -285,7 +285,7 @@ function refuseTaken(context: Context, { isAccepted, operatorId, claimedBy }: Ca
   );
 }
 
-/** He has said yes. Until his microphone is open, the call still rings at the other end, but for no colleague. */
+/** An operator has said yes. Until his microphone is open, the call still rings at the other end, but for no colleague. */
 export function claimCall(context: Context, call: Call): void {
   const { id = "" } = context.user;
   if (call.isAccepted && call.operatorId === id) return;
@@ -299,7 +299,7 @@ export function claimCall(context: Context, call: Call): void {
   });
 }
 
-/** He could not take it after all: it rings anew, for him too, since a microphone may only have been unplugged. */
+/** The operator could not take the call after all: it rings anew, for him too, since a microphone may only have been unplugged. */
 export function ringAnew(context: Context, call: Call): void {
   if (call.isAccepted || !call.claimedBy) return;
   context.transaction(() => {
@@ -311,7 +311,7 @@ export function ringAnew(context: Context, call: Call): void {
   });
 }
 
-/** It goes on ringing for the others. */
+/** One operator declines; the call goes on ringing for the others. */
 export function declineCall(context: Context, call: Call): void {
   const { id = "" } = context.user;
   if (call.isAccepted || !call.rung.includes(id)) return;

@@ -25,7 +25,7 @@ function behindToken(context: Context, token: string): Offer | undefined {
     const { context: owner, data } = openDocument(context.store, token);
     return owner.orgId === context.orgId ? documentOffer(context, orders(context).find(data.id)) : undefined;
   } catch (failure) {
-    // Its days are over.
+    // The offer's days are over.
     if (failure instanceof Refusal) return undefined;
     throw failure;
   }

@@ -59,11 +59,11 @@ function isWith(context: Context, customer: Customer): (message: CaseInteraction
 
 interface CustomerCase extends VisitorOpenCaseJson {
   preview: string;
-  /** He can write in it; another message opens a new one. */
+  /** The customer can write in it; else his next message opens a new one. */
   open: boolean;
 }
 
-/** His conversations, the last one first. */
+/** A customer's conversations, the last one first. */
 export const customerCases = (context: Context, customer: Customer, limit = 50): CustomerCase[] =>
   conversationsOf(context, matchOf(customer), limit)
     .filter(({ spam }) => !spam)

@@ -40,7 +40,7 @@ export const channelOfWidget = (context: Context, id: string): SupportChannelJso
 interface WidgetCode {
   /** One script element, to be pasted before the end of a page. */
   embedScript: string;
-  /** Its address, which the page's security policy must allow, together with `siteChatOrigin` as a frame. */
+  /** The script's address, which the page's security policy must allow, together with `siteChatOrigin` as a frame. */
   embedScriptUrl: string;
 }
 

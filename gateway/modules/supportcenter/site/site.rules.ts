@@ -174,7 +174,7 @@ function shown(context: Context, message: CaseInteractionJson): SiteChatMessageJ
   };
 }
 
-/** His conversations on this site, the newest first. */
+/** The visitor's conversations on this site, the newest first. */
 const casesOn = (context: Context, visitor: VisitorJson): CaseJson[] =>
   conversationsOf(context, { visitorId: visitor.id, channelOrigin: "CHANNEL_WEB" }, 5);
 
@@ -233,7 +233,7 @@ rule(method.send, ({ content = "", attachments = [], ...request }, outer) => {
   if (attachments.length && !widget.allowFiles) throw invalid("Este chat não recebe arquivos.", "attachments");
   if (!content.trim() && !attachments.length) throw invalid("Escreva a mensagem.", "content");
   demandPace(`messages ${visitor.id}`, 40);
-  // He is not told that nobody reads him.
+  // A blocked visitor is not told that nobody reads him.
   if (visitor.blocked)
     return { message: { id: messageId(), content: content.trim(), own: true, createdAt: now(), files: [] } };
   return context.transaction(() => {
@@ -305,12 +305,12 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
   return {};
 });
 
-/** His pages load what is new: whatever was lost on the way comes with the next word. */
+/** The visitor's pages load what is new: whatever was lost on the way comes with the next word. */
 const tellNews = (context: Context, message: CaseInteractionJson) => {
   if (message.channel === "CHANNEL_WEB") tellVisitor(context, contactOf(context, message), "news", { id: message.id });
 };
 followMessages((context, { message }) => tellNews(context, message));
 followChanges((context, message, before) => {
-  // That he has read it is no news for him.
+  // That the visitor has read it is no news for him.
   if (message.channelMetadata?.delivery_status === before.channelMetadata?.delivery_status) tellNews(context, message);
 });

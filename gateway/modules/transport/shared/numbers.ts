@@ -11,7 +11,7 @@ type Kind = "cteConfig" | "mdfeConfig";
 
 const seriesOf = (dfe: Settings, kind: Kind): number => Number(dfe[kind]?.seriePadrao || 1);
 
-/** That of the settings, where it is ahead of what was issued. */
+/** The next number, or that of the settings where it is ahead of what was issued. */
 const notBelow = (number: number, dfe: Settings, kind: Kind, serie: number): number =>
   Math.max(number, serie === seriesOf(dfe, kind) ? Number(dfe[kind]?.proximoNumero ?? 0) : 0);
 
