@@ -16,9 +16,10 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { acceptClosing, closeTurn, OTHER_KIND, pendingClosing, rejectClosing, withLines } from "./closings.ts";
+import { acceptClosing, closeTurn, OTHER_KIND, pendingClosing, rejectClosing } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";
+import { withLines } from "./shared/counted.ts";
 import { closings } from "./shared/drawer.ts";
 import { cashIn, leftTurns, turnIds, turns } from "./shared/turns.ts";
 

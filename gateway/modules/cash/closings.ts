@@ -5,27 +5,19 @@ import type {
   FechamentoCaixaRapidoRequestJson,
   TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { compareCounted, countedKinds, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { compareCounted, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
+import { withLines } from "./shared/counted.ts";
 import { closings } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { currentTurn, leftTurns, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
-
-/** The closing with its lines, and what these add up to. */
-export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[]): FechamentoCaixaJson => ({
-  ...closing,
-  apuracoes,
-  apurado: sum(apuracoes.map(({ apurado }) => apurado)),
-  informado: sum(apuracoes.map(({ informado }) => informado)),
-  diferenca: sum(apuracoes.map(({ diferenca }) => diferenca)),
-});
 
 /** What somebody left in his drawer is counted by whoever may accept closings. */
 function leftTurn(context: Context, id: string): TurnoCaixaJson {
@@ -60,25 +52,6 @@ export function closeTurn(
     };
     return closings(context).create(withLines(closing, compareCounted(totalsOf(context, turn), counted)));
   });
-}
-
-/** The closing in which a turn was counted, if it has not been rejected. */
-export function closingOf(context: Context, turnoId: string): FechamentoCaixaJson | undefined {
-  const counted = turns(context).first({ conditions: [{ fieldName: "inclui", value: turnoId }] })?.id ?? turnoId;
-  return closings(context).first({ match: { turnoId: counted, situacao: ["PENDENTE", "ACEITO"] } });
-}
-
-/** Money changed its kind within a turn that is counted already: the closing that waits expects what is right now. */
-export function recount(context: Context, turnoId: string): void {
-  const closing = turnoId ? closingOf(context, turnoId) : undefined;
-  if (closing?.situacao !== "PENDENTE") return;
-  const counted: FechamentoCaixaRapidoRequestJson = {};
-  for (const { field, modalidade } of countedKinds)
-    counted[field] = closing.apuracoes?.find((entry) => entry.modalidade === modalidade)?.informado;
-  closings(context).update(
-    closing.id!,
-    withLines(closing, compareCounted(totalsOf(context, turns(context).get(closing.turnoId!)), counted)),
-  );
 }
 
 /** Only a closing that waits can be decided, so two managers who accept at once withdraw the money once. */

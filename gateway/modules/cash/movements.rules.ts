@@ -17,10 +17,10 @@ import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { pick } from "../../core/pick.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { closingOf, recount } from "./closings.ts";
 import { accountOf, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
+import { closingOf, recount } from "./shared/counted.ts";
 import { movementFacts, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { cashIn, currentTurn } from "./shared/turns.ts";
 

@@ -6,7 +6,7 @@ import { fromCents } from "../../../src/core/money/money.ts";
 import { compareCounted, countedKinds } from "../../../src/modules/cash/shared/counting.ts";
 import { makeDice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
-import { withLines } from "./closings.ts";
+import { withLines } from "./shared/counted.ts";
 import { closings } from "./shared/drawer.ts";
 import { SALES_ACCOUNT } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";

@@ -364,3 +364,12 @@ it("counts again without what was typed by mistake, and leaves an accepted closi
   expect([fechamentoCaixa.diferenca, cash() - before]).toEqual([0, 0]);
   expect(await remove(once)).toContain("já foi aceito");
 });
+
+it("expects no cash of a cashier that was rung up by mistake, and taken back once he had counted", async () => {
+  const before = cash();
+  const wrong = sell("w1", 80_00, "DINHEIRO");
+  const { id } = await closeTill(0);
+  reverseMovement(ana, wrong.id!, "Engano");
+  const { fechamentoCaixa } = await post<{ fechamentoCaixa: FechamentoCaixaJson }>("aceita", { id });
+  expect([fechamentoCaixa.diferenca, cash() - before, currentTurn(ana)]).toEqual([0, 0, undefined]);
+});

@@ -15,6 +15,7 @@ import { newId, Records } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
+import { missedBy, recount } from "./counted.ts";
 import { cashLeft, takeFromDrawer } from "./drawer.ts";
 import { cashIn, joinTurn, ownDrawer, stillOpen } from "./turns.ts";
 import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
@@ -184,6 +185,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
     // What no drawer ever held leaves none, but for cash: that is given back over the counter.
     const isOutside =
       !movement.turnoId && (neutralSources.includes(movement.source ?? "") || tipoPagamento !== "DINHEIRO");
+    const missing = turnoId === undefined ? missedBy(context, movement) : "";
     const counter = postMovement(context, {
       ...pick(movement, movementFacts),
       descricao: `Estorno: ${descricao}`.slice(0, 200),
@@ -192,12 +194,13 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       source: (movement.source ?? "") as MovementSource,
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      turnoId: turnoId ?? givingTurn(context, movement) ?? (isOutside ? "" : undefined),
+      turnoId: missing || (turnoId ?? givingTurn(context, movement) ?? (isOutside ? "" : undefined)),
       reversesId: id,
       reverseReason: reason,
     });
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
     reopenLine(context, id);
+    if (missing) recount(context, missing);
     return counter;
   });
 }
