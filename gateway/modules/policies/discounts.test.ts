@@ -398,6 +398,21 @@ it("gives what it gave when a line was ordered, or the coupon typed, also once i
   ]);
 });
 
+it("leaves a converted quote the offer under which it was written, also where another one was added since", async () => {
+  setTime("2026-03-06T09:00");
+  const validadeAte = "2026-03-06T12:00:00Z";
+  await makeRule({ nome: "Março", itens: [{ itemId: "cesta" }], descontoPercentual: 5, validadeAte });
+  const quote = await order({ tipo: "orc", produtos: [{ produtoId: "cesta", quantidade: 1 }] });
+  setTime("2026-03-07T09:00");
+  await makeRule({ nome: "Mel", itens: [{ itemId: "mel" }], descontoPercentual: 2, prioridade: 9 });
+  const add = async (id = "", produtoId = "mel") =>
+    (await post(`/pedidos/${id}/produtos`, { product: { produtoId, quantidade: 1 } })).pedido.valorTotal;
+  expect([quote.valorTotal, await add(quote.id)]).toEqual([190, 216.95]);
+  setTime("2026-03-09T09:00");
+  const { pedido } = await post(`/pedidos/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
+  expect(await add(pedido.id, "casa")).toBe(236.95);
+});
+
 it("tells why a coupon is refused, and slows down who guesses", async () => {
   await makeRule({ nome: "Metade", todosOsItens: true, descontoPercentual: 50 });
   await makeRule({

@@ -8,6 +8,7 @@ import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { stepsOf } from "./joining.ts";
+import { ENTERED } from "./orders.ts";
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 type AppliedDiscounts = Pick<
@@ -89,12 +90,18 @@ export function keptDiscounts(from: PedidoJson, to: PedidoJson): AppliedDiscount
     from[member]?.forEach((line, index) => ids.set(line.id!, to[member]?.[index]?.id ?? ""));
   const moved = <T extends { itens?: { itemId?: string }[] }>(given: T | undefined): T | undefined =>
     given && { ...given, itens: given.itens?.map((share) => ({ ...share, itemId: ids.get(share.itemId!) })) };
-  const { cupomCodigo, descontoAplicadosCaption, descontosAplicadosCaption } = from;
+  const { cupomCodigo, descontoAplicadosCaption, descontosAplicadosCaption, descontoAplicado, alteracoes = [] } = from;
+  // The new lines are entered today: what tells how long their discount has been agreed on is the first of the former ones.
+  const reduced = new Set(descontoAplicado?.itens?.map(({ itemId }) => itemId));
+  const agreed = alteracoes.flatMap(({ id, tipo, createdAt }) =>
+    tipo === ENTERED && reduced.has(id) && createdAt ? createdAt : [],
+  );
+  const [aplicadoEm] = [...agreed, descontoAplicado?.aplicadoEm ?? ""].filter(Boolean).toSorted();
   return {
     cupomCodigo,
     descontoAplicadosCaption,
     descontosAplicadosCaption,
-    descontoAplicado: moved(from.descontoAplicado),
+    descontoAplicado: moved(descontoAplicado && { ...descontoAplicado, aplicadoEm }),
     cupomAplicado: moved(from.cupomAplicado),
   };
 }
