@@ -32,7 +32,7 @@ export interface BoardNozzle {
 
 export interface Agent {
   pareado: boolean;
-  /** It was heard from a short while ago. */
+  /** The program has answered a short while ago. */
   responde: boolean;
 }
 

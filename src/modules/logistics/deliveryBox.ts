@@ -12,7 +12,7 @@ export interface KeptDelivery {
   location?: GeoLocationJson;
   /** Confirmed, and waiting for the connection. */
   confirmedAt?: string;
-  /** The server does it once under this id. */
+  /** Idempotency key: the server records the delivery once under this id. */
   requestId: string;
   /** How many entries of this delivery showed when it was confirmed. */
   seenAttempts?: number;
@@ -65,7 +65,7 @@ export async function dropDelivery(key: string): Promise<void> {
   await inStore("readwrite", (store) => store.delete(key));
 }
 
-/** Those of one user in one company. */
+/** The kept deliveries of one user in one company. */
 export async function keptDeliveries(owner: string): Promise<KeptDelivery[]> {
   const stored = (await inStore<KeptDelivery[]>(
     "readonly",

@@ -12,7 +12,7 @@ export interface ReturnRow extends ItemDevolucaoJson {
   resta: number;
 }
 
-/** The same in the unit that was chosen. */
+/** What is left to return, in the unit that was chosen. */
 export const restaNaUnidade = ({ resta, un, conversaoUn, unOrigem, conversaoFator }: ReturnRow): number =>
   resta * (un === conversaoUn && un !== unOrigem ? conversaoFator || 1 : 1);
 

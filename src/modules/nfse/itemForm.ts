@@ -27,7 +27,7 @@ export async function chooseService(
     codigoServicoId = "",
     codigoNbs,
   } = source;
-  // Those of another service must not stay, whatever becomes of the question below: the server fills them in as well.
+  // Clear the codes of the service before, even if the look-up below fails: the server fills them in as well.
   Object.assign(item, {
     cnae,
     codigoServico,

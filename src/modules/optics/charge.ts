@@ -5,8 +5,8 @@ import { PedidoService } from "@/modules/orders/shared/PedidoService";
 const SOURCE = "OTICA_RETRABALHO";
 
 /**
- * Makes the order for this occurrence, or finds the one that an earlier try has made: its answer may have been lost.
- * It has the customer and the seller, and nothing of the prescription.
+ * Makes the order for this occurrence, or finds the one that an earlier try has made, whose answer was lost.
+ * The order has the customer and the seller, and nothing of the prescription.
  */
 export async function pedidoDeCobranca(
   { numero, pessoa, vendedor }: PedidoJson,

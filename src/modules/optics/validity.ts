@@ -6,9 +6,9 @@ import { addMonths } from "@/core/money/dueDates";
 import { REPOSICAO } from "./shared/block";
 
 export interface Validade {
-  /** It was too old on the day of the sale. */
+  /** Warning that the prescription was too old on the day of the sale. */
   vencida?: string;
-  /** It would have been for a child; the register of people tells no age. */
+  /** Warning that it was too old if the customer is a child: the register of people tells no age. */
   crianca?: string;
 }
 
@@ -18,7 +18,7 @@ export function validadeReceita(
   now = new Date(),
 ): Validade {
   const { origem, data } = otica?.receita ?? {};
-  // The same power again rests on the glasses that are worn.
+  // A replacement copies the glasses that the customer wears, and needs no prescription.
   if (!data || origem === REPOSICAO) return {};
   const sold = toDayText(createdAt ?? now);
   const ended = (months: number) => {

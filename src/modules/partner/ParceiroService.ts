@@ -55,7 +55,7 @@ export class ParceiroService extends PortalBaseService {
     (await this.call(calls.redefineSenha, { token, senha })).mensagem ?? "";
 
   async logout(): Promise<void> {
-    // He is out in any case.
+    // The user is signed out here even if the server does not answer.
     await this.call(calls.logout, {}).catch((failure: unknown) =>
       console.warn("A sessão não foi encerrada no servidor:", failure),
     );

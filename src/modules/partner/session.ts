@@ -25,7 +25,7 @@ export const useParceiroAuthStore = defineStore("parceiroAuth", {
       sessionStorage.setItem(keys.token, token);
       this.take(sessao);
     },
-    /** He is the same person with other data. */
+    /** Replaces the session's data; the person stays the same. */
     take(sessao: SessaoJson | null): void {
       this.sessao = sessao;
       sessionStorage.setItem(keys.sessao, JSON.stringify(sessao));

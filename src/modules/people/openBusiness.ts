@@ -14,7 +14,7 @@ const kinds = [
   ["contaspagar", "pessoaId", "conta a pagar", "contas a pagar"],
 ] as const;
 
-/** They go on, and are charged again. */
+/** Recurring documents: they go on, and are charged again. */
 const lasting = [
   ["contrato", "contrato em andamento", "contratos em andamento"],
   ["carteirinha", "carteirinha válida", "carteirinhas válidas"],

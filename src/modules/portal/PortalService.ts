@@ -82,7 +82,7 @@ class Portal extends PortalBaseService {
   }
 
   async logout(): Promise<void> {
-    // He is out in any case.
+    // The user is signed out here even if the server does not answer.
     await this.call(calls.logout, {}).catch((failure: unknown) =>
       console.warn("A sessão não foi encerrada no servidor:", failure),
     );

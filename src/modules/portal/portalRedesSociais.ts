@@ -33,7 +33,7 @@ export function normalizeSocialUrl(field: string, text: string): string {
   return /^https?:\/\//i.test(text) ? text : `https://${text}`;
 }
 
-/** Those that the company has, with their addresses. */
+/** The company's social networks, with their addresses. */
 export function portalSocialLinks(values: PortalSocialLinksJson = {}): (SocialLink & { url: string })[] {
   return socialLinks.flatMap((link) => {
     const text = (values[link.field] ?? "").trim();

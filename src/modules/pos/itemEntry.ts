@@ -168,7 +168,7 @@ export function questionOf(item: ItemModel, rules: EntryRules, isPriceSeen = fal
   return rules.price === "cost" && isPriceSeen ? undefined : "price";
 }
 
-/** Nobody has weighed it yet. */
+/** Sold by weight, and not weighed yet. */
 export const isUnweighed = (item: ItemModel): boolean => isByWeight(item) && !item.quantidade;
 
 const HEAVY = 100;
@@ -180,7 +180,7 @@ export const isDoubtful = (item: ItemModel, { leituraDireta, price }: EntryRules
   toKilos(Number(item.quantidade ?? 0), item) > HEAVY &&
   Number(item.quantidade) > Number(item.estoque ?? 0);
 
-/** Its units or batches are told apart, and nobody has said yet which ones leave. */
+/** The product has batches or serial numbers, and nobody has chosen yet which ones leave. */
 export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
   const product = (produto ?? {}) as ProdutoJson;
   return Boolean((product.hasBatchControl || product.hasSerialControl) && !isKit(product) && !batch && !serial);

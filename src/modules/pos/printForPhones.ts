@@ -21,7 +21,7 @@ export function printForPhones(): () => void {
     try {
       await printTicket(connector, job, reimprimir);
     } catch (failure) {
-      // It may be on paper: no other machine prints it, and the phone hears that nobody knows.
+      // After a timeout the ticket may be on paper: no other machine prints it, and the phone is told that the outcome is unknown.
       if ((failure as ErrorRecord).timeout) return;
       failed.add(id);
       erro = getErrorMessage(failure);

@@ -53,7 +53,7 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
           model.value.valorUnitario = model.value.valorUnitarioOriginal = preco;
           if (said.value.total) model.value.quantidade = calculaQuantidade(said.value.total, preco);
         },
-        // Its own price stays, and the document knows the tables as well.
+        // The product's own price stays; the server applies the price tables as well.
         () => undefined,
       )
       .finally(() => {

@@ -41,7 +41,7 @@ const SETTLE_MS = 20_000;
 export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = false) {
   const app = useAppStore();
   const service = new PedidoService("ped");
-  // Its goods are handed over at once: boards of what is to be delivered leave it out.
+  // Marks sales of the till: their goods are handed over at once, so delivery boards leave them out.
   const { getModel } = service;
   service.getModel = () => ({ ...getModel.call(service), deviceInfo: { appType: "APP_TYPE_PDV" } });
   service.setRecord();

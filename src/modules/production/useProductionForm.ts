@@ -98,7 +98,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
       () => costs.listarPadroes(),
       (found) => {
         if (order.value !== record || record.productId !== product.id) return;
-        // Those of the product chosen before go with it.
+        // Remove the standard costs of the product chosen before.
         record.extraCosts = record.extraCosts?.filter(({ id }) => !joined.has(id!));
         joined = new Map(
           found.filter((cost) => suits(cost, product) && !isListed(cost)).map((cost) => [addEntry(cost).id!, cost]),

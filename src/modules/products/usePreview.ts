@@ -21,7 +21,7 @@ export interface PreviewCard {
 const anchorOf = (target: EventTarget | null) =>
   (target as Element | null)?.closest?.<HTMLElement>('[data-action="produto-preview"]') ?? null;
 const isTyping = (element: Element) => Boolean(element.closest("input, textarea, select, [contenteditable='true']"));
-/** These do something of their own with the key. */
+/** Elements that react to the space bar themselves. */
 const isPressed = (element: Element) =>
   Boolean(element.closest("button, a, [role='button'], [role='menuitem'], summary"));
 

@@ -160,7 +160,7 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     };
   }
 
-  /** The same goods once more: what happened to the first order stays there. */
+  /** Copies the goods; status, receipts and dates stay with the first order. */
   override cloneRecord(): void {
     super.cloneRecord();
     const { status, receipts, number, issueDate, expectedDeliveryDate, quotationId, quotationNumber } = this.getModel();

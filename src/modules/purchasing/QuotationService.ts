@@ -141,7 +141,7 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
     };
   }
 
-  /** The same items once more: proposals, winners and orders stay with the first quotation. */
+  /** Copies the items; proposals, winners and orders stay with the first quotation. */
   override cloneRecord(): void {
     super.cloneRecord();
     const { title, description, notes, items } = this.record;

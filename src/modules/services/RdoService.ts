@@ -95,7 +95,7 @@ export class RdoService extends BaseCrudService<RdoJson> {
     }
     if (left.length < fotos.length) this.photosStored++;
     if (!left.length) return;
-    // They go with the next try to save.
+    // Photos that failed are sent with the next save.
     report.fotos = [...(report.fotos ?? []), ...left];
     const text = `O relatório foi salvo, mas ${left.length === fotos.length ? "as fotos dele não" : "nem todas as fotos dele"}. Salve de novo. ${reason}`;
     void $alert({ title: "Fotos", text, icon: "warning" });

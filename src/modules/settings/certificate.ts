@@ -30,7 +30,7 @@ export function certificateState(
   if (end < now)
     return { type: "error", text: `O certificado venceu em ${day}. Instale o novo para voltar a emitir notas.` };
   const owner = certificate?.titularCnpj;
-  // It was the right one until the company changed its CNPJ.
+  // Happens when the company changes its CNPJ.
   if (owner && cnpj && !isSameOwner(owner, cnpj)) {
     return { type: "warning", text: "O certificado é de outro CNPJ. A SEFAZ recusa as notas assinadas com ele." };
   }

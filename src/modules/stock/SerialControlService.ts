@@ -39,7 +39,7 @@ export class SerialControlService extends BaseCrudService<SerialJson> {
     };
   }
 
-  /** Those that can be chosen, in one location or in all. */
+  /** Serial numbers that can be chosen, in one location or in all. */
   listDisponiveis(productId: string, estoqueId?: string | null, limit = 200, main?: string): Promise<SerialJson[]> {
     const orderBy = [{ fieldName: "serialNumber", direction: "ASC" }];
     return this.crudList({

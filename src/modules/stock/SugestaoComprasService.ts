@@ -52,7 +52,7 @@ export class SugestaoComprasService extends BaseService {
       explodeComposition: explodeComposition ?? false,
     };
     const { items = [] } = await this.call(calls.analisa, request, { timeout: LONG_TIMEOUT });
-    // It knows what was ordered before, so what comes of it is another order.
+    // A new analysis counts what was ordered before, so its orders are new ones: they get new idempotency keys.
     this.ordering.renew();
     this.quoting.renew();
     return items;

@@ -64,7 +64,7 @@ const notes = {
 } satisfies Record<TipoDocumento, string>;
 const linkToNote = (kind: TipoDocumento) =>
   noteLink(notes[kind], kind, noteKinds[kind].screen, `${noteKinds[kind].permission}.consulta`);
-/** These kinds also stand for movements without a document: only its own words tell. */
+/** Sources that also stand for movements without a document: only the text of the reference tells them apart. */
 const byReference: Record<string, OriginLink> = {
   "Entrada nº": ownLink("Entrada", "EntradaEstoque", "estoque.movimento.consulta"),
   "Saída nº": ownLink("Saída", "SaidaEstoque", "estoque.movimento.consulta"),
@@ -95,7 +95,7 @@ export function linkOf({ origem = "", referencia = "" }: MovimentoEstoqueJson): 
   return link && findScreen(link.componente) ? link : undefined;
 }
 
-/** Its id stands in the movement; older ones know the number or the access key alone. */
+/** The id of the document behind a movement, looked up by number or access key where the movement lacks it. */
 export const documentIdOf = async (
   link: OriginLink,
   { origemId, origemNumero, referencia = "", origem = "" }: MovimentoEstoqueJson,

@@ -19,7 +19,7 @@ interface PendingChange {
 }
 
 interface Follower {
-  /** Those on which events are booked. */
+  /** The schedules on which events are booked. */
   schedules: () => readonly ScheduleJson[];
   created: (evento: Evento) => void;
   updated: (evento: Evento) => void;

@@ -14,7 +14,7 @@ const resourceTypeLabels: Record<ResourceTypeNumber, string> = {
   3: "Equipamento",
 };
 
-/** Those that people choose from. */
+/** The kinds of resource that people choose from. */
 export const resourceTypeOptions = (
   [ResourceType.PROFESSIONAL, ResourceType.ROOM, ResourceType.EQUIPMENT] as const
 ).map((value) => ({ value, text: resourceTypeLabels[value] }));

@@ -150,7 +150,7 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
     },
   };
 
-  /** Its end may have been missed while the line was down. */
+  /** Reads a conversation again: the end of a reply may have been missed while the connection was down. */
   async function catchUp(id: string) {
     const { messages: stored = [], replying } = (await reload(id)) ?? {};
     const own = stateOf(id);

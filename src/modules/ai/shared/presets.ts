@@ -23,7 +23,7 @@ const canonical = (params: TextWish) => JSON.stringify(normalised(params));
 const nameOf = ({ subject = "", tone = "", length = "" }: TextWish): string =>
   [subject.slice(0, 40), tone, length].filter(Boolean).join(" · ") || "Texto";
 
-/** Those that the user has named stay; of the others, the ones used last. */
+/** Adds a preset to the history. Presets that the user has named stay; of the others, the ones used last. */
 export function remember(history: readonly Preset[], params: TextWish, now = Date.now()): Preset[] {
   const same = history.find((preset) => canonical(preset.params) === canonical(params));
   const all = same

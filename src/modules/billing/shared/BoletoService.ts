@@ -13,7 +13,7 @@ export const origemBoletoTexto = (origin = ""): string =>
   ({ CONTAS_RECEBER: "Contas a receber", AVULSO: "Avulso" })[origin] ?? origin;
 export const boletosAtivos: readonly string[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO", "PAGO"];
 
-/** They can still be paid. */
+/** States in which a boleto can still be paid. */
 export const boletosAbertos: readonly string[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO"];
 
 const drawn: Record<string, string> = {

@@ -52,7 +52,7 @@ export const agreedOn = (order: PedidoJson): NonNullable<ContractJson["servicesC
   };
 };
 
-/** Its days cost nothing, or a credit has paid for them: nobody has to pay anything. */
+/** A cycle whose days cost nothing, or were paid by a credit: nobody has to pay anything. */
 export const isFreeCycle = ({ situacao, valorTotal, contract, servicos, produtos }: PedidoJson): boolean =>
   situacao === "PENDENTE" &&
   !Number(valorTotal) &&

@@ -212,7 +212,7 @@ class Prices {
 
 const [CANCELLED, MERGED] = ["CANCELADO", "USADO EM MESCLAGEM"];
 
-/** It was charged as it stands: paid, merged, or with a note that was sent. */
+/** The cycle's order was charged as it stands: paid, merged, or with a note that was sent. */
 const isCharged = (order: PedidoJson): boolean =>
   order.situacao === "FECHADO" ||
   order.situacao === MERGED ||
@@ -286,7 +286,7 @@ export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson
             ? own
             : Math.max(0, owed, order ? paidOf(order) : 0);
     left = isFree || state === "cancelled" ? owed : owed - total;
-    // It is settled in the contract into which this one was merged.
+    // A merged order is settled in the contract into which this one was merged.
     if (order?.situacao === MERGED) left = 0;
     // Beyond the last document nothing is settled yet.
     const isIn = (day: Day) => day >= settledUntil && (number === latest || day < days.end) && number <= latest;

@@ -34,5 +34,5 @@ export function effectiveReadjustment(
   };
 }
 
-/** The same contract, however it was picked. */
+/** Equal for the same contract, however it was picked. */
 export const contractKey = ({ personId = "", number = "" }: ContratoRefJson): string => `${personId}|${number}`;

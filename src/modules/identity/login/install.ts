@@ -40,7 +40,7 @@ export function useInstall() {
     applies: () => !isInstalled() && (isPhone || Boolean(prompt.value)),
     async install() {
       await prompt.value?.prompt();
-      // It serves once.
+      // Browsers allow each prompt to be shown once.
       prompt.value = undefined;
     },
   };

@@ -21,7 +21,7 @@ export class SupportAccessService extends ServiceTransport {
     return this.call(calls.getStatus, { id, orgId });
   }
 
-  /** Those into the current company, and those of its own people into others; newest first. */
+  /** Accesses into the current company, and of its own people into others; newest first. */
   async listAccesses(orgId?: string): Promise<SupportAccessJson[]> {
     return (await this.call(calls.listAccesses, { orgId })).accesses ?? [];
   }

@@ -103,7 +103,7 @@ export function useConnectModal(
 
   /** After a refused test the connection is stored: the next try goes on with it, and makes no second one. */
   function keep(stored: IntegrationJson) {
-    // Its answer came after somebody had gone on to another provider.
+    // The answer came after the user had gone on to another provider.
     if (serviceKey(stored.service) !== serviceKey(provider().service)) return;
     const others = connections.value.filter(({ id }) => id !== stored.id);
     connections.value = [...others, stored];

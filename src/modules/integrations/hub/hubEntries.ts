@@ -118,7 +118,7 @@ const keywords: [CategoryName, RegExp][] = [
   ["PAYMENT", /pix|boleto|pagamento|payment|checkout|cartão|cartao|gateway/],
 ];
 
-/** Its own category, else the one that its texts speak of. */
+/** A provider's own category, else the one that its texts speak of. */
 export function inferCategory(entry: ProviderEntry): number {
   const own = categoryNumber(entry.category) || categoryNumber(entry.providerInfo?.category);
   if (own) return own;

@@ -32,7 +32,7 @@ export async function reachOf(
   const left = totalLeftOut
     ? ` ${countText(totalLeftOut, "contato fica", "contatos ficam")} de fora: sem endereço, repetidos ou descadastrados.`
     : "";
-  // They leave one after the other, and only by day.
+  // Messages leave one after the other, and only by day.
   const isLong = lastAt && Date.parse(lastAt) - Date.now() > HALF_AN_HOUR;
   const until = isLong
     ? ` As últimas mensagens saem em ${formatDatetime(lastAt, "DD/MM")} às ${formatDatetime(lastAt, "HH:mm")}.`

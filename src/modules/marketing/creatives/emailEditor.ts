@@ -10,7 +10,7 @@ import { blockLabels, buttonTitles } from "./emailEditorWords";
 
 export type { Editor };
 
-/** Its package wraps it once more than the build expects. */
+/** The preset's package wraps its default export twice. */
 const newsletter = (newsletterPreset as unknown as { default?: typeof newsletterPreset }).default ?? newsletterPreset;
 
 const variableBlock = ({ label, value }: { label: string; value: string }) => ({

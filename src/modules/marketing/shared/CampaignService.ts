@@ -425,7 +425,7 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
     return status > 1 && status < 6;
   }
 
-  /** It goes out at the record's `scheduledAt`. */
+  /** The campaign goes out at the record's `scheduledAt`. */
   scheduleDispatch(id = this.record.id, seen: SeenCampaign = {}) {
     return this.call(calls.schedule, { id, ...seen }, { timeout: 60_000 });
   }

@@ -1,15 +1,15 @@
 /** What an e-mail may hold, however it came in: nothing that runs, and no style sheets of others. */
 
-/** Their content goes with them: it is no markup, or none that an e-mail shows. */
+/** Tags that are removed with their content: it is no markup, or none that an e-mail shows. */
 const WHOLLY = new Set(
   "script iframe object applet noembed noframes noscript xmp plaintext textarea template title".split(" "),
 );
-/** Only their own tags go. */
+/** Tags that are removed while their content stays. */
 const TAGS = new Set("link base embed frame frameset svg math".split(" "));
 const ADDRESSES = new Set("href src action formaction background poster xlink:href".split(" "));
 
 const signs: Record<string, string> = { colon: ":", tab: "\t", newline: "\n", lpar: "(" };
-/** As a browser reads it: `java&#115;cript:` runs as well. */
+/** An address as a browser reads it: `java&#115;cript:` runs as well. */
 const addressOf = (value: string): string =>
   value
     .replace(/&(?:#x([\da-f]{1,6})|#(\d{1,7})|(colon|tab|newline|lpar));?/gi, (_, hex, decimal, name) => {
@@ -17,7 +17,7 @@ const addressOf = (value: string): string =>
       const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
       return code < 0x110000 ? String.fromCodePoint(code) : "";
     })
-    // Browsers pass over them.
+    // Browsers ignore spaces and control characters in addresses.
     .replace(/[\u0000-\u0020\u007f-\u00a0]/g, "")
     .toLowerCase();
 const RUNS = /^(?:javascript|vbscript|data:(?!image\/(?:png|jpe?g|gif|webp)))/;
@@ -39,12 +39,12 @@ export function cleanMail(text: string): string {
     at += found?.length ?? 0;
     return found;
   };
-  /** Behind the next `mark`, or at the end. */
+  /** Moves behind the next `mark`, or to the end. */
   const skip = (mark: string) => {
     const end = text.indexOf(mark, at);
     at = end < 0 ? text.length : end + mark.length;
   };
-  /** Those of the tag that is being read, without what would run. */
+  /** Attributes of the tag that is being read, without those that would run a script. */
   const attributesAt = (): string[] => {
     const attributes: string[] = [];
     for (take(SPACE); at < text.length && text[at] !== ">"; take(SPACE)) {

@@ -123,9 +123,9 @@ export const isPending = ({ status = "PUBLICATION_STATUS_DRAFT" }: { status?: Pu
   pending.has(status);
 export const isLive = ({ status }: { status?: PublicationStatusJson }): boolean =>
   status === "PUBLICATION_STATUS_PUBLISHED";
-/** It keeps its account, its text and its date. */
+/** The publication is going out or is out: its account, text and date are fixed. */
 export const isLocked = ({ status = "" }: { status?: string }): boolean => locked.has(status);
-/** It was there, or was given up: no date brings it back, only a new one in its place. */
+/** The publication was removed or given up: it cannot be scheduled again, only replaced by a new one. */
 export const isOver = ({ status = "" }: { status?: string }): boolean => over.has(status);
 export const isApproved = ({ approvalStatus }: { approvalStatus?: string }): boolean =>
   approvalStatus === "APPROVAL_STATUS_APPROVED";

@@ -25,11 +25,11 @@ export const cycleOf = ({
 
 interface CardPeriod {
   begin: Day;
-  /** Its last day. */
+  /** The last day on which the card is valid. */
   end: Day;
 }
 
-/** Nobody pays for days that have passed: it has begun, and would be over or to be renewed at once. */
+/** A period that has begun and would be over, or due for renewal, at once: nobody pays for days that have passed. */
 export const isSpent = ({ begin, end }: CardPeriod, now = today()): boolean =>
   begin < now && addDays(end, -RENEWAL_DAYS) <= now;
 
@@ -40,7 +40,7 @@ export function nextPeriod(contract: ContractJson, lastDue?: string | null, now 
   return following && !isSpent(following, now) ? following : after(now);
 }
 
-/** Also when it costs nothing. */
+/** True also for a card that costs nothing. */
 export const isPaid = ({ situacao, divida }: PedidoJson): boolean =>
   situacao === "FECHADO" || (situacao === "PENDENTE" && toCents(divida) <= 0);
 

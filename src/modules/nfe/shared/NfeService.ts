@@ -53,7 +53,7 @@ interface ReturnRequest {
 export class NfeService extends BaseService<NfeJson> {
   readonly tipoDocumento: TipoDocumento;
   summaryItems = [moneySum("total")];
-  /** The same for any other note, which leaves the open one alone. */
+  /** Calls for any note by its id; the open record stays as it is. */
   readonly notes: ReturnType<typeof noteCalls>;
   override updatesWholeRecord = true;
   override findFilters: FindFilter[] = [];

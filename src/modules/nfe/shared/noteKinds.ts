@@ -18,7 +18,7 @@ interface Facts {
   /** Name under which lookups and dialogs open its form. */
   screen: string;
   filterModule: string;
-  /** In its access key; "" where keys name none. */
+  /** The model number in the access key; "" where keys name none. */
   model: string;
   /** The official layout. Documents of the layout "NFe" are one record, `NfeJson`, with this kind as `tipo`. */
   layout: "NFe" | "NFSe" | "CTe" | "MDFe";
@@ -32,7 +32,7 @@ interface Facts {
   isConsumerNote: boolean;
   /** Sales become it; the order's members begin with its key: "nfceId", "nfceSituacao". */
   isOfSales: boolean;
-  /** Its items are goods, which may enter or leave stock with it. */
+  /** The note's items are goods, which may enter or leave stock with it. */
   movesGoods: boolean;
   /** Hours within which the authority cancels it; 0 where it says no general term. */
   cancelHours: number;
@@ -154,7 +154,7 @@ type Having<Some> = { [Kind in NoteKind]: (typeof kinds)[Kind] extends Some ? Ki
 
 /** Kinds of the layout "NFe": what the `tipo` of an `NfeJson` can be. */
 export type TipoDocumento = Having<{ layout: "NFe" }>;
-/** Those of them that the company issues. */
+/** Kinds of the layout "NFe" that the company issues itself. */
 export type OwnNote = Having<{ layout: "NFe"; isIncoming: false }>;
 /** What a sales document can become. */
 export type SaleNote = Having<{ isOfSales: true }>;

@@ -30,7 +30,7 @@ function kilosNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?: str
   return round(Number(bags) * Number(kilos.replace(",", ".")), 6) || undefined;
 }
 
-/** The same as a record keeps it: 0 where nothing is converted. */
+/** The conversion factor as records keep it: 0 where nothing is converted. */
 export function stockFactor(item: NfeProdutoJson, stockUnit?: string): number {
   const pieces = piecesEach(item, stockUnit) ?? kilosNamed(item, stockUnit) ?? 1;
   return pieces === 1 ? 0 : pieces;

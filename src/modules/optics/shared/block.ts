@@ -28,7 +28,7 @@ export const origensReceita: Option[] = [
 export interface Use extends Option {
   /** The lens is fitted at a height: it has more than one power. */
   hasHeight?: boolean;
-  /** Its power changes without a visible edge. */
+  /** The lens changes its power without a visible edge. */
   isVariable?: boolean;
 }
 export const usos: Use[] = [

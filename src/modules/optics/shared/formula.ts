@@ -130,7 +130,7 @@ interface Verificacao {
   ok: boolean;
 }
 
-/** Both sides of a comparison are written with minus cylinder. */
+/** For comparisons: the same lens, written with minus cylinder. */
 const withMinusCylinder = (formula: OticaFormulaJson): OticaFormulaJson =>
   numero(formula.cilindro) > 0 ? transpoeFormula(formula) : formula;
 

@@ -164,7 +164,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   readonly pagamentosSchema: PedidoPagamentoService;
   readonly pedidosVinculadosSchema: PedidoVinculadoService;
   readonly alteracoesSchema: PedidoAlteracaoService;
-  /** The same for any other document, which leaves the open one alone. */
+  /** Calls for any document by its id; the open record stays as it is. */
   readonly orders = orderCalls(this);
   /** A form stores a new document its own way, with its checks. */
   createThrough?: () => Promise<unknown>;
@@ -278,7 +278,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
         operator: "EQUALS",
         value: String(params.profissionalId),
       });
-    // Those that can go onto this truck, the ones that wait longest first.
+    // Orders that can go onto this truck, the ones that wait longest first.
     if (params.paraCarregar) {
       request.forShipmentId = String(params.paraCarregar);
       params = { ...params, orderBy: params.orderBy ?? [{ fieldName: "createdAt", direction: "ASC" }] };

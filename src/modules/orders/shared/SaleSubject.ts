@@ -23,6 +23,6 @@ export interface SaleSubject {
   printNote: (kind: SaleNote) => unknown;
   /** Reads the list or the open document anew. */
   reload: () => unknown;
-  /** The same, but what is being typed into the document stays. */
+  /** Reads anew like `reload`, but keeps what is being typed into the document. */
   renew: () => unknown;
 }

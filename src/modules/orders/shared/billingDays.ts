@@ -7,7 +7,7 @@ import { addDays, addMonths, type Day, dayInMonth, toBusinessDay } from "../../.
 /** Sending ends so many days after the document's date, where the plan says nothing. */
 export const DEFAULT_LIMIT = 60;
 
-/** These are charged around their due date; others have none, and count from the day on which they were made. */
+/** Whether documents of this kind are charged around their due date; others have none, and count from their creation. */
 export const countsFromDue = (tipoDocumento = ""): boolean =>
   ["", "TIPO_CONTRACT", "contareceber"].includes(tipoDocumento);
 

@@ -22,7 +22,7 @@ interface Facts {
   pipeline: PipelineType | undefined;
   /** Sells nothing yet: takes no goods out of stock, and is never invoiced. */
   isOffer: boolean;
-  /** It is about services in the first place. */
+  /** The document is about services in the first place. */
   sellsServices: boolean;
   /** Customers may pay it from afar; quotes have to be agreed on first. */
   isPayable: boolean;
@@ -169,7 +169,7 @@ export const pipelineTypeOf = (tipo?: string): PipelineType => documentType(tipo
 
 export const isDocumentType = (tipo: string): boolean => byTipo.has(tipo);
 
-/** Its buyer put it together himself, in the company's online store. */
+/** The buyer placed the order himself, in the company's online store. */
 export const isFromStore = ({ tipo, deviceInfo }: { tipo?: string; deviceInfo?: { appType?: string } }): boolean =>
   tipo === "cart" || deviceInfo?.appType === "APP_TYPE_STORE";
 

@@ -49,7 +49,7 @@ export const headerMembers = [
   "dfe",
 ] as const satisfies (keyof PedidoJson)[];
 
-/** These change what is to be paid, so a document that is done keeps them. */
+/** Members that change what is to be paid, and are fixed once a document is done. */
 export const amountMembers = [
   "descontoValor",
   "acrescimoValor",

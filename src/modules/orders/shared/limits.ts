@@ -84,7 +84,7 @@ function ownDiscount(line: SoldLine, order: WithShares): Cents {
 // Cut, not rounded: 10% off must not count as more than 10%.
 const percentCut = (part: Cents, whole: Cents): number => (whole ? Math.floor((part * 10000) / whole) / 100 : 0);
 
-/** The same in percent of the line. */
+/** What the seller gave away of a line himself, in percent of the line. */
 export const descontoManual = (line: SoldLine, order: WithShares): number =>
   percentCut(ownDiscount(line, order), toCents(line.valorSubtotal));
 
@@ -136,7 +136,7 @@ const general = (order: PedidoJson) => ({
   percent: percentCut(sellersDiscount(order), toCents(order.valorSubtotal)),
 });
 
-/** The same with what the seller has given away of the lines: two discounts within the limit may lie beyond it together. */
+/** The seller's discounts on document and lines in percent: each may lie within the limit, and both together beyond it. */
 function together(order: PedidoJson, lines: readonly SoldLine[]): number {
   const { cents } = general(order);
   const ofLines = lines.reduce((sum, line) => sum + (isPumped(line) ? 0 : ownDiscount(line, order)), 0);

@@ -65,6 +65,6 @@ const isOver = /CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/;
 export const standingNotesOn = (order: PedidoJson): NoteOn[] =>
   notesOn(order).filter(({ situacao }) => !isOver.test(situacao));
 
-/** Those that the authority has, or may have. */
+/** Notes that the authority has, or may have. */
 export const sentNotesOn = (order: PedidoJson): NoteOn[] =>
   standingNotesOn(order).filter(({ situacao }) => situacao !== "DIGITADA" && situacao !== "INCONSISTENTE");

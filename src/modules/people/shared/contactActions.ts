@@ -16,7 +16,7 @@ export interface ContactActionDetail {
 const CONTACT_ACTION = "contact-action";
 
 const actions: { action: ContactAction; text: string; icon: string; needs?: "email" | "phone" }[] = [
-  // Its dialog takes a number that the contact lacks.
+  // Needs no phone: the WhatsApp dialog asks for a missing number.
   { action: "whatsapp", text: "Mensagem por WhatsApp", icon: "ri-whatsapp-line" },
   { action: "email", text: "E-mail", icon: "ri-mail-line", needs: "email" },
   { action: "phone", text: "Ligar", icon: "ri-phone-line", needs: "phone" },

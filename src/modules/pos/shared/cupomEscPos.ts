@@ -191,7 +191,7 @@ interface ReceiptOrg {
   cpfCnpj?: string;
 }
 
-/** Its lines add up: services and the surcharge stand on it, cancelled and failed payments do not. */
+/** The receipt of a sale. Its lines add up to the total: with services and surcharge, without cancelled or failed payments. */
 export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas = 48): Uint8Array {
   const receipt = new CupomEscPos(colunas).centro(org.name || org.nome || "", true);
   if (org.cpfCnpj) receipt.centro(`CNPJ/CPF ${formatDocument(org.cpfCnpj)}`);

@@ -41,16 +41,16 @@ export interface Entry extends Typed {
 interface Stored {
   entry: Entry;
   hits?: Promise<Hit[]>;
-  /** Keeps its line's id through every try. */
+  /** The item with the id of its line, which stays the same at every retry (idempotency key). */
   item?: Hit;
-  /** It is on its way to the document, so the next one may follow. */
+  /** Resolves when the item is on its way to the document, so that the next one may follow. */
   sent?: Promise<void>;
   send?: () => void;
-  /** It is in the document, or waits for the user. */
+  /** Resolves when the item is in the document, or waits for the user. */
   done?: Promise<void>;
-  /** How often the connection has failed it. */
+  /** How many tries failed for want of a connection. */
   failures: number;
-  /** What was refused by then: who enters one of them again means that one. */
+  /** Entries that were refused before this one: it replaces an equal one among them. */
   refused: readonly Stored[];
 }
 
@@ -70,7 +70,7 @@ interface QueueOptions {
 interface Kept {
   typed: Typed;
   text: string;
-  /** It may have arrived already: as the same line it enters once. */
+  /** May have reached the server already: its line's id keeps it from entering twice. */
   item?: Hit;
 }
 
@@ -139,7 +139,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
 
   function lookUp(stored: Stored) {
     stored.hits = find(stored.entry.text, stored.entry);
-    // It is read in its turn; until then nobody listens.
+    // `work` handles a failure later; until then it must not count as unhandled.
     stored.hits.catch(() => undefined);
   }
 
@@ -155,7 +155,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
     onStuck?.(stored.entry);
   }
 
-  /** Those behind it wait until it is sent, or sent again. */
+  /** Entries behind this one wait until it is sent, or sent again. */
   const holdUp = (stored: Stored) => void (stored.sent = new Promise((resolve) => (stored.send = resolve)));
 
   /** True once the entry is done with, false to try again. */
@@ -214,7 +214,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
     })();
   }
 
-  /** `item`: it was found already. */
+  /** `item`: the product, where it was found already. */
   function push(text: string, typed: Typed = {}, item?: Hit) {
     const entry = reactive<Entry>({ ...typed, key: newUuid(), text, nome: text, state: "working", message: "" });
     const stored: Stored = {
@@ -230,7 +230,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
     start(stored);
   }
 
-  /** `before` prepares the way for each. */
+  /** Enters again what a reload interrupted; `before` runs ahead of each entry. */
   function resume(before: (typed: Typed) => void) {
     const entering = left;
     left = [];
@@ -240,7 +240,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
     }
   }
 
-  // Whoever closes the page leaves without them. A reload does not come by here.
+  // Leaving the screen drops what has not arrived. A reload does not run this, and keeps it.
   onScopeDispose(() => {
     left = [];
     known.clear();
@@ -248,7 +248,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
     keep();
   }, true);
 
-  /** What had been found keeps its line: if it did get into the document, it does not enter a second time. */
+  /** An item that was found keeps its line's id: if it did get into the document, it does not enter twice. */
   function retry(entry: Entry) {
     const stored = known.get(entry.key);
     if (!stored || entry.state !== "stuck") return;

@@ -8,7 +8,7 @@ import { ImpressoraService } from "../ImpressoraService";
 export const printers = shallowRef<ImpressoraJson[]>([]);
 let owner = "";
 
-/** Those of one company are not those of the next. */
+/** Loads the company's printers; those of another company are dropped first. */
 export async function loadPrinters(): Promise<void> {
   const { id = "" } = useAppStore().currentOrg;
   if (owner !== id) printers.value = [];

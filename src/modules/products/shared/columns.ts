@@ -254,7 +254,7 @@ export const productImportColumns: TableColumn<ImportedProduct>[] = [
 
 /**
  * A code that stands twice in a file would make one product of two, or two of one; so would a name where a line has no code.
- * Its batches are lines of their own.
+ * Batches of one product are lines of their own, and no twins.
  */
 export function checkTwins(lines: readonly TableLine<ImportedProduct>[]): void {
   const places = new Map<string, number>();

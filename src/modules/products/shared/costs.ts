@@ -88,7 +88,7 @@ export const custoComMargem = (product: { [member in keyof Costs]?: Amount }, di
     digits,
   );
 
-/** The same for recipes: a gram of flour costs less than a cent. */
+/** The cost with four digits, for recipes: a gram of flour costs less than a cent. */
 export const custoNaReceita = (product: { [member in keyof Costs]?: Amount }): number => custoComMargem(product, 4);
 
 /** The profit on the cost that gives this margin on the sale price: 30 % of the price are 42.86 % of the cost. */

@@ -29,7 +29,7 @@ export interface SigningRow {
   signatario: { name: string; email: string; phone: string; cpf: string };
   upload?: UploadJson;
   erro: string;
-  /** It has gone out: another try leaves it alone. */
+  /** Sent already: a retry leaves it out. */
   enviado?: boolean;
 }
 

@@ -35,7 +35,7 @@ export const movementFields = {
   "produtos[*].obs": { caption: "Observações" },
 } satisfies Fields<StockMovementJson>;
 
-/** Those of counts. */
+/** Fields of stock counts. */
 export const adjustmentFields = {
   [OF]: "ajusteestoque.AjusteEstoque",
   situacao: {
@@ -57,7 +57,7 @@ export const adjustmentFields = {
   usuarioNome: { caption: "Usuário" },
 } satisfies Fields<AjusteEstoqueJson>;
 
-/** Those of corrections, which put movements on the right product or in the right location. */
+/** Fields of corrections, which put movements on the right product or in the right location. */
 export const correctionFields = {
   [OF]: "correcaomovimento.CorrecaoMovimento",
   situacao: {

@@ -15,9 +15,9 @@ interface Facts {
   isPurchase: boolean;
   /** What comes in was not there before, not even unseen. */
   bringsGoods: boolean;
-  /** Whoever takes it wants good ones that are there: no expired batches, and no more than the company allows. */
+  /** Goods are taken from the shelf: no expired batches, and no more than the stock that the company allows to leave. */
   takesFromShelf: boolean;
-  /** It has happened already, whatever the records say of the batch. */
+  /** The movement has happened already, whatever the records say of the batch. */
   isFact: boolean;
   /** Where its document is seen: on the screen of its order or note, on one of its own, or where the movement's own words lead, if anywhere. */
   document: "order" | "note" | "named" | { label: string; screen: string; permission: string };

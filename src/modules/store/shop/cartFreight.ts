@@ -16,7 +16,7 @@ export function useFreight(storeSlug: Readonly<Ref<string>>, cartId: Readonly<Re
     if (!storeSlug.value || !cartId.value) return fail("No cart for shipping calculation");
     const mine = ++turn;
     shippingLoading.value = true;
-    // Those of another postcode say nothing about this one.
+    // Drop the shipping options of another postcode.
     if (cep !== shippingCep.value) clear();
     shippingCep.value = cep;
     try {

@@ -23,7 +23,7 @@ export const emptyState = (): CatalogState => ({
   featured: false,
 });
 
-/** Those of the query's keys that belong to the catalogue; all others stay as they are. */
+/** Keys of the address's query that belong to the catalogue; all others stay as they are. */
 const own = ["cats", "brands", "priceMin", "priceMax", "inStock", "onSale", "featured", "minRating", "sort"];
 export const USUAL_SORT = "relevance";
 

@@ -172,7 +172,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
       before.account?.email !== answer.account?.email;
     if (isNew) form.takeAnswer(answer);
     method.takeMethods(answer);
-    // It may be paid, or changed, elsewhere.
+    // The order may be paid or changed elsewhere, so keep asking for its state.
     if (!isOver(next)) follow();
     // What stands in the way may go by itself, such as another buyer whose card was refused.
     clearTimeout(obstacleClock);

@@ -106,7 +106,7 @@ export function usePayment(host: Host) {
           return refuse(answer.message || "Erro ao gerar boleto");
         if (answer.url && tab) tab.location.href = answer.url;
         else tab?.close();
-        // It may be paid days later, and keeps its cart; the visitor begins a new one.
+        // A boleto may be paid days later: its cart stays with the order, and the visitor begins a new one.
         forgetCart(id);
         follow();
         await load();

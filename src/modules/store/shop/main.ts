@@ -11,5 +11,5 @@ const app = createApp(ShopRoot);
 app.use(createPinia());
 app.use(createShopRouter());
 app.mount("#app");
-// They only decorate: words and prices are there before them.
+// Icons only decorate: they load after words and prices.
 void import("./icons").then(({ loadIcons }) => loadIcons());

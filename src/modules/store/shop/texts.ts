@@ -4,7 +4,7 @@ import { ref, shallowRef } from "vue";
 export const locale = ref("pt-BR");
 const table = shallowRef<Readonly<Record<string, string>>>({});
 
-/** Those that are named instead of written: several places choose among them. */
+/** Texts that are looked up by a key, since several places choose among them. */
 const named: Readonly<Record<string, string>> = {
   "store.currency.conversionNoticeDefault":
     "Valores em {display_currency} são aproximados. A cobrança é feita em {base_currency}.",

@@ -284,7 +284,7 @@ export async function acceptCall(): Promise<void> {
   }
 }
 
-/** He gave up while the server was still connecting him. */
+/** Ends a call that was given up while the server was still connecting it. */
 const hangUpUnheard = (caseId: string, callId: string) =>
   server()
     .endCall(caseId, callId, "")
@@ -353,7 +353,7 @@ export async function startPhoneCall(number: string, caseId = "", name = ""): Pr
     const { interaction = {}, sdp = "" } = await server().startPhoneCall(number, offer, caseId, new OnceKey());
     const callId = interaction.id ?? "";
     if (media !== own) {
-      // He has given up meanwhile.
+      // The operator has hung up meanwhile.
       await server()
         .endCall(interaction.caseId || caseId, callId, "")
         .catch(() => undefined);
@@ -407,7 +407,7 @@ const callEvents: Record<string, (data: Data) => void> = {
       startedBy: "visitor",
       iceServers: [],
     });
-    // He may be looking at another window.
+    // The operator may be looking at another window.
     if (document.visibilityState === "hidden" || !document.hasFocus()) {
       const { currentOrg } = useAppStore();
       void notifyDesktop(`${callState.call!.peerName} está ligando`, {
@@ -501,7 +501,7 @@ export async function toggleScreen(): Promise<void> {
   try {
     callState.isSharing = await media.toggleScreen();
   } catch {
-    // He has chosen no window.
+    // The operator closed the browser's dialog without choosing a window.
     callState.isSharing = false;
   }
 }

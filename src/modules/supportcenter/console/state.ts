@@ -109,7 +109,7 @@ export function makeConsoleState() {
     for (const key of keptDetails.keys()) if (key.startsWith(`${id} `)) keptDetails.delete(key);
   }
 
-  /** The same case in a newer state; what only its visitor's record told stays. */
+  /** Merges a case's newer state into its row; what came from the visitor's record stays. */
   function updateRow(id: string, changes: Partial<CaseRow>) {
     if (cases.value.some((item) => item.id === id))
       cases.value = cases.value.map((item) => (item.id === id ? { ...item, ...changes } : item));

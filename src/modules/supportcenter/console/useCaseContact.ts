@@ -112,7 +112,7 @@ export function useCaseContact(
     merging.run(
       async () => {
         await visitors.mergeVisitor(targetId, sourceId, signals, keys.of("mergeVisitor", targetId, sourceId));
-        // They are one by now, whatever becomes of the next answer.
+        // The contacts are merged by now, even if the next call fails.
         applyVisitor(await visitors.crudGet(targetId).catch(() => undefined));
         await reloadMessages(state.selectedId);
         void list.reload();

@@ -45,7 +45,7 @@ interface Sent {
   attachments?: PendingAttachment[];
   aiSuggestionUse?: number;
   asAssistant?: boolean;
-  /** It was never in the field: what stands there is another message. */
+  /** The message was not typed into the field: what stands there is another one, and stays. */
   isApart?: boolean;
 }
 

@@ -84,7 +84,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       }
       if (message.senderType === "visitor" && isOpen) {
         void conversation.markRead();
-        // His word opens what was closed for free text, and he is answered where he wrote last.
+        // A customer's message allows free text again, and he is answered on the channel where he wrote last.
         const [first, ...others] = desk.replyChannels.value;
         const isElsewhere = others.length > 0 || first?.channelId !== message.channelId;
         if ((conversation.way.value?.sentMessageLocked || isElsewhere) && row)

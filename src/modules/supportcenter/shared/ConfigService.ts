@@ -52,7 +52,7 @@ export class ConfigService extends BaseService<SupportConfigJson> {
     return this.record;
   }
 
-  /** These members and no others: another page may be changing the rest. */
+  /** Saves the named fields alone: another page may be changing the rest. */
   async saveFields(fields: readonly (keyof SupportConfigJson)[]): Promise<void> {
     const config = Object.fromEntries(fields.map((field) => [field, this.record[field]]));
     await this.call(calls.update, { config, updateMask: { paths: fields.map(snake) } });

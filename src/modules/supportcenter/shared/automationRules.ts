@@ -819,7 +819,7 @@ export function esperaDaCondicao(
   return fits === (operator !== "NEQ") ? 0 : NEVER;
 }
 
-/** The same for all conditions of a rule. */
+/** In how many seconds a rule with all its conditions holds: 0 now, Infinity never. */
 export function esperaDaRegra(
   { conditions = [], matchAny }: Pick<AutomationJson, "conditions" | "matchAny">,
   facts: Fatos,

@@ -83,7 +83,7 @@ export function channelNumber(value: unknown): number {
   return Number(value) || 0;
 }
 
-/** Both kinds of WhatsApp are one for people. */
+/** The kind of a channel; both kinds of WhatsApp are shown as one. */
 export const kindOfChannel = (value: unknown): ChannelKind | undefined => {
   const number = channelNumber(value);
   return CHANNEL_KINDS.find((kind) => kind.value === (number === 10 ? 1 : number));

@@ -13,7 +13,7 @@ export interface ChatAttachment {
   format: string;
   size: number;
   transcription: string;
-  /** Its content in base64, where it travels along. */
+  /** The file's content in base64, where it travels with the message. */
   data?: string;
 }
 
@@ -64,9 +64,9 @@ export interface ChatMessage {
   pix?: PixPayment;
   aiSuggestion: string;
   call?: CallRecord;
-  /** Of a line that tells of a merge: with it the merge can be undone, until then. */
+  /** In a line that tells of merged cases: the id by which the merge can be undone until `mergeUntil`. */
   mergeAuditId?: string;
-  /** The same of two contacts. */
+  /** In a line that tells of merged contacts: the id by which the merge can be undone until `mergeUntil`. */
   visitorMergeAuditId?: string;
   mergeUntil?: string;
   mencoes?: { texto: string; id: string }[];

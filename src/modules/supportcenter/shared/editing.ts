@@ -14,7 +14,7 @@ interface EditedMessage {
   isBot?: boolean;
   authorType?: string;
   attachments?: readonly unknown[];
-  /** It went through Meta, which changes nothing afterwards. */
+  /** Sent through Meta, which lets nobody change a message afterwards. */
   isOfficial?: boolean;
 }
 

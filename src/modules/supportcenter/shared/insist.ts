@@ -9,7 +9,7 @@ export function isLost(error: unknown): boolean {
   return timeout === true || code === "NO_RESPONSE";
 }
 
-/** The same message under the same key, until somebody answers. */
+/** Retries while answers are lost; `work` sends the same idempotency key each time. */
 export async function insist<Answer>(work: () => Promise<Answer>, told: (note: string) => void): Promise<Answer> {
   const end = Date.now() + PATIENCE_MS;
   for (;;) {

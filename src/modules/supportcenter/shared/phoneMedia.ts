@@ -77,7 +77,7 @@ export class PhoneMedia {
     try {
       this.peer?.close();
     } catch {
-      // It had ended by itself.
+      // The connection had ended by itself.
     }
     this.microphone?.getTracks().forEach((track) => track.stop());
     this.peer = this.microphone = undefined;

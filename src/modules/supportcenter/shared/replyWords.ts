@@ -4,7 +4,7 @@ export const fold = (text: string): string => text.normalize("NFD").replace(/\p{
 export const wordsIn = (text: string): string[] => fold(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 const stem = (word: string) => (word.length > 5 ? word.slice(0, -2) : word);
-/** The same word, also with another ending. */
+/** Compares words by their stem: "boleto" and "boletos" count as one. */
 export const isSameWord = (said: string, wanted: string): boolean =>
   said === wanted || (wanted.length > 3 && said.startsWith(stem(wanted)));
 

@@ -15,7 +15,7 @@ const clamp = (level: number) => Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, level));
 export function useZoom(image: Ref<HTMLElement | null | undefined>, frame: Ref<HTMLElement | null | undefined>) {
   const zoom = ref(MIN_ZOOM);
 
-  /** The point under the pointer stays under it. */
+  /** Zooms an image around the pointer. */
   async function zoomImageAt(level: number, pointer?: Point) {
     const [picture, container] = [image.value, frame.value];
     if (!picture || !container) return void (zoom.value = clamp(level));
@@ -29,7 +29,7 @@ export function useZoom(image: Ref<HTMLElement | null | undefined>, frame: Ref<H
     container.scrollBy(after.left + share.x * after.width - anchor.x, after.top + share.y * after.height - anchor.y);
   }
 
-  /** The same for a page that fills its frame, such as a document. */
+  /** Zooms a page that fills its frame, such as a document, around the pointer. */
   async function zoomPreviewAt(level: number, pointer?: Point) {
     const container = frame.value;
     if (!container) return void (zoom.value = clamp(level));

@@ -159,7 +159,7 @@ export function useSiteCall(act: () => Action) {
       ringEnd = setTimeout(() => call.id === id && call.status === "ringing-in" && clear(), 47_000);
     } else if (event === "call_accepted") {
       if (data.again && !call.status && keptCall() === id) {
-        // He has gone to another page of the site, and the call with him.
+        // The visitor has gone to another page of the site: the call goes on there.
         Object.assign(call, {
           id,
           kind: data.kind === "audio" ? "audio" : "video",

@@ -22,7 +22,7 @@ export function readReport(text: string): ImportReport {
   return { created, updated, unchanged, refused };
 }
 
-/** The same for people. */
+/** The report as the user reads it. */
 export function reportText({ created, updated, unchanged, refused }: ImportReport): string {
   const counts = [
     countText(created + updated, "linha importada", "linhas importadas"),

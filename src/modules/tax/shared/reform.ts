@@ -66,7 +66,7 @@ export const EXPORT = "410004";
 export const FUEL = "620001";
 export const FUEL_PAID = "620006";
 
-/** Those that trade and services meet. The first three digits are the CST. */
+/** Tax classifications that trade and services meet. The first three digits are the CST. */
 export const classifications: readonly ClassificacaoTributariaJson[] = [
   taxed(FULLY_TAXED, "Tributação integral"),
   taxed("200003", "Cesta básica nacional de alimentos (alíquota zero)", 100),

@@ -13,11 +13,11 @@ export type AcquirerTerms = Pick<
   "tipoPagamento" | "parcelas" | "taxaAdm" | "taxaAntecipacao" | "taxaValorFixo" | "adquirenteDiasRecebimentoTotal"
 >;
 
-/** He pays the instalments before their time, and takes a fee for it. */
+/** The acquirer's fee for paying instalments before they are due, in percent. */
 const advanceFee = ({ tipoPagamento, taxaAntecipacao }: AcquirerTerms): number =>
   isCard(tipoPagamento) ? Number(taxaAntecipacao ?? 0) : 0;
 
-/** What he keeps of an instalment, in percent; the first one is 0. */
+/** What the acquirer keeps of an instalment, in percent; the first instalment has index 0. */
 export const feePercent = (method: AcquirerTerms, index: number): number =>
   Number(method.parcelas?.[index]?.taxa || method.taxaAdm || 0) + advanceFee(method);
 

@@ -5,11 +5,11 @@
 interface Facts {
   /** As people read it. */
   word: string;
-  /** It is income or expense by itself. Others stand for something that counts already, and would count it twice. */
+  /** The title is income or expense by itself. Others stand for something that counts already, and would count it twice. */
   countsItself: boolean;
   /** Where the money stands until the title is paid: booked as a movement of this source, or with a card sale. */
   heldBy: "movement" | "cardSale" | "";
-  /** It takes the place of other titles. */
+  /** The title takes the place of other titles. */
   gathers: boolean;
 }
 

@@ -37,7 +37,7 @@ const isWholeUpTo = (value: unknown, most: number): boolean =>
 
 const TAC = 2;
 const COMPANIES = [1, 3];
-/** They carry for others, and need insurance. */
+/** Kinds of issuer that carry for others, and need insurance. */
 const CARRIERS = [1, 3];
 
 const NFE_MODELS = ["55"];
