@@ -167,13 +167,21 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
   if (margemLucro === undefined && margemSobreVenda >= 100) {
     throw invalid("A margem sobre a venda deve ser menor que 100%.", "reprecificacao.margemSobreVenda");
   }
-  const { results, refused } = await changeProducts(context, [...new Set(filtro.ids)], request);
+  const ids = [...new Set(filtro.ids)];
+  const { results, refused } = await changeProducts(context, ids, request);
   const found = results.filter((result) => result !== undefined);
+  // A colleague may have deleted one since the list was made.
+  const gone = found.length < results.length ? ids.filter((id) => !context.records(ProdutoSchema).find(id)) : [];
+  const nameOf = (id: string) =>
+    (context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data as ProdutoJson)?.nome;
   return {
     quantidadeAlterada: found.length,
     status: `${found.length} produto(s) alterado(s).${refused.length ? ` Sem alteração: ${refused.length}. ${refused[0].message}` : ""}`,
     produtosSemCusto: found.flatMap(({ withoutCost }) => withoutCost ?? []),
-    produtosSemAlteracao: refused.map(({ message }) => message),
+    produtosSemAlteracao: [
+      ...refused.map(({ message }) => message),
+      ...gone.map((id) => `${nameOf(id) ?? "Um produto"} não está mais no cadastro.`),
+    ],
   };
 });
 
