@@ -302,3 +302,36 @@ it("lending and a service that nobody knows are no way around the price", async 
     );
   for (const more of [{}, { servicoId: "nobody" }]) expect(await service(more)).toMatch("não está no cadastro");
 });
+
+it("gives nobody a contract for nothing who may give a small discount only", async () => {
+  const config = ana.records(ConfigSchema);
+  const { vendas, ...rest } = config.get("loja");
+  config.update("loja", { ...rest, vendas: { ...vendas, descontoMaximo: 5 } });
+  const groups = ana.records(UserGroupSchema);
+  const group = groups.get(shop.system.users.get("bruno").orgs!.loja!.groupId!);
+  const more = { "vendas.contrato.consulta": {}, "vendas.contrato.cria": {}, "vendas.contrato.altera": {} };
+  groups.update(group.id!, { ...group, permissions: { ...group.permissions, ...more } });
+  const bruno = shop.as("bruno");
+  const make = async (who: Context, courtesy: boolean) =>
+    (
+      await shop.call<{ pedido: PedidoJson }>(who, "POST", "/pedidos", {
+        pedido: {
+          tipo: "TIPO_CONTRACT",
+          pessoa: { id: "rita", nome: "Rita Prado" },
+          servicos: [{ servicoId: "repair", quantidade: 1 }],
+          contract: { courtesy },
+        },
+      })
+    ).pedido;
+  expect(await outcome(make(bruno, true))).toContain("contrato de cortesia");
+  const paid = await make(bruno, false);
+  const change = { pedido: { contract: { courtesy: true } }, updateMask: { paths: ["contract.courtesy"] } };
+  expect(await outcome(shop.call(bruno, "PUT", `/pedidos/${paid.id}`, change))).toContain("contrato de cortesia");
+  const free = await make(ana, true);
+  const merge = { tipo: "TIPO_CONTRACT", ids: [free.id, paid.id] };
+  expect(await outcome(shop.call(ana, "POST", "/pedidos/mescla", merge))).toContain("mesclado com um que é cobrado");
+  // What was agreed on goes on, whoever renews it.
+  const next = await shop.call<{ pedido: PedidoJson }>(bruno, "POST", `/pedidos/${free.id}/clone`);
+  expect(next.pedido.contract!.courtesy).toBe(true);
+  config.update("loja", { ...rest, vendas });
+});

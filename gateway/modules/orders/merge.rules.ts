@@ -132,6 +132,8 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
   );
   if (tipo === "TIPO_CONTRACT" && rhythms.size > 1)
     throw invalid("Só contratos com a mesma recorrência podem ser mesclados.", "ids");
+  if (new Set(sources.map(({ contract }) => Boolean(contract?.courtesy))).size > 1)
+    throw invalid("Um contrato de cortesia não pode ser mesclado com um que é cobrado.", "ids");
   if (new Set(sources.map(({ tipoMoeda }) => tipoMoeda || "BRL")).size > 1)
     throw invalid("Os documentos escolhidos estão em moedas diferentes.", "ids");
 }

@@ -23,7 +23,7 @@ import {
 } from "../../../src/modules/orders/shared/limits.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import {
   approvalKinds,
@@ -237,8 +237,18 @@ export function demandRefundOf(context: Context, order: PedidoJson, refunds: rea
 
 const isEmpty = ({ produtos, servicos }: PedidoJson) => !produtos?.length && !servicos?.length;
 
+/** A contract that costs nothing is the largest discount of all, and has no payment before which somebody would be asked. */
+function demandCourtesy(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  const { courtesy, renewalNumber } = order.contract ?? {};
+  // A renewed one goes on as it was agreed.
+  const isNew = courtesy && !(before ? before.contract?.courtesy : renewalNumber);
+  if (!isNew || !context.caller.user || context.can(DISCOUNT) || !limitsFor(context, order, before).desconto) return;
+  throw forbidden("Só quem pode liberar descontos fora do limite dá um contrato de cortesia.");
+}
+
 joinSales("releases", {
   check: (context, order, before) => {
+    demandCourtesy(context, order, before);
     if (!before || order.situacao === "USADO EM MESCLAGEM") return;
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
     if (isCancelled || (isEmpty(order) && !isEmpty(before))) demandCancellation(context, before);
