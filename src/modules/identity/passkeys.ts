@@ -7,7 +7,7 @@ import type { UserService } from "./shared/UserService";
 const STORED = "passkey";
 const DECLINED = "passkeyOfferDeclined";
 const TIMEOUT_MS = 60_000;
-/** ES256, then RS256. */
+/** Signature algorithms by their COSE numbers: ES256, then RS256. */
 const algorithms = [-7, -257].map((alg) => ({ type: "public-key" as const, alg }));
 const authenticator = {
   authenticatorAttachment: "platform",
@@ -43,7 +43,7 @@ interface PasskeyAccount {
 
 export const isNativeShell = isPhoneApp;
 
-/** Whether this device could hold a passkey at all; browsers know them on secure addresses only. */
+/** Whether this device could hold a passkey at all; browsers offer them on secure addresses only. */
 export const isPasskeySupported = (): boolean => isNativeShell() || "PublicKeyCredential" in window;
 
 /** Whether to offer a passkey unasked. No device is asked: people switch it on in their profile. */
@@ -57,7 +57,7 @@ export function getStoredPasskey(): StoredPasskey | null {
   }
 }
 
-/** The account goes by another e-mail from now on; its passkey stays. */
+/** Keeps the passkey when the account's e-mail changes. */
 export function renameStoredPasskey(before: string, email: string): void {
   const stored = getStoredPasskey();
   if (stored?.email === before) localStorage.setItem(STORED, JSON.stringify({ ...stored, email }));
@@ -86,7 +86,7 @@ interface NativeAnswer {
   response?: { publicKey?: string; clientDataJSON: string; authenticatorData: string; signature: string };
 }
 
-/** Asks the phone app, whose plugin speaks in texts. */
+/** Asks the phone app, whose plugin takes and answers JSON texts. */
 export async function callNativePasskey(method: "create" | "get", request: object): Promise<NativeAnswer> {
   try {
     const answer = await phonePlugin<NativePlugin>("Passkey")![method]({ requestJson: JSON.stringify(request) });

@@ -10,7 +10,7 @@ import type { NfeService } from "./shared/NfeService";
 /** The screen around the open note. */
 interface NoteFrame {
   ensureOpen: () => Promise<boolean>;
-  /** What the server already holds is no unsaved change. */
+  /** Takes changes from the server into the form, without counting them as unsaved. */
   absorb: (step: () => unknown) => Promise<void>;
   refresh: () => Promise<unknown> | undefined;
   asked: (question: string, title: string, options: ConfirmOptions) => Promise<boolean>;
@@ -42,7 +42,7 @@ export function useIncoming(service: NfeService, { ensureOpen, absorb, refresh, 
       await refresh();
     } else if (consultado && manual) $showMessage({ title: "Consulta no SEFAZ", type: "success", message: mensagem });
   }
-  /** Nobody is disturbed by a question that he has not asked. */
+  /** Asks the authority about the open note. Failures show only where the user asked himself (`manual`). */
   async function consultaSituacaoSefaz(manual: boolean): Promise<void> {
     const { id, chave } = service.record;
     if (!id || !chave) return;
@@ -72,7 +72,7 @@ export function useIncoming(service: NfeService, { ensureOpen, absorb, refresh, 
     await work.run(undo, { title: "Não foi possível desfazer" });
   }
 
-  /** Refused by mistake: what is confirmed later takes the place of the refusal. */
+  /** For a note that was refused by mistake: accepting it later replaces the refusal at the authority. */
   async function desfazRecusa(): Promise<void> {
     if (!(await ensureOpen())) return;
     const undo = async () => {

@@ -13,14 +13,14 @@ export const tiposPipeline: { value: PipelineType; text: string }[] = [
 ];
 export const tipoPipelineText = (tipo = ""): string => tiposPipeline.find(({ value }) => value === tipo)?.text ?? tipo;
 
-/** Of a stage without a colour. */
+/** The colour of stages that have none of their own. */
 export const STAGE_GREY = "#6c757d";
 const colors = ["#2563eb", "#7c3aed", "#0891b2", "#ea580c", "#eab308", "#16a34a"];
 
 export interface EditedStage extends Omit<StageJson, "regras"> {
   regras?: EditedRule[];
 }
-/** A pipeline as its editor holds it: the rules of the stages say in single members what they do. */
+/** A pipeline as its editor holds it, with the rules of its stages as `EditedRule`. */
 export interface EditedPipeline extends Omit<AcompanhamentoJson, "etapas"> {
   etapas?: EditedStage[];
 }
@@ -36,7 +36,7 @@ export interface PipelineModel {
 
 /** The stages through which orders, service orders and quotes pass. */
 export class AcompanhamentoService extends BaseCrudService<EditedPipeline> {
-  /** By model: a second try after a lost answer makes no second pipeline. */
+  /** Idempotency keys by model: a retry after a lost answer makes no second pipeline. */
   private readonly imports = new Map<string, OnceKey>();
 
   constructor() {

@@ -20,17 +20,17 @@ const KIT =
 export function useProductionForm(service: ProductionOrderService, costs = new ProductionCostService()) {
   const order = computed(() => service.record);
   const recipe = useLoad();
-  /** Costs that joined the new order by themselves, by the id of their entry. */
+  /** Standard costs that were added to a new order automatically, by the id of their entry. */
   let joined = new Map<string, ProductionCostJson>();
 
-  /** Quantities and planned amounts follow what was typed. */
+  /** Works out quantities and planned amounts from what was typed. */
   function recalculate(): void {
     const { inputs, otherCost, plannedTotalCost, plannedUnitCost } = withPlan(order.value);
     Object.assign(order.value, { inputs, otherCost, plannedTotalCost, plannedUnitCost });
     service.selectChildrenData();
   }
 
-  /** What was typed as the loss of an input stays with it, also in another product's recipe. */
+  /** Inputs from a recipe; a loss that was typed for an input stays, also in another product's recipe. */
   function inputsFrom(found: EstimatedInputJson[], before: ProductionInputJson[]): ProductionInputJson[] {
     const typed = before.filter(({ lossPercent = 0 }) => lossPercent > 0);
     const losses = new Map(typed.map(({ productId, lossPercent }) => [productId, lossPercent]));
@@ -46,7 +46,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     }));
   }
 
-  /** The inputs as the recipe has them now. */
+  /** Loads the inputs anew from the recipe. */
   async function refreshInputs(before = order.value.inputs ?? []): Promise<void> {
     const record = order.value;
     const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
@@ -63,7 +63,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     );
   }
 
-  /** Another location holds other quantities; what was typed into the rows stays. */
+  /** Loads the stock of the inputs in the chosen location; what was typed into the rows stays. */
   async function refreshStock(): Promise<void> {
     const record = order.value;
     const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
@@ -131,7 +131,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     if (Number(order.value.plannedQuantity) > 0 && order.value.productId === id) await refreshInputs(before);
   }
 
-  /** Costs that nobody has touched since they joined follow the quantity of a new order. */
+  /** In a new order, standard costs that nobody has changed follow the quantity. */
   async function changeQuantity(): Promise<void> {
     const record = order.value as AnyRecord & typeof order.value;
     if (!record.id) {
@@ -156,7 +156,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     recalculate();
   }
 
-  /** What somebody typed into a cost stays as it is. */
+  /** A cost that was changed by hand follows the quantity no more. */
   function changeCost(id: string | undefined, value: number | null): void {
     joined.delete(id!);
     order.value.extraCosts = order.value.extraCosts?.map((entry) =>

@@ -4,7 +4,7 @@ import { ReportViewService as calls } from "#schema/reportview/reportview_calls.
 import type { ReportViewJson } from "#schema/reportview/reportview_pb.js";
 import { BaseService, type DeleteResult, type ListParams } from "@/core/services/BaseService";
 
-/** Runs a call of the register; the screen around shows its failure. */
+/** Logs a failed call and throws it on; the screen shows it. */
 async function noted<T>(what: string, work: () => Promise<T>): Promise<T> {
   try {
     return await work();
@@ -16,7 +16,7 @@ async function noted<T>(what: string, work: () => Promise<T>): Promise<T> {
 
 /** Named selections of reports, each opened by its link. */
 export class ReportViewService extends BaseService<ReportViewJson> {
-  /** What users read, by the names that a view keeps. */
+  /** Titles of reports by the names that a view stores. */
   private titles = new Map<string, string>();
 
   constructor() {

@@ -34,7 +34,7 @@ const columns = gridColumns(adjustmentFields, {
 
 /** The categories whose products are to be counted. A category can only be added. */
 export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
-  /** Runs a step on the adjustment around; the screen stores a new one first. */
+  /** Runs a step on the adjustment; the screen replaces this, to store a new adjustment first. */
   stored = <R>(step: () => Promise<R>): Promise<R> => step();
 
   override findGridColumns: GridColumn[] = [
@@ -86,7 +86,7 @@ export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
   }
 }
 
-/** The lines with those that changed in their places; new ones come last. */
+/** Replaces changed lines in their places, and appends new ones. */
 function withChanged(lines: readonly ProdutoJson[] = [], changed: readonly ProdutoJson[] = []): ProdutoJson[] {
   const news = new Map(changed.map((line) => [line.id, line]));
   const known = new Set(lines.map(({ id }) => id));
@@ -139,7 +139,7 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
     return ajusteEstoque ? [ajusteEstoque] : [];
   }
 
-  /** What was typed into the header meanwhile stays, and so do the lines that did not change. */
+  /** Takes over the server's answer; what was typed into the header meanwhile stays, and so do lines that did not change. */
   private take({ ajusteEstoque, parcial }: AjusteEstoqueResponseJson): AjusteEstoqueJson {
     if (!ajusteEstoque) throw errorRecord("Resposta inválida do servidor");
     if (ajusteEstoque.id !== this.record.id) return ajusteEstoque;
@@ -150,7 +150,7 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
     return whole;
   }
 
-  /** With it the server answers only the lines that somebody has changed since. */
+  /** The revision that is shown here: the server answers only the lines that changed since. */
   private known(ajusteId?: string): number | undefined {
     return ajusteId === this.record.id ? this.record.revisao : undefined;
   }
@@ -186,7 +186,7 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
       const answer = await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 });
       return { ...this.take(answer), avisos: answer.avisos ?? [] };
     } catch (failure) {
-      // Without an answer it may be done all the same.
+      // The answer was lost: the adjustment may be finalised all the same.
       const now = hasErrorCode(failure, "NO_RESPONSE") && (await this.atualiza().catch(() => undefined));
       if (now && now.id === ajusteId && isFinished(now)) return { ...now, avisos: [] };
       throw failure;

@@ -5,7 +5,7 @@ import { useAppStore } from "@/core/stores/app";
 import { usePagesStore } from "@/core/stores/pages";
 import { SupportAccessService } from "./SupportAccessService";
 
-/** "empty": nothing was asked, and nobody needs to hear of it. */
+/** "empty": the user gave up before asking, and needs no message. */
 export type AccessOutcome = "granted" | "denied" | "expired" | "empty";
 
 export interface ClientOrg {

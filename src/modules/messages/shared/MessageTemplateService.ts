@@ -15,7 +15,7 @@ import { registerOperations } from "@/core/services/register";
 import { templateChannelLabel, templateKindLabel } from "./templateTexts";
 import { historyTexts } from "./vocabulary";
 
-/** The events that send messages, with their variables: the same for every company, so they are asked for once. */
+/** Cache of the events that send messages, with their variables: they are the same for every company. */
 let events: Promise<EventTypeJson[]> | undefined;
 const eventNames = new Map<string, string>();
 
@@ -55,7 +55,7 @@ export class MessageTemplateService extends BaseService<MessageTemplateJson> {
     return registerOperations.crudList.call(this, params) as Promise<MessageTemplateJson[]>;
   };
 
-  /** The system's text stays what it is: a changed one becomes the company's own. */
+  /** The system's own templates never change: saving one stores a copy for the company. */
   override crudUpdate = async () => {
     if (!this.record.systemDefault) return registerOperations.crudUpdate.call(this);
     const { id: _, systemDefault: _1, ...own } = this.record;
@@ -68,7 +68,7 @@ export class MessageTemplateService extends BaseService<MessageTemplateJson> {
     Object.assign(this.record, { systemDefault: false, isDefault: false, whatsappOfficial: undefined });
   }
 
-  /** Without an order of the user's, the company's own texts come first, and what belongs to one event stands together. */
+  /** Unless the user sorts the list, the company's own texts come first, and then it goes by event. */
   override buildListRequest({ orderBy = USUAL_ORDER, ...params }: ListParams) {
     return super.buildListRequest({ orderBy, ...params });
   }

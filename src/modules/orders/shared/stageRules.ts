@@ -25,7 +25,7 @@ export const triggers = [
   { value: "ON_ENTER", text: "Ao entrar na etapa" },
   { value: "DAYS_IN_STAGE", text: "Depois de dias na etapa" },
 ];
-/** When a timed rule says no time. */
+/** Time of day at which a timed rule runs that names none. */
 export const USUAL_TIME = "09:00";
 
 /** A rule with its actions as the editor shows them. */
@@ -53,7 +53,7 @@ export function editedRule(rule: StageRuleJson): EditedRule {
   };
 }
 
-/** People are told first: what they read names the stage that the document has reached. */
+/** Messages come before the move, so that they name the stage that the document has reached. */
 export function storedRule({
   avisaCliente,
   mensagem,

@@ -67,7 +67,7 @@ const taxCode = (member: "ncm" | "cest", length: number, example = "", aliases: 
     ...text(member, example, aliases),
     write(product, value) {
       const digits = value.replace(/[.\s-]/g, "");
-      // Spreadsheets take the zero in front away.
+      // Spreadsheets drop leading zeros.
       const code = /^[1-9]/.test(digits) && digits.length === length - 1 ? `0${digits}` : digits;
       if (!/^\d+$/.test(code) || code.length !== length) return `o ${caption} "${value}" não tem ${length} dígitos`;
       product[member] = code;
@@ -76,7 +76,7 @@ const taxCode = (member: "ncm" | "cest", length: number, example = "", aliases: 
   };
 };
 
-/** By its name, or by its number in the list, as other programs write it; 0 is none. */
+/** A column that takes one of the options, by its text or by its number, as other programs write it; 0 is none. */
 const choice = (
   member: "classeTerapeutica" | "tipoReceituario",
   options: readonly { value: number; text: string }[],
@@ -96,7 +96,7 @@ const choice = (
   },
 });
 
-/** The location that counts where a file names none stands without its name: "A-12; Loja 2: B-3". */
+/** Shelves by stock location; the default location stands without its name: "A-12; Loja 2: B-3". */
 const shelves: ProductColumn = {
   key: "localizacoes",
   caption: productFields.localizacoes.caption,

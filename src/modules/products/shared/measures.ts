@@ -8,7 +8,7 @@ export interface Measured {
   /** Area of one piece. */
   medida?: number | null;
   pecas?: number | null;
-  /** What is charged. */
+  /** The quantity that is charged. */
   quantidade?: number | null;
 }
 

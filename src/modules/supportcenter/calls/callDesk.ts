@@ -18,7 +18,7 @@ import { PhoneMedia } from "../shared/phoneMedia";
 import { playTone, VOLUME } from "../shared/tones";
 import { callState, callStreams, type CurrentCall } from "./callState";
 
-/** The console tells whose a case is, and opens it. */
+/** What the console does for calls: names the customer of a case, and opens the case. */
 export interface CallHost {
   personOf: (caseId: string) => { name?: string; avatar?: string } | undefined;
   open: (caseId: string) => unknown;
@@ -35,9 +35,9 @@ let ringing: ReturnType<typeof setInterval> | undefined;
 let clock: ReturnType<typeof setInterval> | undefined;
 let stopSigns: (() => void) | undefined;
 let stopWatching: (() => void) | undefined;
-/** What was told of a dialled call before its id was known. */
+/** Events of a dialled phone call that came before the server had answered its id. */
 let early: { kind: "accepted" | "ended"; callId: string; status?: string }[] = [];
-/** Signals that came before there was anything to take them. */
+/** WebRTC signals that came before the connection was made. */
 let earlySignals: string[] = [];
 let host: CallHost | undefined;
 let isMuted = () => false;
@@ -136,7 +136,7 @@ export async function endCall(reason = ""): Promise<void> {
     await server().endCall(caseId, callId, reason);
   } catch (error) {
     console.warn("[call] O fim da chamada não chegou ao servidor:", error);
-    // Without signs of life it ends there by itself, but the customer need not wait for that.
+    // The server ends a call without signs of life by itself; a second try spares the customer the wait.
     setTimeout(
       () =>
         void server()
@@ -197,7 +197,7 @@ async function startMedia(isInitiator: boolean) {
 }
 
 let isStarting = false;
-/** What was told of a call to a visitor before the answer brought its id. */
+/** Events of a call to a visitor that came before the server had answered its id. */
 let untimely: [event: string, data: Data][] = [];
 /** Calls the visitor of the open conversation. */
 export async function startCall(
@@ -291,8 +291,8 @@ const hangUpUnheard = (caseId: string, callId: string) =>
     .catch(() => undefined);
 
 /**
- * The click itself silences his colleagues; opening the microphone takes a while. If it fails, the caller must still find
- * somebody, so the call rings anew.
+ * Answering stops the ringing at the colleagues at once, since opening the microphone takes a while. If that fails, the
+ * call rings anew, so that the caller still finds somebody.
  */
 async function answerPhone({ caseId, callId }: CurrentCall) {
   const own = makePhoneMedia();
@@ -300,7 +300,7 @@ async function answerPhone({ caseId, callId }: CurrentCall) {
   const tell = (isAnswering: boolean) =>
     server().callSignal(caseId, callId, JSON.stringify({ type: "answering", data: isAnswering }));
   const fail = (error: unknown) => isOver() || phoneFailure(error, "Não foi possível atender a ligação.");
-  // Where the answer is lost, the next step tells whose call it is.
+  // If the answer is lost, the next call to the server tells whether a colleague was quicker.
   const claim = tell(true).catch((error: unknown) => isLost(error) || fail(error));
   let offer: string;
   try {
@@ -436,7 +436,7 @@ const callEvents: Record<string, (data: Data) => void> = {
     if (call?.kind === "phone" && !call.callId) return void early.push({ kind: "ended", callId, status });
     if (!call || !isCurrent(callId)) return;
     if (reason === "answered") {
-      // This very page has just said yes.
+      // The user himself has just answered the call on this page.
       if (call.status !== "ringing-in" || (callState.isAnswering && operatorId === useAppStore().infoLogin.userId))
         return;
       if (by) $showMessage({ type: "info", message: `${by} atendeu a chamada` });
@@ -453,7 +453,7 @@ const callEvents: Record<string, (data: Data) => void> = {
 
 let listeners = 0;
 let end: (() => void) | undefined;
-/** Listens while a console is open, and as long as a call goes on. */
+/** Listens to events of calls while a console is open, and as long as a call goes on. */
 function follow() {
   const isWanted = listeners > 0 || Boolean(callState.call);
   if (isWanted && !end) {

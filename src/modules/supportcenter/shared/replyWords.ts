@@ -1,4 +1,4 @@
-/** What customers say in answer to a question of the system, for both sides. */
+/** Understands customers' replies to questions of the system. For client and gateway. */
 
 export const fold = (text: string): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 export const wordsIn = (text: string): string[] => fold(text).match(/[\p{L}\p{N}]+/gu) ?? [];

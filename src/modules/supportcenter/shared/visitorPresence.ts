@@ -8,7 +8,7 @@ import { criaRastreadorPresenca } from "./presenceTracker";
 import { OperatorService } from "./registers";
 import { VisitorService } from "./VisitorService";
 
-/** Of the company followed last. */
+/** Visitors who are online, of the company that was opened last. */
 export const presencaVisitantes = shallowReactive({ online: new Set<string>(), pronto: false });
 
 interface Follower {
@@ -31,7 +31,7 @@ function follow(org: string): Follower {
     tracker.comecaRetrato();
     try {
       const entries = await (service ??= new VisitorService()).presence();
-      // An older snapshot knows less than what has been told since.
+      // Drop the answer if a newer snapshot was asked for meanwhile.
       if (own !== newest) return;
       tracker.retrato(entries);
       if (shown === org && followed.has(org)) presencaVisitantes.pronto = true;
@@ -66,7 +66,7 @@ export function assinaPresencaVisitantes(org: string): () => void {
   };
 }
 
-/** So soon after another change the server need not hear of both. */
+/** Debounce: changes that follow each other within this time are reported once. */
 const REPORT_AFTER = 1000;
 const TRY_AGAIN = 2000;
 
@@ -112,13 +112,13 @@ function makeOperators() {
     timer = setTimeout(() => void send(), REPORT_AFTER);
   }
 
-  /** While a console is open; `onOwn` takes what concerns this operator alone. */
+  /** Starts following operators while a console is open; `onOwn` takes events for this operator alone. */
   // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each event has a form of its own
   function begin(onOwn: (event: string, data: any) => void): void {
     const { currentOrg, infoLogin } = useAppStore();
     const org = currentOrg.id;
     ends = [
-      // Only who is connected here counts as being there.
+      // An operator counts as present only while this channel is connected.
       subscribeRealtime("supportcenter-operator", {
         params: { org, user: infoLogin.userId },
         onMessage: (data, event) => onOwn(event, data),

@@ -41,7 +41,7 @@ export function prescriptionsOf({
     const exact = all.find((receita) =>
       tipo ? receita?.tipo === tipo && !receita.tipoEscolhido : receita?.tipoEscolhido,
     );
-    // Who sells may have chosen another kind for the first one than the product names.
+    // For the first prescription the seller may have chosen another kind than the product names.
     const chosen = index === 0 && !first?.tipoEscolhido && !byType.has(first?.tipo ?? 0) ? first : undefined;
     return { tipo, medicines: [...new Set(lines.map(({ nome = "" }) => nome))], receita: exact ?? chosen };
   });
