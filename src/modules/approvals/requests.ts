@@ -95,7 +95,7 @@ export interface PercentageBar {
   excessShare: number;
 }
 
-/** The percentage asked against the user's own limit, when the request is about one. */
+/** The requested percentage beside the user's own limit, if the request is about one. */
 export function percentageOf({ scope }: ApprovalJson): PercentageBar | undefined {
   const [asked, limit] = [toNumber(scope?.percentual), toNumber(scope?.limite)];
   if (!asked || !limit) return undefined;

@@ -22,7 +22,7 @@ export function useApprovalRequest() {
   const situation = computed(() => request.value && situationOf(request.value, now.value));
   const names = useLoad();
   const sending = useWork("", "inPlace");
-  /** Who could have decided matters no more once the request is on its way. */
+  /** Once the request is sent, a failure to load the approvers' names matters no more. */
   const error = computed(() => sending.failure || (request.value ? "" : names.failure));
 
   void names.run(

@@ -36,7 +36,7 @@ interface Schedule {
   cortado: boolean;
 }
 
-/** Where no days are named: the first charge, and one every so many days. Nothing while that is not said. */
+/** The schedule of a plan with regular intervals: its first charge, and the days between charges. Nothing while they are missing. */
 function steppedSchedule(plan: BillingPlanJson): Schedule | undefined {
   const { intervalDays = 0, maxBillings = 0, diasLimite = 0, tipoDocumento } = plan;
   if (intervalDays < 1 && maxBillings !== 1) return undefined;

@@ -160,7 +160,7 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
 
   override async crudList(params?: ListParams): Promise<MovimentoCaixaJson[]> {
     const given = params && readFilter(params);
-    // A saved movement of another day is still to be found.
+    // Without ids the list shows today; a movement asked for by its id may be of another day.
     const filter = given?.ids?.length ? given : garanteDataHoje(given);
     const account = accountToRemember(filter);
     if (account) {
@@ -238,7 +238,7 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
     }
   }
 
-  /** At the end of the day; of one till user, or of the whole account. */
+  /** The balance at the end of a day, of one till user or of the whole account. */
   getSaldo(caixaId: string, usuarioCaixaId: string, day: string): Promise<GetSaldoMovimentoCaixaResponseJson> {
     return this.call(calls.getSaldo, {
       caixaId,
@@ -253,7 +253,7 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
   }
 }
 
-/** Of the list's parameters, what belongs into a filter. */
+/** Picks the filter from the list's parameters. */
 function readFilter({
   main,
   conditions,

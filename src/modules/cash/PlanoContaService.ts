@@ -26,7 +26,7 @@ export class PlanoContaService extends BaseCrudService<PlanoContaJson> {
     return { nome: "", parentId: "", monthlyBudgetOverrides: [] };
   }
 
-  /** All at once: a tree with a part of its accounts shows groups as empty. */
+  /** Loads all accounts without pages: with only a part of them, groups would look empty. */
   override async crudList({ page, limit: _limit, ...params }: ListParams = {}): Promise<ChartAccount[]> {
     if (page && page > 1) return [];
     if (!this.isPicking) return montaArvorePlanoContas(await super.crudList(params));

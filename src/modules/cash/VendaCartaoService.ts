@@ -22,7 +22,7 @@ export interface Settlement extends Pick<
   dia: string;
 }
 
-/** Noon is the same day wherever client and server are. */
+/** A day as a timestamp at noon, which is the same day in every time zone of the country. */
 const noon = (dia: string) => new Date(`${dia}T12:00:00`).toISOString();
 
 /** Card sales that acquirers report, and their settlement with the tills. */

@@ -41,7 +41,7 @@ interface PendingFile {
   file: File;
   /** Local address of a picture. */
   preview?: string;
-  /** Sent again after a lost answer, it is still one file. */
+  /** Idempotency key: a retry after a lost answer does not store the file twice. */
   once: OnceKey;
 }
 

@@ -8,7 +8,7 @@ import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { countOf, filterFiles, type LibraryFilter, selectFile } from "./library";
 
-/** So many files are drawn at a time. */
+/** How many files are rendered at a time. */
 const PAGE = 60;
 
 /** The company's files: loaded, filtered, chosen, sent and deleted. */
@@ -36,7 +36,7 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
       (all) => (files.value = all),
       { failed: "Os arquivos não foram carregados." },
     );
-    // Without it the list works as well.
+    // The list works without the figures of storage.
     usage.value = await service.getStorageUsage().catch(() => usage.value);
   }
 
@@ -69,7 +69,7 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
     const failures: string[] = [];
     for (const file of list) {
       try {
-        // Picked again after a lost answer, it is still one file.
+        // Idempotency key: picking the file again after a lost answer does not store it twice.
         const once = keys.of(file.name, String(file.size), String(file.lastModified));
         const stored = await service.upload(file, { pathTable: uploadPathTable() || undefined }, once);
         files.value = [stored, ...files.value];

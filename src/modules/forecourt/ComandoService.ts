@@ -36,7 +36,7 @@ export class ComandoService extends BaseCrudService<ComandoJson> {
     return {};
   }
 
-  /** With what the list was asked for beyond its text, where there is any. */
+  /** Sends only those filters that are set, beside the text. */
   override async crudList({ main = "", conditions, orConditions, orderBy, page, ids }: ListParams = {}): Promise<
     ComandoJson[]
   > {

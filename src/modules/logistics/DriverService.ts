@@ -139,7 +139,7 @@ class DriverService extends BaseService {
     } catch (failure) {
       if (hasErrorCode(failure, "NO_RESPONSE") || hasErrorCode(failure, "SESSION_EXPIRED")) return "waiting";
       if (!hasErrorCode(failure, "ALREADY_DONE")) {
-        // Mended, it is other work.
+        // Refused: once corrected, the delivery is sent as a new request, with a new idempotency key.
         await this.keep({
           ...confirmed,
           confirmedAt: undefined,
@@ -153,11 +153,11 @@ class DriverService extends BaseService {
     return "sent";
   }
 
-  /** Sends what waits, one after the other; several who ask at once ask for the same. */
+  /** Sends the waiting deliveries one after the other; simultaneous calls share one run. */
   sendWaiting(): Promise<void> {
     this.sending ??= (async () => {
       for (const delivery of this.waiting) {
-        // Without a connection the others would wait for their time-out too.
+        // No connection: stop here, instead of waiting for a time-out for each of the others.
         if ((await this.report(delivery).catch(() => "refused")) === "waiting") break;
       }
     })().finally(() => (this.sending = undefined));

@@ -54,7 +54,7 @@ function timelineOf(rows: readonly MessageJson[]): TimelineDay[] {
   const days = new Map<string, TimelineDay>();
   const times = rows.flatMap(({ createdAt }) => toDate(createdAt)?.getTime() ?? []);
   if (times.length === 0) return [];
-  // At noon, a change of the clock leads to no other day.
+  // Count days from noon, so that daylight saving time skips or repeats none.
   const date = new Date(times.reduce((a, b) => Math.min(a, b)));
   date.setHours(12, 0, 0, 0);
   const last = toDayText(times.reduce((a, b) => Math.max(a, b)));

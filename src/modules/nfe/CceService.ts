@@ -36,7 +36,7 @@ export class CceService extends BaseCrudService<CceJson> {
     return { chave: this.chave, correcao: this.textoAnterior };
   }
 
-  /** Of the letters of one note; a draft or a refused one corrects nothing yet. */
+  /** Remembers the text of the last authorised letter, which a new one has to repeat. */
   notaUltimaCarta(letters: readonly CceJson[]): void {
     const registered = letters
       .filter(({ situacao }) => situacao === "AUTORIZADA")

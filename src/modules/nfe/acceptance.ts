@@ -20,7 +20,7 @@ export const naturezas = [
   "Despesa",
   SALE_RETURN,
 ];
-/** Of a single item: one carton of a purchase for sale may be for the company's own use. */
+/** Purposes of a single item: one carton of a purchase for sale may be for the company's own use. */
 export const naturezaOperacaoOptions = [
   { value: "", text: "A mesma da nota" },
   ...naturezas.map((text) => ({ value: text, text })),
@@ -33,8 +33,8 @@ export interface Margins {
       margemLucro: number;
       /** What a sale on credit costs more. */ margemLucroAprazo?: number;
       categoriaId: string;
-      /** Stock knows its variations alone. */ temVariacoes?: boolean;
-      /** Goes into what is made, and is not sold itself. */ soInsumo?: boolean;
+      /** The product has variations, and only those are in stock. */ temVariacoes?: boolean;
+      /** Only an ingredient of other products, and not sold itself. */ soInsumo?: boolean;
     }
   >;
   margensCategoria: Record<string, number>;

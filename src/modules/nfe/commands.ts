@@ -234,7 +234,7 @@ export const noteCommands: Command<Subject>[] = [
   { cmd: "evento", component: () => import("./dialogs/NfeEventosDetalhes.vue") },
 ];
 
-/** By these names others ask for the same. */
+/** Aliases of commands, as other screens call them. */
 export const otherNames: Record<string, string> = {
   recuperaProcotolo: "recuperaProtocolo",
   enviaXmlCadastro: "enviaXml",
@@ -243,7 +243,7 @@ export const otherNames: Record<string, string> = {
   importaArquivo: "importaXml",
 };
 
-/** By these names others ask whether a window is open. */
+/** Flags by which other screens ask whether a dialog is open. */
 export const windowFlags = {
   mostraNfceReimpressao: "reimpressao",
   mostrarRecuperaProtocolo: "recuperaProtocolo",

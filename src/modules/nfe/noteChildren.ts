@@ -35,7 +35,7 @@ abstract class NoteList<Row extends AnyRecord> extends BaseService<Row> {
     this.tipoDocumento = note.tipoDocumento;
   }
 
-  /** A row that is saved again after a lost answer is not a second one. */
+  /** Idempotency key: saving a row again after a lost answer adds no second one. */
   protected get once(): CallOptions {
     return { ...EACH, once: this.creation };
   }
@@ -46,7 +46,7 @@ abstract class NoteList<Row extends AnyRecord> extends BaseService<Row> {
     return id;
   }
 
-  /** The answered note finds its place by itself; a deletion hands it to the parent. */
+  /** Answers the changed note to the caller; after a deletion it is merged into the open note here. */
   protected async told(what: keyof Texts, work: Promise<{ nfe?: NfeJson }>): Promise<{ record: Row }> {
     try {
       const { nfe } = await work;
@@ -63,7 +63,7 @@ const money = (name: string, caption: string, width = 110): GridColumn => ({ nam
 
 export class NfeProdutoService extends NoteList<NfeProdutoJson> {
   protected readonly texts = { add: "Erro ao adicionar produto na NFe:" };
-  /** Of the line that is being added: entered again after a lost answer, it is still the same one. */
+  /** Idempotency key: id of the line that is being added, which a retry after a lost answer keeps. */
   lineId?: string;
   override findGridColumns: GridColumn[] = [
     { name: "produtoNomeNfe", caption: "Produto NF", width: "*", minWidth: 200 },
@@ -97,7 +97,7 @@ export class NfeProdutoService extends NoteList<NfeProdutoJson> {
     return this.told("add", this.call(this.note.methods.addProduto, { nfeId: this.nfeId, produto }, EACH));
   }
 
-  /** Of the item only what was typed: a colleague may have changed something else of it. */
+  /** Sends only what was typed: a colleague may have changed other members of the item. */
   override crudUpdate() {
     const { record } = this;
     const produto = initializeImpostos(record);

@@ -27,7 +27,7 @@ export class IndOperacaoService extends StandardService<IndOperacaoJson> {
   }
 
   async getByCodigo(codigoIndop: string): Promise<IndOperacaoJson | undefined> {
-    // A row is found by its code as by its id, and an address needs one of them.
+    // The server takes the code as id, and the request's path needs an id.
     return (await this.call(calls.get, { id: codigoIndop, codigoIndop })).indOperacao;
   }
 

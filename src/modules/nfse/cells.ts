@@ -66,7 +66,7 @@ const sendingHtml = (eventos?: readonly EventoJson[]): string =>
 
 export const rpsHtml = ({ rps, eventos }: ShownNfse): string =>
   escapeHtml(rps?.numeroRps ? `${rps.numeroRps}, série ${rps.serie ?? ""}` : "") + sendingHtml(eventos);
-/** Of the service; and of the note, where that is another day. */
+/** Day of the service; and day of the note, where that is another one. */
 export function daysText({ dataCompetencia, dataHoraEmissao }: ShownNfse): string {
   const [day, issued] = [dataCompetencia, dataHoraEmissao].map((moment) => formatDatetime(moment, "DD/MM/YYYY"));
   if (!dataHoraEmissao) return day!;

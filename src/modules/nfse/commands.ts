@@ -8,7 +8,7 @@ import type { NfseFlows } from "./useNfse";
 export interface NfseSubject {
   /** The open note, or those selected in the list. */
   notas: ShownNfse[];
-  /** The form is there, not the list. */
+  /** The form is open, not the list. */
   inDetail: boolean;
   service: NfseService;
   flows: NfseFlows;

@@ -104,7 +104,7 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
     }
   }
 
-  /** Only the answer may be lost: what became of the note, the server knows. One that never arrived is still open. */
+  /** Sends the note; if the answer is lost, reads from the server what became of it. */
   async function orAsFound(send: () => Promise<NfseJson | undefined>, id: string): Promise<NfseJson | undefined> {
     try {
       return await send();
@@ -170,7 +170,7 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
   }
   const consultarLote = () => work.run(askBatch, { title: "Consulta de Lote" });
 
-  /** Cancelling and replacing are done once, however often they are asked for: a lost answer is simply fetched again. */
+  /** Cancelling and replacing are idempotent: after a lost answer simply call again. */
   const answered = <Answer>(ask: () => Promise<Answer>): Promise<Answer> => orAsItStands(ask, ask);
 
   async function cancelar(codigoCancelamento: CodigoCancelamentoJson, motivoCancelamento: string): Promise<void> {

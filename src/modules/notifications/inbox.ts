@@ -22,7 +22,7 @@ interface Arrival {
 export const useInboxStore = defineStore("notificationInbox", () => {
   const unreadCount = ref(0);
   const latest = shallowRef<NotificationJson[]>([]);
-  /** Nobody has answered for this company yet. */
+  /** The current company's notices are not loaded yet. */
   const isUnknown = ref(true);
   const load = useLoad();
   const isLoading = computed(() => load.isBusy || isUnknown.value);

@@ -50,7 +50,7 @@ async function subscribe(publicKey: string): Promise<boolean> {
   const applicationServerKey = toBytes(publicKey);
   let subscription = await pushManager.getSubscription();
   if (subscription && !isSameKey(subscription.options.applicationServerKey, applicationServerKey)) {
-    // Made for a server with other keys: its pushes would never arrive.
+    // The subscription belongs to other server keys: its pushes would never arrive.
     await subscription.unsubscribe();
     subscription = null;
   }

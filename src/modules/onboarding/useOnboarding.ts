@@ -99,7 +99,7 @@ export function useOnboarding(onClosed: (isFinished: boolean) => void) {
     try {
       await service.completeOnboarding();
       const { infoLogin } = store;
-      // Who has just signed up has no settings yet.
+      // New users have no settings yet.
       const metadata = { ...infoLogin.settings?.metadata, onboardingCompleted: new Date().toISOString() };
       store.setInfoLogin({ ...infoLogin, settings: { ...infoLogin.settings, metadata } });
     } catch (error) {

@@ -23,7 +23,7 @@ export function useEtapaOtica({ service, save }: { service: PedidoService; save:
     }
   }
 
-  /** Where the answer was lost the document tells what happened: who is asked to try again would press the button of the next step. */
+  /** If the answer is lost, reload the document instead of asking for a retry, which would press the button of the next step. */
   async function vaiPara(code: string): Promise<void> {
     try {
       await service.setAcompanhamento("", code);

@@ -37,7 +37,7 @@ const inList = ({ inDetail }: SaleSubject) => !inDetail;
 const changes = ({ may }: SaleSubject) => may("altera");
 const changesSales = ({ may, type }: SaleSubject) => may("altera") && !type.isOffer;
 const isRental = ({ type }: SaleSubject) => type.tipo === "TIPO_RENT_CAR";
-/** Customers follow what they bought. */
+/** Documents that customers can track. */
 const isFollowed = ({ order, type }: SaleSubject) =>
   (type.tipo === "os" || type.tipo === "ped") && order.situacao !== "CANCELADO";
 const needsRows = ({ inDetail, orders }: SaleSubject) => !inDetail && !orders.length && "Escolha na lista";
@@ -375,7 +375,7 @@ const ofTill = ({ caixa }: SaleScreen): Row[] =>
 export const saleActions = (screen: SaleScreen): Row[] =>
   [ofQuotes, ofForm, ofBoth, ofPrints, ofPeople, ofList, ofFiles, ofTill].flatMap((rows) => rows(screen));
 
-/** By these names the screen tells which of its windows is open. */
+/** Flags by which the screen tells which of its dialogs is open. */
 const flags = {
   mostrarGerarNfDialog: ["gerarNf"],
   mostrarVincularNf: ["vincularNf"],
@@ -389,7 +389,7 @@ const flags = {
   mostraGeraDevolucao: ["gerarDevolucao"],
 } as const;
 
-/** What the screen tells of its windows. */
+/** Flags for the open dialogs. */
 export function openWindows({ open }: Commands) {
   const charge = computed(() => (open.value?.cmd === "enviarCobranca" ? open.value.props : {}) as ChargeProps);
   const isOpen = (names: readonly string[]) => computed(() => names.includes(open.value?.cmd ?? ""));

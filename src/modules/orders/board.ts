@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ListParams } from "@/core/services/BaseService";
 
 export const BOARD_LIMIT = 500;
-/** No card shows them, and they are most of a document. */
+/** Members that no card shows, and that are most of a document's size. */
 const boardExcludes = [
   "produtos",
   "servicos",
@@ -40,7 +40,7 @@ export function boardParameters(search: ListParams, isOffer: boolean, codes?: re
   if (codes) conditions.push({ fieldName: "acompanhamento.code", operator: "IN", value: codes.join(",") });
   const doneAt = isOffer ? "dataHoraFechamento" : "dataHoraEntrega";
   const groups: FilterConditionJson[][] = [alternatives];
-  // Who asks for older ones gets them.
+  // Finished documents show on their day only, unless the search names another date.
   if (!asks(doneAt)) groups.push([{ fieldName: doneAt, operator: "NULL" }, since(doneAt, startOfToday())]);
   // What was handed over at the counter waits for nothing, unless its delivery was promised.
   if (!isOffer)

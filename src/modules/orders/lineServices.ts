@@ -25,7 +25,7 @@ abstract class OrderList<Row extends AnyRecord> extends BaseService<Row> {
     this.order = order;
   }
 
-  /** Calls go where those of the document go. */
+  /** Calls go through the document's service. */
   override call<Request extends object, Answer>(
     method: Call<Request, Answer>,
     request: NoInfer<Request>,
@@ -39,7 +39,7 @@ abstract class OrderList<Row extends AnyRecord> extends BaseService<Row> {
     return this.order.record.id!;
   }
 
-  /** Stores the row. Where a colleague was quicker, his values join what is typed here, and the next try is a decision. */
+  /** Stores the row. If a colleague changed it first, his values are merged into the form, and the user decides whether to save again. */
   protected async changed(work: Promise<{ pedido?: PedidoJson }>): Promise<{ record: Row }> {
     try {
       return { record: (await work).pedido as Row };

@@ -7,7 +7,7 @@ import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedC
 interface Access {
   /** Products by their ids, read once. */
   products: (ids: string[]) => Promise<ProdutoJson[]>;
-  /** Nothing: cancelled. An empty choice: there is none to choose. */
+  /** Answers nothing when cancelled, and an empty choice when there are no numbers to choose. */
   choose: (item: TrackedItem) => Promise<TrackedResult | undefined>;
 }
 

@@ -5,7 +5,7 @@ import type { SaleSubject } from "@/modules/orders/shared/SaleSubject";
 
 const TITLE = "Envio de cobrança";
 
-/** Nobody pays for what is suspended without having been asked about it. */
+/** Asks before customers are charged for suspended contracts. */
 async function confirmsSuspended(orders: readonly PedidoJson[]): Promise<boolean> {
   const halted = orders.filter(({ contract }) => contract?.status === "CONTRACT_STATUS_SUSPENDED");
   if (!halted.length) return true;
@@ -25,7 +25,7 @@ export interface ChargeProps {
   email?: string;
 }
 
-/** Whom the window of charges gets, once nothing speaks against it. */
+/** Props of the dialog that sends charges, once all checks have passed. */
 export async function chargeProps({ orders, service, type, reload }: SaleSubject): Promise<ChargeProps | undefined> {
   const charged = orders.filter(({ id }) => id);
   if (!charged.length) {

@@ -27,7 +27,7 @@ export function useUntoldLine({ isActive, stockId, products, choose, save }: Opt
     const [hasSerial, hasBatch] = [Boolean(row?.serial?.serialNumbers?.length), Boolean(row?.batch?.id)];
     if (!isActive() || !row?.produtoId || (hasSerial && hasBatch)) return;
     const { produtoId } = row;
-    // Without the product nothing is asked for.
+    // If the product cannot be loaded, no batch or serial number is asked for.
     await load.run(
       () => products([produtoId]),
       ([product]) => {
@@ -59,7 +59,7 @@ export function useUntoldLine({ isActive, stockId, products, choose, save }: Opt
     await select();
   }
 
-  /** Another quantity of units that are named already needs other names; nothing when the user cancels. */
+  /** Asks for other serial numbers when the quantity changes; answers nothing if the user cancels. */
   async function withUnits(row: PedidoProdutoJson): Promise<PedidoProdutoJson | undefined> {
     const named = row.serial?.serialNumbers?.length ?? 0;
     if (!named || named === Number(row.quantidade)) return row;

@@ -43,7 +43,7 @@ export const useParceiroCarteiraStore = defineStore("parceiroCarteira", () => {
       wallet.refreshCount++;
       return load();
     },
-    /** Answers that are still on their way belong to whoever was here before. */
+    /** Drops pending answers when another accountant signs in. */
     forget(): void {
       reading.drop();
       Object.assign(wallet, empty());

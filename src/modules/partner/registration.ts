@@ -13,6 +13,6 @@ export const registrationFault = ({ nome, senha }: { nome: string; senha: string
 export const loginFault = ({ email, senha }: { email: string; senha: string }): string =>
   email.trim() && senha ? "" : "Informe seu e-mail e sua senha.";
 
-/** This browser is new to him: he is asked for a code before he gets in. */
+/** Whether the server asks for a code, because the accountant has not used this browser before. */
 export const wantsCode = (failure: unknown): boolean =>
   hasErrorCode(failure, "TWOFA_REQUIRED") || hasErrorCode(failure, "TWOFA_REQUIRED_TOTP");

@@ -41,7 +41,7 @@ function forget(person: PersonJson, company: Company) {
   person.contacts = person.contacts?.filter((row) => !isUntouched(row, contactOf(company)));
 }
 
-/** Another document stands there: the company before takes its data along, but for what somebody has changed. */
+/** Clears the data of the company before, once another CNPJ is typed; what was changed by hand stays. */
 export function leaveCompany(person: PersonJson, document: string): void {
   const earlier = filled.get(person);
   if (!earlier || onlyCpfCnpj(earlier.cnpj) === onlyCpfCnpj(document)) return;

@@ -19,7 +19,7 @@ export function useFirstEntry<Row extends { id?: string }>(list: () => Row[], re
       list().push({ ...draft.value, id: newUuid() });
       draft.value = blank();
     },
-    // The next letter must find the row where it now is.
+    // Synchronous, so that the next typed letter goes into the new row.
     { flush: "sync" },
   );
   return entry;

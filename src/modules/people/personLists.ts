@@ -12,7 +12,7 @@ import { formatCep, formatPhone } from "@/core/format/text";
 import { BaseService, type ServiceOptions } from "@/core/services/BaseService";
 import { contactActionsHtml, proofText, reportContactAction } from "./shared/contactActions";
 
-/** New rows hold nothing in each of these members. */
+/** A new row with these members empty. */
 const blank = <Row>(...members: (keyof Row)[]) => Object.fromEntries(members.map((member) => [member, null])) as Row;
 
 export class PessoaEnderecoService extends BaseService<AddressJson> {

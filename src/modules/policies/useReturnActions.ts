@@ -95,7 +95,7 @@ export function useReturnActions(service: DevolucaoService, save: () => Promise<
     lookup.value = { id, numero: id && String(numero) };
     if (!order || !id) return reading.drop();
     const record = service.record;
-    // The items belong to the return for which they were asked.
+    // Whether the return for which the items were loaded is still open.
     const isStillOpen = () =>
       toRaw(service.record) === toRaw(record) || Boolean(record.id && record.id === service.record.id);
     const failed = "Falha ao importar os itens do pedido.";

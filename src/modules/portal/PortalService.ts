@@ -190,7 +190,7 @@ class Portal extends PortalBaseService {
     return normalizeContrato(contract!);
   }
 
-  /** What comes back is not the customer's to read: only what he needs to pay. */
+  /** Contracts without signing in, so the answer holds only what is needed to pay. */
   async createPublicContract(
     orgId: string,
     {
@@ -218,7 +218,7 @@ class Portal extends PortalBaseService {
     return (data as Raw | undefined)?.contract ?? null;
   }
 
-  /** Asked again after a lost answer, it is the same contract. */
+  /** Idempotent: a retry after a lost answer makes no second contract. */
   confirmPublicContract = async (token: string) => (await this.call(calls.confirmPublicContract, { token })).contract!;
 
   async listCards() {
@@ -261,7 +261,7 @@ class Portal extends PortalBaseService {
     return normalizePedido(answer.authorization!);
   }
 
-  /** Asked again after a lost answer, it is the same request. */
+  /** Idempotent: a retry after a lost answer makes no second request. */
   confirmPublicAuthorization = async (token: string) =>
     normalizePedido((await this.call(calls.confirmPublicAuthorization, { token })).authorization!);
 
@@ -277,7 +277,7 @@ class Portal extends PortalBaseService {
     (await this.call(calls.createAppointment, wish, { once: this.once.of("appointment", JSON.stringify(wish)) }))
       .appointment!;
   getMyAgenda = () => this.call(calls.getMyAgenda, {});
-  /** With `keepsBooked`, also where somebody is booked in hours that close by it. */
+  /** With `keepsBooked`, hours may be closed although somebody is booked in them. */
   updateMyAgenda = (days: PortalWorkdayJson[], keepsBooked = false) =>
     this.call(calls.updateMyAgenda, { days, keepsBooked });
 
@@ -301,7 +301,7 @@ class Portal extends PortalBaseService {
         )
       ).report!;
     } catch (failure) {
-      // The report is there already; what was typed since goes into it.
+      // An earlier try has created the report: update it with what was typed since.
       return this.updateDailyReport(doneBefore<DailyReportResponseJson>(failure).report!.id!, body);
     }
   }

@@ -12,11 +12,11 @@ const isInstalled = ref(
   matchMedia("(display-mode: standalone)").matches || (navigator as { standalone?: boolean }).standalone === true,
 );
 const isPutOff = ref(Boolean(localStorage.getItem(LATER)));
-/** There people install by hand, from the menu of the browser. */
+/** Apple devices have no install prompt: people install from the browser's menu. */
 const isByHand = /iphone|ipad|ipod/i.test(navigator.userAgent);
 
 window.addEventListener("beforeinstallprompt", (event) => {
-  // The company says whether and when it is offered.
+  // Hold the browser's prompt back: the company's settings say when to show it.
   event.preventDefault();
   prompt.value = event as InstallPrompt;
 });

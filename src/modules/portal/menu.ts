@@ -23,6 +23,6 @@ export const portalPages: readonly PortalPage[] = [
   { area: "support", path: "/portal/atendimento", icon: "ri-chat-3-line" },
 ];
 
-/** As the company calls it. */
+/** The name that the company gave the area. */
 export const areaName = (sections: Raw, area: PortalAreaKey): string =>
   sections[`${area}Name`] || portalAreas[area].caption;

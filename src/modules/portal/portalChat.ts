@@ -19,7 +19,7 @@ export function usePortalChat(code: () => string): void {
       if (!src) return;
       const own = (script = document.createElement("script"));
       own.src = src;
-      // One that comes after he has left begins all the same.
+      // The script may arrive after the customer has left the page: remove the chat then.
       own.onload = () => own !== script && !script && (window as Page).siteChat?.remove();
       document.head.append(own);
     },

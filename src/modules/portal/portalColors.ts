@@ -3,7 +3,7 @@ import { lettersOn } from "@/core/format/colors";
 /** The company's colours, as the portal's pages take them. */
 interface Colors {
   primaryColor?: string;
-  /** Of the bar on top, as long as that has none of its own. */
+  /** Colour of the title bar, unless that has one of its own. */
   secondaryColor?: string;
   titleBarBackgroundColor?: string;
   titleBarTextColor?: string;

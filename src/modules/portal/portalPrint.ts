@@ -1,6 +1,6 @@
 import { fromBase64 } from "@/core/format/files";
 
-/** For half a minute: by then the tab has read it. */
+/** A temporary address for a PDF; revoked after half a minute, when the tab has loaded it. */
 export function pdfAddressFromBase64(text: string): string {
   if (!text) throw new Error("A impressão voltou sem o arquivo.");
   const address = URL.createObjectURL(new Blob([fromBase64(text)], { type: "application/pdf" }));

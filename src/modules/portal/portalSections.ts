@@ -12,7 +12,7 @@ function cached(): Raw {
   }
 }
 
-/** What is asked for before somebody else comes is not his. */
+/** Grows when another customer signs in, so that late answers for the former one are dropped. */
 let turn = 0;
 
 /** The areas that are open to the customer; the last known ones until the gateway has answered. */

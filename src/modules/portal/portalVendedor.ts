@@ -34,7 +34,7 @@ function forgetPortalVendedor(): void {
   }
 }
 
-/** Another company has other sellers. */
+/** Forget the seller when the company changes. */
 onPortalOrg((orgId) => {
   try {
     const own = sessionStorage.getItem(ORG_KEY);

@@ -3,7 +3,7 @@ import type { NavigationGuard, RouteRecordRaw } from "vue-router";
 const signedIn: NavigationGuard = async (to) => {
   const { loginRoute, usePortalSession } = await import("./PortalService");
   if (usePortalSession().token) return true;
-  // The address of the sign-in has no room for him.
+  // Remember the link's seller, who is not part of the sign-in's address.
   (await import("./portalVendedor")).capturePortalVendedor(to);
   return loginRoute(to.fullPath);
 };

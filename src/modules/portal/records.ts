@@ -188,7 +188,7 @@ export const normalizeRecebimento = (receipt: Raw): PortalReceipt =>
   }) as unknown as PortalReceipt;
 
 export interface PortalFueling extends Raw {
-  /** The order that recorded it. */
+  /** Id of the order. */
   id: string;
   data: Date | null;
   litros: number;

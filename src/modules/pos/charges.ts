@@ -13,7 +13,7 @@ import { ServiceTransport } from "@/core/services/ServiceTransport";
 export interface Charge {
   /** The payment's id, under which the terminal knows the charge as well. */
   id: string;
-  /** The documents that it pays. */
+  /** The documents that the charge pays. */
   pedidoIds: string[];
   valor: number;
   org: string;
@@ -63,7 +63,7 @@ export async function undoCharge(terminal: Terminal, { id }: Charge): Promise<vo
 async function isStored({ id, pedidoIds }: Charge): Promise<boolean> {
   const transport = new ServiceTransport();
   for (const pedidoId of pedidoIds) {
-    // A document that is gone was never paid: it could not have been deleted.
+    // A deleted document has no payment, since paid ones cannot be deleted.
     const { pedido } = await transport
       .call(PedidoService.get, { id: pedidoId }, { skipDedup: true })
       .catch((failure: unknown) => {

@@ -30,7 +30,7 @@ export const readReceiptChoice = (): ReceiptChoice => {
 };
 export const keepReceiptChoice = (choice: ReceiptChoice): void => write("pdv_imprime_cupom", choice);
 
-/** The company prints by itself when its receipts are rolls. */
+/** Whether to print a receipt. "empresa" prints where the company's default is a roll printer. */
 export const printsReceipt = (choice: ReceiptChoice, impressaoPadrao = ""): boolean =>
   choice === "sim" || (choice === "empresa" && impressaoPadrao === "bobina");
 

@@ -67,12 +67,12 @@ const stock = {
   takesRuns: true,
 } as const;
 
-/** Each row says where it differs from the usual. */
+/** Rules by kind of document; each row names what differs from the defaults. */
 export const entryKinds = {
   till: { movimentaEstoque: true, leituraDireta: true },
   sale: { movimentaEstoque: true, takesRuns: true, manterUltimoProduto: "varied" },
   contract: { movimentaEstoque: true, takesRuns: true, allowComodato: true, manterUltimoProduto: "varied" },
-  /** Promises goods, and leaves them where they are. */
+  /** Quotes, which do not move stock. */
   offer: { takesRuns: true, manterUltimoProduto: "varied" },
   service: { produto: false },
   /** The items of a note, which asks for serial numbers itself. */
@@ -135,7 +135,7 @@ export function withSaid<T extends ItemModel>(
   { quantidade, valorUnitario, total }: Said,
   rules: EntryRules,
 ): T {
-  // What a whole bag costs tells the price of its kilos.
+  // The price per unit, from a typed total and quantity.
   const paid = rules.price !== "sale" && total && quantidade ? round(total / quantidade, 4) : undefined;
   const price = valorUnitario ?? paid ?? item.valorUnitario;
   if (rules.fixedQuantityOne) return { ...item, valorUnitario: price, quantidade: 1 };
@@ -143,7 +143,7 @@ export function withSaid<T extends ItemModel>(
   return { ...item, valorUnitario: price, quantidade: amount };
 }
 
-/** Who counts may have found none. */
+/** An empty quantity counts as 1; 0 is allowed only in stock counts. */
 export const orOne = (quantity: number | null | undefined, { fixedQuantityOne, price }: EntryRules): number =>
   fixedQuantityOne ? 1 : price === "none" ? (quantity ?? 1) : quantity || 1;
 

@@ -108,7 +108,7 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
   const settings = () => useConfigStore().config?.vendas;
 
   async function products(request: ListProdutoRequestJson): Promise<Hit[]> {
-    // Two equal scans are two questions: nothing about them is shared.
+    // Two equal scans are two requests: do not merge them.
     const { produtoList = [] } = await transport.call(ProdutoService.list, request, { skipDedup: true });
     const list = pricingOf(options.venda ?? {}, settings()?.precoVendaPadrao).list;
     const hits = produtoList.map((product) => withVariation(hitOf(product, list), request.filter?.main ?? "", list));
@@ -154,7 +154,7 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
   const findProduct = async (id: string): Promise<Hit[]> =>
     (await products({ ids: [id] })).filter((hit) => hit.produto!.situacao !== "INATIVO");
 
-  /** One that bears exactly this code comes alone, with the weight or the money that a scale's label says. */
+  /** Finds the product with exactly this code; a scale's label also gives its weight or price. */
   async function findCode(text: string): Promise<Hit[]> {
     const label = produto ? readScaleLabel(text, settings()?.codificacaoBalanca) : undefined;
     const [found, labelled] = await Promise.all([find(text), label ? find(label.codigo) : []]);
@@ -171,7 +171,7 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
       }));
   }
 
-  /** Of variations, each of which was bought or made at a cost of its own. */
+  /** Costs of variations, each of which has its own. */
   async function costsOf(ids: readonly string[]): Promise<number[]> {
     const { produtoList = [] } = await transport.call(ProdutoService.list, { ids: [...ids] });
     const costs = new Map(produtoList.map((product) => [product.id, costOf(product)]));

@@ -17,7 +17,7 @@ export const atalhosResumo = (keys: readonly PdvKey[]): string =>
     "Esc Fechar janela",
   ].join("\n");
 
-/** One that is just fading away takes no keys any more. */
+/** Whether a dialog is open, not counting one that is just fading out. */
 const isDialogOpen = () =>
   [...document.querySelectorAll('[data-overlay-role="dialog"], [role="alertdialog"], dialog[open]')].some(
     (dialog) => dialog.checkVisibility() && !dialog.closest("[class*=-leave-active]"),

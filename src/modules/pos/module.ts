@@ -5,13 +5,13 @@ import { useConfigStore } from "@/core/stores/config";
 import { isStation } from "@/modules/forecourt/shared/isStation";
 import { hasConsumption } from "@/modules/pos/shared/hasConsumption";
 
-/** A restaurant finds its tables before it has said how many there are. */
+/** Tables show once they are set up, or the company has switched their module on. */
 function hasTables(): boolean {
   const { config } = useConfigStore();
   return hasConsumption(config.vendas?.consumo) || usesModule(config, "mesas");
 }
 
-/** Quotes are agreed on before they are paid. */
+/** Stored documents that can be paid: all but quotes. */
 const isCharged = ({ id, tipo }: PedidoJson) => Boolean(id) && tipo !== "orc";
 const isAgreement = ({ tipo }: PedidoJson) => tipo === "TIPO_CONTRACT" || tipo === "TIPO_CONTRACTSALES";
 
@@ -122,7 +122,7 @@ export default defineModule({
         text: "Mesa e cozinha",
         order: 10,
         component: () => import("./PedidoMesa.vue"),
-        // Also what goes to the kitchen without a table, once some of it has been sent.
+        // Also for orders without a table, once something was sent to the kitchen.
         suits: ({ id, consumptionControl, produtos }: PedidoJson) =>
           Boolean(id) &&
           (Boolean(consumptionControl?.number) || Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada))),

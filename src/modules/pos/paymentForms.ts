@@ -22,12 +22,12 @@ export interface PaymentForm extends PaymentEntry {
   /** How a card is charged: by the terminal at this machine, or at a machine of its own, whose code is typed. */
   tefOuPos: "tef" | "pos" | "";
   valor: number | null;
-  /** What the dialog placed itself: it moves to the next form; what was typed stays. */
+  /** Amount that the dialog filled in itself: it moves to the form chosen next, a typed amount stays. */
   valorAutoPreenchido: number | null;
   quantidadeParcelas: number;
   quantidadeParcelasFormaPagamento: number;
   parcelasDias: number[];
-  /** Only where they were chosen: else the method's plan says them. */
+  /** Due dates, if they were chosen by hand; else the method's plan sets them. */
   vencimentos: string[];
   valorVendaMaiorQue: number;
   lancarContasReceber: boolean;
@@ -47,7 +47,7 @@ const refs: Record<string, string> = { "CARTAO CREDITO": "credito", "CARTAO DEBI
 const capitalized = (name: string) =>
   name.charAt(0).toUpperCase() + (name === name.toUpperCase() ? name.slice(1).toLowerCase() : name.slice(1));
 
-/** What an amount leaves behind once it is recorded, or was never there. */
+/** The state of a payment form without an amount, also after its payment is recorded. */
 const untouched = () => ({
   valor: null,
   valorAutoPreenchido: null,
@@ -64,7 +64,7 @@ const untouched = () => ({
   valorMoeda: null,
 });
 
-/** Whoever says more about a form means its amount: it does not move to the next one. */
+/** Marks the proposed amount as typed, so that it does not move to the next form. */
 export const keepAmount = (form: PaymentForm): void => void (form.valorAutoPreenchido = null);
 
 /** The customer's own first due date; the others follow on the same day of the next months, or as far apart as the method's plan says. */

@@ -7,6 +7,6 @@ const icons: [RegExp, string][] = [
   [/cheque/, "ri-file-text-line"],
 ];
 
-/** By the name that the company gave the payment method; the first match counts. */
+/** The icon for a payment method, by words in its name; the first match counts. */
 export const paymentIcon = (name = ""): string =>
   icons.find(([pattern]) => pattern.test(name.toLowerCase()))?.[1] ?? "ri-cash-line";

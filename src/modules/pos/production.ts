@@ -19,7 +19,7 @@ const unconfirmed = new Map<string, ConfirmacaoImpressaoItemJson[]>();
 /** An answer that was lost is asked for again, and names the same tickets, for as long as the server keeps them for us. */
 const unanswered = new Map<string, { once: OnceKey; at: number }>();
 const KEPT_MS = 60_000;
-/** Longer than the server waits for another machine. */
+/** Time-out for printing on another machine, longer than the server waits for it. */
 const ELSEWHERE_MS = 80_000;
 
 function demandPrinter({ impressora: { tipoConexao } = {} }: ProducaoJobJson): void {
@@ -28,7 +28,7 @@ function demandPrinter({ impressora: { tipoConexao } = {} }: ProducaoJobJson): v
   if (tipoConexao !== "REDE") throw new Error(`O tipo de conexão "${tipoConexao}" não imprime por aqui.`);
 }
 
-/** Makes a call again whose answer was lost; under the same key its work is done once. */
+/** Retries a call whose answer was lost, with the same idempotency key. */
 export async function untilAnswered<Answer>(call: (once: OnceKey) => Promise<Answer>): Promise<Answer> {
   const once = new OnceKey();
   for (let tries = 1; ; tries++) {

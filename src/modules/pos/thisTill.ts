@@ -36,7 +36,7 @@ export function takeArrival({ caixaProprio, bancoProprio }: Record<string, unkno
   if (bancoProprio) localStorage.removeItem(MAIN_KEY);
 }
 
-/** The register that this one works on, unless it is this one. */
+/** Address of the main register whose data this till uses; empty for its own. */
 const mainRegister = (): string => registerOrigin(localStorage.getItem(MAIN_KEY) ?? "") ?? "";
 
 /** A till that works on another register's data is led there, unless that one cannot be reached today. */

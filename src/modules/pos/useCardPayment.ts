@@ -54,7 +54,7 @@ export function useCardPayment({ props, corvane, org, wait, check, record }: Hos
   /** True once the terminal has charged the card; it may have done so in an earlier try. */
   async function isApproved(form: PaymentForm, paid: number): Promise<boolean> {
     if (form.aprovacao) return true;
-    // One that may have been charged is asked about in any case.
+    // Check the payment first, unless the card may have been charged by an earlier try.
     if (form.valorCobrado === undefined) await check(form);
     let answer: TefResult;
     try {
@@ -99,12 +99,12 @@ export function useCardPayment({ props, corvane, org, wait, check, record }: Hos
       isOpen = await record([form]);
     } catch (failure) {
       tellLong("Gravação do Pagamento", getErrorMessage(failure));
-      // Without an answer it may be stored: the approval stays, and the next try only records.
+      // If the answer was lost, the payment may be stored: keep the approval, so that a retry only records it.
       if (!hasErrorCode(failure, "NO_RESPONSE")) await giveBack(form, own);
       throw new Told("", { cause: failure });
     }
     busyCharges.delete(own.id);
-    // What the terminal does not hear now, it hears at the next opening.
+    // A confirmation that fails is repeated when the till is opened next.
     await confirmCharge(corvane, own).catch((failure: unknown) =>
       console.warn("Confirmação no terminal adiada:", failure),
     );

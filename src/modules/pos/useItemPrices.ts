@@ -87,7 +87,7 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
 
   // --- A run of sizes
 
-  /** By variation, while its product is in hand. */
+  /** Prices of the chosen product's variations. */
   const runPrices = ref<Record<string, number>>({});
   const listPriceOf = ({ id, valorUnitario }: ChosenVariation) => runPrices.value[id] || valorUnitario;
   const priceOf = (variation: ChosenVariation) =>
@@ -122,7 +122,7 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
     variationProductId: variation.id,
   });
 
-  /** One of a run whose cost has not arrived yet gets it when it enters. */
+  /** The variation's cost is not loaded yet; it is filled in when the item enters the document. */
   const isAwaited = ({ id }: ChosenVariation) => isCost() && !said.value.valorUnitario && !(id in runPrices.value);
   const ofRun = <T extends ItemModel>(run: readonly (ChosenVariation & { quantity: number })[]): T[] =>
     run.map(

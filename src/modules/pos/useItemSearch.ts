@@ -16,14 +16,14 @@ export function useItemSearch({ find, onFound }: Host) {
     text: "",
     hits: [] as Hit[],
     marked: 0,
-    /** The user has chosen one himself; until then the first one is marked. */
+    /** The user has moved the mark himself; until then the first hit is marked. */
     hasMoved: false,
     isOpen: false,
     isSearching: false,
   });
   let timer = 0;
   let search = 0;
-  /** Whoever presses Enter again on a slow line waits for the same answer. */
+  /** The running search: pressing Enter again waits for the same answer. */
   let pending: { word: string; answer: Promise<Hit[]> } | undefined;
 
   /** The hits of the word as it stands; null where none could be asked for, nothing once another search has taken its place. */

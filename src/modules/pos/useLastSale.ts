@@ -43,7 +43,7 @@ export function useLastSale(orgId: string) {
     troco: textOf(changeText),
     ultimaPaga: textOf(paidText),
     notaDaUltima: textOf(noteText),
-    /** Only what was closed is a sale. */
+    /** Remembers the last closed sale. */
     remember(order: PedidoJson): void {
       if (order.situacao !== "FECHADO" || !order.id) return;
       ultimaVenda.value = order;

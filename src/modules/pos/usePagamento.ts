@@ -73,11 +73,11 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
       .filter(({ situacao }) => situacao === "LANCADO")
       .reduce((sum, { valorPago }) => sum + toCents(valorPago), 0),
   );
-  /** What was entered before covers the sale: it only has to become effective. */
+  /** Payments entered earlier cover the sale, and only have to be settled. */
   const pagamentosLancadosSuficientes = computed(
     () => !props.skipFinancialPostings && entered.value > 0 && entered.value >= open.value,
   );
-  /** Some methods are worth their fee in larger sales only. */
+  /** Whether the sale is below the minimum that the payment method asks for. */
   const isTooSmall = ({ valorVendaMaiorQue }: PaymentForm) => total.value < toCents(valorVendaMaiorQue);
   const isScanned = computed(() => summary.value.change >= LARGEST_NOTE);
   const hasAmount = computed(() => formasPagamentos.value.some(({ valor }) => Number(valor) > 0) || open.value === 0);
@@ -155,7 +155,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
       else takeAmount(name);
     }
     placeAgain();
-    // What changed while the dialog worked was changed by it.
+    // Changes made while the dialog was working are its own: no message.
     if (wasLoading || !open.value) return;
     proposedAt = performance.now();
     $showMessage({ title: "A conta mudou", type: "info", message: `Agora são ${money(open.value)} a pagar.` });
@@ -178,7 +178,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
 
   // --- Recording
 
-  /** When the dialog proposed another amount: the rest of a part payment, or a bill that grew. A hurried hand must not pay it unseen. */
+  /** When the dialog last proposed another amount: Enter is ignored shortly after, so that nobody pays it unseen. */
   let proposedAt = -Infinity;
   const isEcho = () =>
     performance.now() - proposedAt < ECHO_MS &&
@@ -297,7 +297,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
       await finish();
     } catch (failure) {
       keepRefused();
-      // The host has told its own; what was typed stays.
+      // The host has shown its own failures (`Told`); what was typed stays.
       if (!(failure instanceof Told)) console.warn("Pagamento não registrado:", failure);
     } finally {
       state.loading = false;

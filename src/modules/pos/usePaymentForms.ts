@@ -28,7 +28,7 @@ function remember(forms: readonly PaymentForm[]): void {
   }
 }
 
-/** Ahead of the first payment, which then finds its methods there. */
+/** Preloads the payment methods into the cache, for the first payment. */
 export async function fetchForms(): Promise<void> {
   if (remembered()) return;
   const methods = await new FormaPagamentoService().formasPagamentoDisponivelVenda().catch(() => []);
@@ -47,7 +47,7 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
   const load = useLoad("", "inPlace");
   const formasPagamentos = ref<PaymentForm[]>([]);
   const semFormas = ref(false);
-  /** No key counts before the methods are there; what is typed or scanned meanwhile would only reach them in part. */
+  /** The payment methods are loading; keys are ignored until then. */
   const isWaiting = ref(false);
   let lastKeyAt = -Infinity;
   const noteKey = () => void (lastKeyAt = performance.now());
@@ -101,13 +101,13 @@ export function usePaymentForms({ props, corvane, focusForm }: Host) {
     if (!isWaiting.value) void nextTick(focusFirst);
     // Without an answer the usual method comes first.
     void findAgreement().catch(() => undefined);
-    // With those that it remembers, the dialog does without the answer.
+    // With cached methods the dialog works even if this call fails.
     await load.run(read, take, {
       lost: (failure) => formasPagamentos.value.length || tell("alert", "Pagamento", failure),
     });
   }
 
-  /** Once nobody is in the middle of a number, the first method gets the cursor. */
+  /** Moves the focus to the first method, once nobody is typing. */
   async function letIn(): Promise<void> {
     for (let quiet = 0; (quiet = performance.now() - lastKeyAt) < QUIET_MS;)
       await new Promise((resolve) => setTimeout(resolve, QUIET_MS - quiet));

@@ -55,7 +55,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   const { ultimaVenda } = lastSale;
   const state = reactive({
     emiteNFceAutomaticamente: true,
-    /** Without what the NFC-e asks of the company, sales end with the receipt. */
+    /** The company is not set up for NFC-e, or the user may not issue it: sales end with a receipt. */
     caixaSemSerie: computed(
       () => !useConfigStore().config?.dfe?.nfceConfig?.cscId || !app.hasPermission("fiscal.nfce.emite"),
     ),
@@ -171,7 +171,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
   async function addProduto(item: ItemModel) {
     const scan = ++scans;
     await resumed;
-    // Whoever goes on scanning after the change was given back starts the next sale.
+    // Scanning after a sale is closed starts the next one.
     if (!vendaAberta.value) {
       const { mostraVendaDialog } = state;
       startSale();

@@ -25,7 +25,7 @@ interface Host {
   printsReceipt: () => boolean;
   lastSale: () => PedidoJson | undefined;
   rememberSale: (order: PedidoJson) => void;
-  /** For the next sale, unless the cashier is about to cancel this one. */
+  /** Clears the screen for the next sale, unless the cashier is about to cancel this one. */
   makeRoom: (order: PedidoJson) => void;
 }
 
@@ -58,7 +58,7 @@ export function usePdvFinish({
   }
 
   const finishing = new Set<string>();
-  /** Each sale once; the next one need not wait for the note of this one. */
+  /** Finishes each sale once, without making the next one wait for this one's note. */
   async function finalizaPedidoComNfce(methods?: Promise<PaymentMethodJson[]>): Promise<void> {
     const order = service.record;
     if (finishing.has(order.id!)) return;
@@ -94,7 +94,7 @@ export function usePdvFinish({
     Boolean(order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao)) &&
     !(await pagamentosDispensamNfce(order, methods));
 
-  /** False: it was told why there is none; the sale stays, to be sent again or left. */
+  /** Issues the sale's note. False if that failed; the user was told why. */
   async function issueNote(order: PedidoJson): Promise<boolean> {
     const noted = await prints.emiteNotaDe(order).catch(() => undefined);
     if (!noted) {
@@ -103,7 +103,7 @@ export function usePdvFinish({
         $showMessage({ title: "Emissão de NFC-e", type: "warning", message, time: 10_000 });
       return false;
     }
-    // With its note, which the one on screen does not know.
+    // Show the sale with its note.
     if (service.record.id === order.id) service.setRecord(noted);
     if (lastSale()?.id === order.id) rememberSale(noted);
     if (!noted.nfceChave && printsReceipt()) imprimeVenda(noted);

@@ -81,7 +81,7 @@ export function usePdvItems({ service, entry, vendaAberta }: Host) {
     return isMore ? ["Desconto do item", "O desconto não pode ser maior que o subtotal do item.", 3500] : undefined;
   }
 
-  /** Another quantity of units that are named needs other names. */
+  /** Asks for the serial numbers anew when the quantity no longer fits them. */
   async function unitsFor(row: PedidoProdutoJson, quantity: number): Promise<TrackedResult | undefined> {
     const named = row.serial?.serialNumbers?.length ?? 0;
     if (!named || named === quantity) return {};

@@ -40,9 +40,9 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     () => sale.value.id,
     () => (dividirPara.value = Math.max(1, Number(control.value?.guestsCount ?? 1))),
   );
-  // Of two quick choices the later one counts.
+  // Guards against a race: of two quick choices the later one counts.
   let turn = 0;
-  /** Another table's order is on its way. */
+  /** Another table's order is being loaded. */
   const carregandoVendaDialog = ref(false);
   let switching: Promise<unknown> = Promise.resolve();
   /** Items wait for a table that did not open: the next try must not wait for them. */
@@ -191,7 +191,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     void consultaMesa();
   }
 
-  /** Paid at another till while a waiter has the table on his screen. */
+  /** The table on screen was paid at another till. */
   const foiPagaFora = () =>
     Boolean(control.value?.number && sale.value.id) &&
     pdv.fechadaPorColega.value === sale.value.id &&
@@ -230,7 +230,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     const way = switching;
     await way;
     if (way === declined) throw errorRecord("A mesa continua reservada: o item não entrou em nenhuma venda");
-    // Without an answer the sale before is still here, and its guest must not pay for this one.
+    // If another table cannot be loaded, the former sale is still open: do not charge its guest.
     const wanted = Number.parseInt(String(mesaNumero.value ?? ""), 10);
     isAwaited = Boolean(wanted) && wanted !== control.value?.number;
     if (isAwaited) {

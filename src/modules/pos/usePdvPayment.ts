@@ -34,7 +34,7 @@ export function usePdvPayment({ service, form, state, finishing, settled }: Host
   async function aplicaTabelaDaForma(table: string): Promise<void> {
     const before = service.record.tabelaPreco;
     service.record.tabelaPreco = table;
-    // A sale that has not begun takes it along with its first item.
+    // A new sale stores the price table with its first item.
     if (!service.record.id) return service.syncBaseline();
     try {
       await service.aplicaTabelaPreco(true);
@@ -47,7 +47,7 @@ export function usePdvPayment({ service, form, state, finishing, settled }: Host
   }
 
   return {
-    /** Before a card is charged for it. */
+    /** Has the server check the payments before a card is charged. */
     async conferePagamento(payments: PaymentEntry[]): Promise<void> {
       try {
         await service.conferePagamento(payments);
@@ -60,7 +60,7 @@ export function usePdvPayment({ service, form, state, finishing, settled }: Host
     /** Answers whether the sale is still open. A refusal reaches the payment dialog as well, which keeps what was typed. */
     async addPagamento(payments: PaymentEntry[]): Promise<boolean> {
       let order: PedidoJson;
-      // Asked beside the payment, so that the note need not wait for it.
+      // Load the payment methods in parallel, so that the note need not wait for them.
       const methods = state.emiteNFceAutomaticamente
         ? finishing.methodsOf(payments.flatMap(({ id }) => id ?? [])).catch(() => [])
         : undefined;

@@ -136,7 +136,7 @@ export function usePista({ service, vendaAberta, startSale, modoPista, state, en
       order.postoSemEncerranteNota = !order.postoSemEncerranteNota;
   }
 
-  /** Of a sale that an agreement may pay: what becomes of its note. Nothing: nobody can tell, and the sale stays. */
+  /** The agreement's rule for the sale's receipt; nothing if it cannot be loaded, and the sale stays open. */
   async function regraDoConvenio(order: PedidoJson): Promise<ComprovanteResponseJson | undefined> {
     if (!order.postoPlaca && !order.postoVeiculoId) return {};
     let rule: ComprovanteResponseJson | undefined;

@@ -41,7 +41,7 @@ export function usePriceSwitch({ props, formasPagamentos, done, open, withDiscou
       });
       return true;
     }
-    // Whoever pays otherwise after all gets the price back that he had.
+    // No payment method sets a price table any more: go back to the former one.
     const isBack = !tables.length;
     const table = isBack ? tableBefore() : tables[0];
     if (table === undefined || (table || "avista") === (props.tabelaPreco || "avista")) return false;

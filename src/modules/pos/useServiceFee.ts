@@ -40,7 +40,7 @@ export function useServiceFee(pdv: Pdv) {
       throw failure;
     });
   }
-  /** Typed while the guests are paying; without any they have refused the fee. */
+  /** Takes the typed service fee; 0 means that the guests refused it. */
   function aplicaAcrescimo(value: number, isPercent?: boolean) {
     if (control.value?.number) service.record.consumptionControl = { ...control.value, semTaxa: !value };
     return form.aplicaAcrescimo(value, isPercent);
@@ -66,7 +66,7 @@ export function useServiceFee(pdv: Pdv) {
 
   /** The payment dialog asks for what the sale holds, so the fee is stored before it opens. */
   async function fecharVenda() {
-    // A colleague may have brought another round a moment ago.
+    // Reload first: a colleague may have added items a moment ago.
     if (control.value?.number && sale.value.id && pdv.vendaAberta.value && (await pdv.settled()))
       await service.atualizaEtapaEHistorico().catch(() => undefined);
     try {

@@ -34,7 +34,7 @@ export function useTables(at = "") {
 
   const choose = (next: string) => void (code.value = next);
 
-  // Another sector is chosen; or the company's settings come after the page, as they do after a reload.
+  // Reload when another sector is chosen, or the company's settings arrive after the page.
   watch(
     () => `${sector.value.code} ${sector.value.start} ${sector.value.end}`,
     () => {

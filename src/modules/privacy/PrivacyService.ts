@@ -12,7 +12,7 @@ import { OnceKeys } from "@/core/services/once";
 /** The legal texts in force, what a person has accepted of them, and his requests about personal data. */
 export class PrivacyService extends BaseService<TermJson> {
   override filterModule = "terms";
-  /** Who sends the same request again after a lost answer hears of the first. */
+  /** Idempotency keys: repeating a request after a lost answer makes no second one. */
   private readonly requests = new OnceKeys();
 
   getCurrent(slug: string): Promise<GetCurrentResponseJson> {

@@ -5,7 +5,7 @@ const DAY = 86_400_000;
 /** Days in which a changed text may wait for its reader. */
 const GRACE_DAYS = 15;
 
-/** Until then the reader may put the changed text off. */
+/** Until this date the reader may put a changed text off. */
 export const deadlineOf = ({ publishedAt }: PendingTermJson): Date =>
   new Date((toDate(publishedAt)?.getTime() ?? 0) + GRACE_DAYS * DAY);
 

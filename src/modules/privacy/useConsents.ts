@@ -42,7 +42,7 @@ export function useConsents() {
   const readLists = () =>
     Promise.allSettled([service.checkPending(subject(), false), service.getAcceptances(subject())]);
 
-  /** One list that fails takes the other along no more than it hides its own failure. */
+  /** Takes over each list that was loaded; a failure of one does not affect the other, and is shown. */
   function takeLists([open, known]: Awaited<ReturnType<typeof readLists>>) {
     if (open.status === "fulfilled") pending.value = open.value.pendingTerms ?? [];
     if (known.status === "fulfilled")

@@ -11,7 +11,7 @@ import { amount } from "./words";
 export const ask = (question: string, title: string, type: "info" | "warning") =>
   agrees($confirm(question, { title, type, confirmButtonText: "Sim", cancelButtonText: "Não" }));
 
-/** With all of it made, an order would stay open, and be late some day, until somebody thinks of it. */
+/** Asks whether to finish an order once everything is produced, so that it does not stay open. */
 export async function wantsToFinish(order: ProductionOrder): Promise<boolean> {
   if (!isOpen(order) || restOf(order) > 0) return false;
   return ask(

@@ -119,10 +119,10 @@ export function inputsOfNoteItem(item: NoteItem, defaults: PriceDefaults, acquis
 export const variacoes = (prices: Prices, current: Prices): (number | undefined)[] =>
   (["avista", "aprazo", "atacado"] as const).map((name) => variacao(prices[name], current[name]));
 
-/** From here on the user is asked. */
+/** Changes of a price by more percent than this are confirmed by the user. */
 const ALERT_PERCENT = 20;
 
-/** The question before prices that move far; nothing where they don't. */
+/** The question before a price changes by more than that; nothing for smaller changes. */
 export function perguntaVariacao(changes: readonly (number | undefined)[]): string | undefined {
   const largest = changes.reduce<number>(
     (far, change) => (change !== undefined && Math.abs(change) > Math.abs(far) ? change : far),

@@ -40,7 +40,7 @@ export function useProductLookUp(service: ProdutoService) {
     await reading.run(async () => {
       const { record } = service;
       const found = await withAi(() => service.leFotoComIa(photo));
-      // Somebody who went on to another product meanwhile keeps it.
+      // Ignore the answer if the user has opened another product meanwhile.
       if (!found || service.record !== record) return;
       await startNew();
       // The question about unsaved changes was answered with no.

@@ -59,7 +59,7 @@ export function useProductStock(service: ProdutoService) {
   }
   watch([() => service.record.id, grupoSincroniza], () => void carregaEstoqueGrupo());
 
-  // For the form alone: the list goes ahead.
+  // Only the form needs these: load them after the list.
   onMounted(async () => {
     await afterFirstScreen();
     void descobreGrupoSincroniza();

@@ -32,7 +32,7 @@ export abstract class ItemListService<Row extends AnyRecord> extends BaseService
     return { record: this.record };
   }
 
-  /** With an id of its own, the item is stored once however often it is sent. */
+  /** The item's own id serves as idempotency key: a retry does not store it twice. */
   override crudCreate = async (): Promise<{ record: Row }> => {
     const item = this.record;
     if (!this.ownerId) await this.parent!.save();

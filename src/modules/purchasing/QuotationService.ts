@@ -181,7 +181,7 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
     const filter: AnyRecord = {};
     for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"])
       if (params[name]) filter[name] = params[name];
-    // Several, as the filter bar may name them, travel as a condition alone.
+    // Several states, as the filter bar may name them, are sent as a condition.
     const isOne = Boolean(status) && !String(status).includes(",");
     const request: ListRequestJson = {
       filter,

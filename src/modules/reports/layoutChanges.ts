@@ -24,7 +24,7 @@ export function useLayoutChanges(service: ReportService, list: OpenList) {
   const removingOf = useWorks("Erro ao excluir relatório", "notice");
   const markingOf = useWorks("Erro ao definir padrão", "notice");
 
-  /** Clicks that share one call get the same copy, which stands in the list once. */
+  /** Adds a report to the list, or replaces it: joined calls answer the same copy several times. */
   const addToList = (stored: ReportJson) =>
     void (reports.value = [...reports.value.filter(({ id }) => id !== stored.id), stored]);
 
@@ -33,7 +33,7 @@ export function useLayoutChanges(service: ReportService, list: OpenList) {
     if (report.value?.id === stored.id) report.value = { ...report.value, ...stored };
   }
 
-  /** A model of the system stays as it is, and its copy is the one that goes on. */
+  /** Changing one of the system's models makes a copy, which is opened in its place. */
   function takeCopy(stored: ReportJson, current: ReportJson) {
     addToList(stored);
     // The next save must start from the copy, or it would make one more without the earlier changes.

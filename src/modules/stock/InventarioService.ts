@@ -114,7 +114,7 @@ export class InventarioService extends BaseCrudService<InventarioJson> {
     const { itens = [], ...head } = record ?? {};
     const isSame = Boolean(head.id) && head.id === this.record.id && head.geradoEm === this.record.geradoEm;
     super.setRecord(record && head);
-    // The frame hands its own copy of the record back, without them.
+    // Keep the items when the screen sets the same record again, whose copy has none.
     if (this.itensSchema && (itens.length || !isSame)) this.itensSchema.list = markRaw(itens);
   }
 

@@ -20,7 +20,7 @@ import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { partyOf } from "@/modules/people/shared/party";
 import { movementFields } from "./shared/documentFields";
 
-/** As numbers, so the server gets them. */
+/** States by the numbers that the server takes. */
 export const situacoes = { NAO_ESPECIFICADA: 0, PENDENTE: 1, FINALIZADA: 2, CANCELADA: 3 };
 const tipos = { INPUT: 0, OUTPUT: 1 };
 type Direction = keyof typeof tipos;
@@ -301,7 +301,7 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     try {
       return this.take((await work).stockMovement!);
     } catch (failure) {
-      // Without an answer it may be done all the same.
+      // The answer was lost: the movement may be finalised all the same.
       const now = hasErrorCode(failure, "NO_RESPONSE") && (await this.atualiza().catch(() => undefined))?.record;
       if (now && now.id === id && now.situacao === situacao) return { record: now };
       throw failure;

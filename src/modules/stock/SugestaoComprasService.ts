@@ -27,7 +27,7 @@ export const itemOf = (row: SugestaoJson): Required<ItemGeracaoJson> => ({
 
 /** What should be bought, and the orders or the quotation that come of it. */
 export class SugestaoComprasService extends BaseService {
-  /** A second try after a lost answer makes no second order. */
+  /** Idempotency key: a retry after a lost answer makes no second order. */
   private readonly ordering = new OnceKey();
   private readonly quoting = new OnceKey();
 

@@ -5,7 +5,7 @@ import { formatDatetime } from "@/core/format/dates";
 interface Change {
   serialNumber: string;
   reason: string;
-  /** As they stand in the editor. */
+  /** The components as the editor shows them. */
   components?: ComponentJson[];
 }
 

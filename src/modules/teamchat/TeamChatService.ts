@@ -29,7 +29,7 @@ export class TeamChatService extends BaseService<object> {
     return { messages, participants, hasMore };
   }
 
-  /** Under the same key colleagues get it once, however often it is tried. */
+  /** Sends a message; retries with the same idempotency key deliver it once. */
   async sendMessage(
     conversationId: string,
     content: string,

@@ -136,7 +136,7 @@ export const useTeamChat = defineStore("teamChat", () => {
     const isMine = message.authorId === myId();
     const isOpen = openId.value === conversationId && document.visibilityState === "visible";
     const known = conversations.value.find((one) => one.conversationId === conversationId);
-    // One's own comes twice: as the answer, and as everybody gets it.
+    // The user's own messages arrive twice: as the answer, and as an event.
     const isNew = !taken.has(message.id ?? "");
     taken.add(message.id ?? "");
     if (taken.size > 500) taken.delete(taken.values().next().value!);

@@ -84,7 +84,7 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
     await page.run(
       () => service.listMessages(next),
       (answer) => {
-        // What came while the page was on its way is newer than it.
+        // Keep messages that came by events while the page was loading.
         messages.value = merged(answer.messages, messages.value);
         participants.value = answer.participants;
         loaded = answer.messages.length;
@@ -138,7 +138,7 @@ export function useTeamConversation(focus: () => void, isShown: () => boolean) {
 
   function listen(event: TeamEvent) {
     const { type, conversationId, message, userId = "" } = event;
-    // Without a name it follows a lost connection.
+    // An event without a conversation follows a lost connection.
     if (type === "conversation" && !conversationId) return void refreshAfterReconnect();
     if (!id.value || conversationId !== id.value) return;
     if (type === "message" && message) {

@@ -15,7 +15,7 @@ export function useTeamMessageSteps(id: Ref<string>, messages: Ref<TeamMessageJs
   const replace = (message: TeamMessageJson) =>
     (messages.value = messages.value.map((one) => (one.id === message.id ? message : one)));
 
-  /** One message does not wait for the other, and the answer belongs to its conversation. */
+  /** Changes messages independently of each other; an answer goes into its own conversation. */
   function change(step: (own: string) => Promise<TeamMessageJson | undefined>, failed: string): Promise<boolean> {
     const own = id.value;
     const work = useWork("Chat interno");

@@ -13,7 +13,7 @@ interface JobEvent {
   message?: string;
 }
 
-/** Asked this often too, since an event may pass while the connection is lost. */
+/** Interval of polling, since an event may be missed while the connection is lost. */
 const POLL_MS = 4000;
 const TITLE = "Exportação de contas";
 

@@ -62,7 +62,7 @@ export function useJointWork(service: ContaService, screen: Screen) {
       title: "Alterações conjuntas",
       done: "Contas ajustadas com sucesso!",
     });
-    // After a failure, most of thousands may have been changed.
+    // Reload also after a failure: most of the titles may have been changed.
     void reload();
   }
 

@@ -40,7 +40,7 @@ export function useTitleReceipts(service: ContaService, screen: Screen) {
     return !problem;
   }
 
-  /** Whoever pays waits for the receipt. */
+  /** Reports a payment, and offers to print its receipt. */
   function tellPaid(title: string, message: string, paymentId: string | null, ids: string[]): void {
     const action = service.tipo === "rec" ? { text: "Imprimir recibo", run: () => print(paymentId, ids) } : undefined;
     $showMessage({ title, message, type: "success", action });

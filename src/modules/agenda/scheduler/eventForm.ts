@@ -42,7 +42,7 @@ export const customerOf = ({ id = "", name = "", contacts = [] }: PersonJson = {
   customerPhone: contacts[0]?.phone ?? "",
 });
 
-/** Only these differ where somebody has dragged an event. */
+/** Whether nothing but the times differs, as after dragging an event. */
 export const isMoveOnly = (before: Evento, after: Evento): boolean =>
   Object.keys({ ...before, ...after }).every(
     (name) =>

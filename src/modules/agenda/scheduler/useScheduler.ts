@@ -14,7 +14,7 @@ import { isMoveOnly } from "./eventForm";
 interface PendingChange {
   type: "create" | "update" | "move";
   evento: Evento;
-  /** As it was loaded: an update sends what differs. */
+  /** The event as it was loaded: an update sends what differs. */
   stored?: Evento;
 }
 
@@ -68,7 +68,7 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
     );
   }
 
-  /** The stored event; nothing when it failed, or while it collides. */
+  /** Answers the stored event, or nothing when that failed or the event conflicts with others. */
   async function change(wanted: PendingChange, ignoreConflicts = false): Promise<Evento | undefined> {
     let stored: Evento | undefined;
     const book = async () => {
@@ -95,7 +95,7 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
         : { type: "create", evento },
     );
 
-  /** In spite of the others. */
+  /** Books in spite of the conflicts. */
   async function goAhead(): Promise<Evento | undefined> {
     const wanted = pending.value;
     if (!wanted) return undefined;

@@ -25,7 +25,7 @@ interface EventoResult {
 
 interface ChangeOptions {
   ignoreConflicts?: boolean;
-  /** Keeps a second try after a lost answer from booking twice. */
+  /** Idempotency key: a retry after a lost answer does not book twice. */
   once?: OnceKey;
 }
 
@@ -89,7 +89,7 @@ export class EventoService extends BaseService<Evento> {
     );
   }
 
-  /** After an answer with conflicts, going ahead is new work. */
+  /** Going ahead in spite of conflicts is a new request, with a new idempotency key. */
   private taken(
     { event, conflicts = [] }: { event?: EventJson; conflicts?: ConflictPeriodJson[] },
     once?: OnceKey,
@@ -100,7 +100,7 @@ export class EventoService extends BaseService<Evento> {
 
   confirmEvento = async (id: string): Promise<Evento | undefined> =>
     toEvento((await this.call(EventService.confirmEvent, { id })).event);
-  /** With `cancelPaid` what was paid for it is cancelled as well. */
+  /** With `cancelPaid` the payment for the event is cancelled as well. */
   cancelEvento = async (id: string, reason: string, cancelPaid = false): Promise<Evento | undefined> =>
     toEvento((await this.call(EventService.cancelEvent, { id, reason, cancelPaid })).event);
   deleteEvento = async (id: string): Promise<void> => void (await this.call(EventService.deleteEvent, { id }));

@@ -66,7 +66,7 @@ export function wallOf(moment: number | string, zone = ""): Wall {
   return { day: `${parts.year}-${parts.month}-${parts.day}`, time: `${parts.hour}:${parts.minute}` };
 }
 
-/** As if the place kept the time of Greenwich. */
+/** The wall clock's time as if it were UTC. */
 const plain = ({ day, time }: Wall): number => Date.parse(`${day}T00:00:00Z`) + minutesOf(time) * MINUTE;
 
 /** "14:30" as minutes since midnight; "24:00" is the end of the day. */

@@ -26,7 +26,7 @@ export const suggestedFields = (
       .map((field) => [field, suggestion[field]]),
   );
 
-/** The server's own words, else what a time-out or another failure means here. */
+/** The server's message, else `late` for a time-out and `other` for the rest. */
 export function failureText(error: unknown, { late, other }: { late: string; other: string }): string {
   const { timeout, message = "", body, code } = (error ?? {}) as Partial<ErrorRecord>;
   if (timeout || /timeout/i.test(message)) return late;
@@ -58,7 +58,7 @@ export const withoutQuotes = (text: string): string =>
     .replace(/^["“”]/, "")
     .replace(/["“”]$/, "");
 
-/** A new agent as its model has it. */
+/** A new agent, copied from its model. */
 export const proposalFrom = (fresh: AgentJson, model: AgentJson, label: string, companyName: string): AgentJson => ({
   ...fresh,
   name: `Agente de ${label}`,

@@ -111,7 +111,7 @@ export function siteNotice({
   );
 }
 
-/** Title, and how much there is of it. */
+/** A source in one line: its file name and length, or its address. */
 export function sourceSummary(source: KnowledgeSourceJson): string {
   if (isSite(source)) return source.url ?? "";
   return [source.fileName, `${grouped((source.content ?? "").length)} caracteres`].filter(Boolean).join(" · ");

@@ -24,7 +24,7 @@ export class AiChatService extends BaseService<ChatSessionJson> {
     return (await this.call(calls.get, { id }, { skipDedup: true })).chatSession ?? {};
   }
 
-  /** After a lost answer the same message is the same work; a new text is new work. */
+  /** Retrying the same message reuses its idempotency key; a new text gets a new one. */
   async sendMessage(
     sessionId: string,
     content: string,

@@ -17,7 +17,7 @@ const link = (address: string, text: string) =>
 export function renderInlineMarkdown(text: string): string {
   const kept: string[] = [];
   const aside = (html: string) => `@@INLINE${kept.push(html) - 1}@@`;
-  // A marker that somebody has typed himself stands for nothing.
+  // Markers that stand in the text itself are broken up, so that nothing is put in for them.
   const result = escapeHtml(text)
     .replace(/@@INLINE(\d+)@@/g, "@@ INLINE$1@@")
     .replace(/`([^`]+)`/g, (_, code: string) => aside(`<code class="ai-inline-code">${code}</code>`))
@@ -103,7 +103,7 @@ function fenced(kind: string, text: string): AnswerBlock {
       const reference = JSON.parse(text) as DocumentReference;
       if (reference.id) return { kind: "documento", reference };
     } catch {
-      // Half of it has come so far, or it is none: then it shows as it is.
+      // Not JSON, or only half of it has arrived: show the text as it is.
     }
   }
   return { kind: "html", html: `<pre><code>${escapeHtml(text)}</code></pre>` };

@@ -23,7 +23,7 @@ interface StreamEvent {
   code?: string;
 }
 
-/** Where the conversation puts the cursor, and takes back what could not be sent. */
+/** Methods of the conversation's view: to focus its field, and to put back a text that could not be sent. */
 interface Conversation {
   focusComposer: () => void;
   restorePrompt: (content: string, attachments: ChatAttachmentJson[]) => void;
@@ -39,7 +39,7 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
   const current = computed(() => sessions.value.find(({ id }) => id === currentId.value));
   const state = computed(() => (currentId.value ? states.get(currentId.value) : undefined));
 
-  /** What the server has stored counts, whatever was heard of it. */
+  /** Replaces a conversation by what the server has stored. */
   async function reload(id: string) {
     try {
       const session = await service.open(id);
@@ -112,7 +112,7 @@ export function useAiChat(conversation: () => Conversation | null | undefined, s
       if (chatSession) {
         const { messages: stored, replying: _replying, ...session } = chatSession;
         replace(session);
-        // The reply may be there already, and is no less for this late answer.
+        // Events may have brought the reply already: a late answer must not take it away.
         if (id === currentId.value && stored && stored.length >= messages.value.length) messages.value = stored;
       }
     } catch (failure) {

@@ -137,7 +137,7 @@ export class AIGatewayService extends BaseCrudService<AiGatewayJson> {
     return this.testaNaEmpresa(this.record.functionId ?? "", integrationId, model, prompt);
   }
 
-  /** One after the other; answers a line for each that was not changed. */
+  /** Changes the functions one after the other; answers a line for each that failed. */
   async alteraEmLote(ids: string[], integrationId: string, model: string): Promise<string[]> {
     const failures: string[] = [];
     for (const id of ids) {

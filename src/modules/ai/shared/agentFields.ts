@@ -11,7 +11,7 @@ export const agentCategories = [
   { value: "AGENT_CATEGORY_GENERAL", label: "Uso geral" },
 ] as const satisfies readonly { value: AgentCategoryJson; label: string }[];
 
-/** Posts know these too. */
+/** Tones in which an agent writes; the AI for posts offers them too. */
 export const agentTones = [
   { value: "Profissional", text: "Profissional" },
   { value: "Descontraido", text: "Descontraído" },

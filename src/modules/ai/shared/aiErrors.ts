@@ -35,8 +35,8 @@ export function handleAiFailure(error: unknown): boolean {
 }
 
 /**
- * For the step of a button, or what a screen reads: false once the user was told that no AI is connected. Other failures
- * go on in the words for them.
+ * Runs a call to an AI. Answers false once the user was told that no AI is connected; other failures are thrown with a
+ * message for him.
  */
 export async function withAi<Answer>(
   step: () => Promise<Answer>,

@@ -2,7 +2,7 @@
 import type { TextWish } from "./AiTextGeneratorService";
 
 export interface Preset {
-  /** When it was made, and how many there were before. */
+  /** Time of creation and number of presets before it: "1700000000000-3". */
   id: string;
   name: string;
   renamed: boolean;

@@ -94,7 +94,7 @@ function parseScope(text?: string): ApprovalJson["scope"] | null {
   }
 }
 
-/** From here on a refusal that names a kind of approval asks for it, in place of failing at once. */
+/** Makes calls that are refused for want of an approval ask for one, instead of failing at once. */
 export function askForApprovals(): void {
   onCallFailure((failure) => {
     const body = failure.response?.data as { details?: ErrorDetail[] } | undefined;

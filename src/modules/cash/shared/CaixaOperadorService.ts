@@ -17,7 +17,7 @@ export class CaixaOperadorService extends BaseService {
     return this.call(calls.situacao, {});
   }
 
-  /** The key makes sure that a second try after a lost answer moves nothing more. */
+  /** With the idempotency key a retry after a lost answer does not move the money twice. */
   operate(
     operation: TillOperation,
     request: OperacaoCaixaRequestJson,

@@ -78,7 +78,7 @@ export const isCancelledText = (text = ""): boolean =>
 /** A line of an acquirer's file. */
 export interface CardSaleLine extends Omit<VendaCartaoJson, "situacao"> {
   situacao?: string;
-  /** "14:05", where the file keeps it apart from the day. */
+  /** The time, "14:05", where the file has a column of its own for it. */
   hora?: string;
   /** When the acquirer pays the first instalment. */
   previsao?: string;

@@ -10,7 +10,7 @@ import { formataNumero, toNumber } from "../../../core/format/numbers.ts";
 export interface Posting {
   accountId: string;
   amount: Cents;
-  /** How many it stands for. */
+  /** How many postings this one sums up. */
   count?: number;
 }
 

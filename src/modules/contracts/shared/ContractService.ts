@@ -269,7 +269,7 @@ export class ContractService extends PedidoService {
     try {
       return (await Promise.all(lent.map((order) => this.piecesOut(order)))).filter(Boolean).join(" ");
     } catch {
-      // Without an answer, the lines still say what was lent.
+      // Serial numbers could not be loaded: name what was lent from the order's lines.
       return lentWarning(orders);
     }
   }
@@ -410,7 +410,7 @@ export class ContractService extends PedidoService {
     return this.take((await this.call(calls.settleContractBalance, { id }, { once })).pedido!);
   }
 
-  /** With `preview` it says what the change would come to. `seen` is what it sets out from. */
+  /** With `preview` it only answers the new amounts. `seen` is the state that the user has before him. */
   async changeServices(
     seen: ContractServicesChangeJson,
     services: PedidoServicoJson[],

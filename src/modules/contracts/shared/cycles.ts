@@ -9,7 +9,7 @@ export const CONTRACT = "TIPO_CONTRACT";
 export const POST_PAID = "CONTRACT_TYPE_POST_PAID";
 
 export interface Period {
-  /** Its first day. */
+  /** The period's first day. */
   start: Day;
   /** The day after its last one, on which the next cycle begins. */
   end: Day;
@@ -22,17 +22,17 @@ export function periodOf({ contract, createdAt }: Pick<PedidoJson, "contract" | 
   return { start: dayOf(first), end: dayOf(contract.recurrenceDueDate) };
 }
 
-/** Paid before the period or after it. */
+/** The usual due date: the period's first day, or the day after its end for post-paid contracts. */
 export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (type === POST_PAID ? end : start);
 
-/** Nobody has typed another day. */
+/** Whether the due date is the usual one, and not typed by somebody. */
 export const isUsualDue = (order: Pick<PedidoJson, "contract" | "createdAt">): boolean => {
   const { contract = {} } = order;
   const period = periodOf(order);
   return !contract.dueDate || !period || dayOf(contract.dueDate) === dueDayOf(contract, period.start, period.end);
 };
 
-/** Without those that are charged once, such as an installation. */
+/** Services that are charged in every cycle, without those charged once, such as an installation. */
 export const lastingServices = ({ servicos = [] }: Pick<PedidoJson, "servicos">) =>
   servicos.filter(({ thisCycleOnly }) => !thisCycleOnly);
 

@@ -21,21 +21,21 @@ export type { Line } from "./rising.ts";
 export interface Cycle {
   /** 0 is the first one. */
   number: number;
-  /** None: it is still to be made. */
+  /** The cycle's order; missing while it is still to be made. */
   orderId?: string;
   state: "open" | "stands" | "cancelled" | "coming";
   start: Day;
-  /** The day after its last one. */
+  /** The day after the cycle's last one. */
   end: Day;
   due: Day;
-  /** As they hold on its last day, each under the id that it has in all cycles. */
+  /** The contract's lines on the cycle's last day, each under the id that it has in all cycles. */
   lines: { id: string; line: Line }[];
   /** What a full period costs with these lines, and with the discount that lasts. */
   full: Cents;
-  /** What its days cost. */
+  /** What the cycle's days cost. */
   worth: Cents;
   total: Cents;
-  /** What is to be settled after it: a credit of the customer is negative. */
+  /** What is left to settle after the cycle; negative where the customer has a credit. */
   left: Cents;
 }
 
@@ -119,7 +119,7 @@ function* daysOf(facts: ContractFactsJson, isPostPaid: (number: number) => boole
       due = moved.due!;
       typed &&= { from: due, steps: 0 };
     }
-    // Nobody is late with days on which nothing was delivered.
+    // A due date within a suspension moves to its end.
     due = stops.find(({ from = "", until = "" }) => from <= due && due < until)?.until ?? due;
     yield { start, end, due, full };
     start = end;
@@ -143,7 +143,7 @@ const lineOf = ({ service, product }: ContractLineJson): Line | undefined => ser
 /** The lines as they hold on a day of a cycle, at the prices to which they have risen by then. */
 class Prices {
   private readonly ids: string[];
-  /** Of readjustments by a fixed amount, what each line bears. */
+  /** Cache: the share of each line in readjustments by a fixed amount. */
   private readonly parts = new Map<ContractRiseJson, Map<string, Cents>>();
   private readonly entries: ContractLineJson[];
   private readonly rises: ContractRiseJson[];
@@ -228,7 +228,7 @@ const typedCents = ({ acrescimoValor, valorFrete, descontoValor }: PedidoJson): 
 /** What a payment method gives off belongs to the payment. */
 const givenCents = ({ pagamentos = [] }: PedidoJson): Cents =>
   pagamentos.filter(isEffective).reduce((cents, { descontoValor }) => cents + toCents(descontoValor), 0);
-/** The part of it that the next cycle has as well. */
+/** The discounts that the next cycle has as well. */
 const lastingCents = (order: PedidoJson): Cents =>
   order.contract?.adjustmentsThisCycleOnly ? toCents(order.valorFrete) : typedCents(order) + givenCents(order);
 
@@ -308,7 +308,7 @@ export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson
   return cycles;
 }
 
-/** As they were charged. */
+/** The days of a cycle as its order has charged them. */
 function standingDays({ contract = {} }: PedidoJson, { start, end, due }: Omit<Days, "full">): Omit<Days, "full"> {
   const of = (moment: string | undefined, usual: Day) => (moment ? dayOf(moment) : usual);
   return {

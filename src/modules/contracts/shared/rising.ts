@@ -22,7 +22,7 @@ function isTarget(line: Line, { alvo = "ITENS_ALVO_TODOS" }: Rise): boolean {
     : alvo === (isProduct(line) ? "ITENS_ALVO_PRODUTOS" : "ITENS_ALVO_SERVICOS");
 }
 
-/** Of a fixed amount for the whole contract, what each of these lines bears. */
+/** Splits a fixed amount for the whole contract among its lines. */
 export function partsOf(lines: readonly Line[], rise: Rise): Cents[] {
   const worth = lines.map((line) =>
     isTarget(line, rise) ? fromCents(lineTotal(line.valorUnitario, line.quantidade ?? 1)) : 0,

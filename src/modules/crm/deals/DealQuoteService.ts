@@ -27,7 +27,7 @@ export class DealQuoteService extends PedidoService {
       { fieldName: "origemId", value: deal.id ?? "" },
     ];
     this.extraFindViewModes = [];
-    // The base has made its first blank order before it knew the deal.
+    // The base class made its blank order before `deal` was set: make it anew.
     this.setRecord();
   }
 

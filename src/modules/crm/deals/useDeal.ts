@@ -95,7 +95,7 @@ export function useDeal(service: DealService, around: Surroundings) {
       });
       around.activities()?.loadActivities();
     } catch {
-      // The call itself matters, not the note of it.
+      // The call goes on even if it could not be noted.
     }
   }
 

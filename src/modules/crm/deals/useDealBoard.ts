@@ -15,7 +15,7 @@ import { type ActivityCount, countActivities } from "../shared/freshness";
 const REMEMBERED = "crm-board-pipeline";
 const FEED = 20;
 const MOST_ACTIVITIES = 500;
-/** No card shows them. */
+/** Members of a deal that no card shows, and that are not loaded. */
 const LEFT_OUT = [
   "interactions",
   "content",
@@ -34,7 +34,7 @@ export interface DealColumn {
   items: Deal[];
 }
 
-/** All open deals of one funnel; cards move at once, and back when the server says no. */
+/** All open deals of one funnel; cards move at once (optimistic update), and back when the server refuses. */
 export function useDealBoard(service: DealService, search: () => ListParams) {
   const pipelines = shallowRef<PipelineJson[]>([]);
   const deals = shallowRef<Deal[]>([]);
@@ -74,7 +74,7 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
 
   function showBoard({ funnels, found }: { funnels: PipelineJson[]; found: Deal[] }) {
     pipelines.value = funnels;
-    // A card on its way keeps the place to which it was dragged.
+    // Optimistic update: a card that is being moved stays where it was dropped.
     deals.value = found.map((deal) => (moving.has(deal.id!) ? { ...deal, stageId: moving.get(deal.id!) } : deal));
     hasLoaded.value = true;
     void loadCounts();
@@ -85,19 +85,19 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     );
   }
 
-  // What the cards tell besides: without it the board is still one.
+  // Extras of the cards: activities, pictures and news. The board works without them.
 
   const [counting, picturing, feeding] = [useLoad(), useLoad(), useLoad()];
   const isLoading = computed(() => board.isBusy || counting.isBusy);
   const isPartial = ref(false);
 
-  /** One request for all cards. */
+  /** Counts the activities of all cards in one request. */
   async function loadCounts(): Promise<void> {
     const ids = new Set(deals.value.flatMap(({ id }) => id || []));
     await counting.run(
       () => (ids.size ? new ActivityService().crudList({ limit: MOST_ACTIVITIES }) : []),
       (activities) => {
-        // With more activities than that, a deal without one among them may still have some.
+        // Not all activities were loaded: a deal without one in the answer may still have some.
         isPartial.value = activities.length === MOST_ACTIVITIES;
         const plain = activities.map(({ type: _, ...activity }) => activity);
         counts.value = countActivities(plain, ids);
@@ -129,7 +129,7 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     triggerRef(deals);
   };
 
-  /** One step after the other: who takes a card on while it is still on its way, on a slow line, finds it where he left it. */
+  /** Moves a card, one step after the other: a card that is dragged on while a move is being sent ends where it was dropped last. */
   async function move({ id = "" }: Deal, stageId: string): Promise<void> {
     const before = deals.value.find((deal) => deal.id === id);
     const stage = pipeline.value?.stages?.find((entry) => entry.id === stageId);
@@ -139,7 +139,7 @@ export function useDealBoard(service: DealService, search: () => ListParams) {
     moving.set(id, stageId);
     if (isOnItsWay) return;
     const pipelineId = pipeline.value!.id;
-    /** As the server has it. */
+    /** The deal as the server has it, to undo the optimistic update after a failure. */
     let stored: Deal = before;
     try {
       for (let target = ""; target !== moving.get(id);) {

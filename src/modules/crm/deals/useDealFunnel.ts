@@ -43,7 +43,7 @@ export function useDealFunnel(service: DealService, deal: Ref<Deal>) {
     service.syncBaseline();
   }
 
-  /** Of a new record; a stored one moves by a step of its own. */
+  /** Chooses the stage of a new record; a stored one is moved on the server. */
   function chooseStage(id: string) {
     const stage = pipeline.value?.stages?.find((entry) => entry.id === id);
     Object.assign(deal.value, {

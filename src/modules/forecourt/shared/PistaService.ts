@@ -7,7 +7,7 @@ import { worded } from "./failures";
 
 /** The forecourt as the server knows it through the program at the station. */
 export class PistaService {
-  /** Not its base, whose `get` is the plain request. */
+  /** A member instead of a base class, since `get` means something else there. */
   private readonly server = new BaseService();
 
   get(): Promise<GetResponseJson> {
@@ -22,7 +22,7 @@ export class PistaService {
     return worded("Falha ao desparear o agente", () => this.server.call(calls.despareia, {}));
   }
 
-  /** The fill-up as it stands once it is the caller's to sell. */
+  /** Reserves a fill-up for the user's sale, and answers it. */
   reserva(id: string, frentistaId = ""): Promise<AbastecimentoJson> {
     return worded(
       "Falha ao levar o abastecimento para a venda",
@@ -37,7 +37,7 @@ export class PistaService {
     );
   }
 
-  /** For one that was noted by mistake: it waits for its sale again. */
+  /** Undoes a fill-up noted as a test by mistake: it waits for its sale again. */
   desfazAfericao(id: string): Promise<AbastecimentoJson> {
     return worded(
       "Falha ao desfazer a aferição",

@@ -62,7 +62,7 @@ export function validaVinculo({ convenio, veiculo, km: typed, motorista }: Link)
   ];
 }
 
-/** No vehicle goes that far between two fill-ups: a digit too many would have it refused from then on. */
+/** More km than any vehicle drives between two fill-ups: most likely a digit too many. */
 const FAR = 10_000;
 export function duvidaDoKm(typed: unknown, { ultimoKm }: VeiculoJson): string {
   const [km, last] = [toNumber(typed), toNumber(ultimoKm)];

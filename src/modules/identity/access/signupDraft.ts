@@ -21,7 +21,7 @@ export function keepDraft({ form: { password: _, ...form }, organization }: Draf
   try {
     sessionStorage.setItem(KEY, JSON.stringify({ form, organization }));
   } catch {
-    // Without storage it is typed again.
+    // Without storage the draft is lost on a reload.
   }
 }
 
@@ -29,6 +29,6 @@ export function dropDraft(): void {
   try {
     sessionStorage.removeItem(KEY);
   } catch {
-    // There is none.
+    // No storage, so there is no draft.
   }
 }

@@ -7,7 +7,7 @@ import type { Messages } from "./messages";
 
 const RESEND_SECONDS = 60;
 
-/** Refusals after which the code is settled, and another step waits. */
+/** Errors that mean that the code was right, and that another step follows. */
 const leadOn = [
   "TERMINAL_CHOOSE_COMPANY",
   "TERMINAL_AWAITING_AUTHORIZATION",

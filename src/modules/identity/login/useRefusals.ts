@@ -25,7 +25,7 @@ interface Steps {
   waitForAuthorization: () => Promise<void>;
 }
 
-/** The first detail of a refusal carries what its code needs. */
+/** Details of a refused sign-in, such as the companies to choose from. */
 const factsOf = (error: unknown) =>
   ((error as ErrorRecord).body as { details?: { reason?: string; metadata?: Record<string, string> }[] } | undefined)
     ?.details ?? [];

@@ -13,7 +13,7 @@ const text = (value: unknown) => String(value ?? "");
 /** What the last look-up has filled in. */
 const brought = new WeakMap<OrgJson, OrgJson>();
 
-/** Another document stands there: the company before takes its data along. */
+/** Clears what the look-up filled in for the company before, once another CNPJ or CPF is typed. */
 export function leaveCompany(org: OrgJson, document: string): void {
   const earlier = brought.get(org);
   if (!earlier || onlyCpfCnpj(earlier.cpfCnpj) === onlyCpfCnpj(document)) return;

@@ -23,7 +23,7 @@ interface ClientScreen {
 const succeed = (title: string, message: string) => $showMessage({ title, message, type: "success" });
 const failed = "Tente novamente.";
 
-/** What a dialog holds, and whether it is being sent. */
+/** State of a dialog: what was typed, and whether it is being sent. */
 const sentBy = <Typed extends object>(work: Work, typed: Typed) =>
   reactive({
     ...typed,

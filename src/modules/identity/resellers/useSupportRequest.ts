@@ -55,7 +55,7 @@ export function useSupportRequest(
       ...(waiver && { waiver }),
     };
     const answer = await service.requestAccess(asked).catch((failure: unknown) => {
-      // Who has given up needs to hear of no failure.
+      // The user has closed the dialog: do not show a failure.
       if (!isOver) throw failure;
     });
     if (!answer) return;

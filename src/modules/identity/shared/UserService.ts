@@ -21,7 +21,7 @@ interface PasswordChange {
 
 /** The users of the current company, and what each keeps for himself. Without a user's id a call is about the own account. */
 export class UserService extends BaseCrudService<UserJson> {
-  /** A user may belong to other companies, and what changes there is theirs to know. */
+  /** Users have no history here: it would show changes made in their other companies. */
   readonly hasHistory = false;
 
   constructor() {

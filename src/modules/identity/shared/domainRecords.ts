@@ -5,7 +5,7 @@ interface DnsRecord {
   type: "TXT" | "CNAME";
   name: string;
   value: string;
-  /** What it is for. */
+  /** What the DNS record is for. */
   purpose: string;
 }
 

@@ -14,7 +14,7 @@ export function followPermissions(org: string): () => void {
     params: { org },
     onMessage: refresh,
     onReconnect: refresh,
-    // Who may no longer enter is taken off the channel before he hears why: the server's answer says it.
+    // The channel closes when the user loses his access: reload, since the server's answer says why.
     onFailure: ({ retrying }) => void (retrying || refresh()),
   });
 }

@@ -51,7 +51,7 @@ export function shareOf(entries: readonly PermissionJson[], grants: Grants): Sha
 
 const isLook = ({ code }: PermissionJson) => code!.endsWith(".consulta");
 
-/** Whoever may change something must see it: looking comes with every other action, and takes them along when it goes. */
+/** Grants or revokes actions. Granting any of them grants "consulta" too, and revoking "consulta" revokes them all. */
 export function grant(grants: Grants, resource: ResourceNode, codes: readonly string[], isOn: boolean): Grants {
   const next = { ...grants };
   const look = resource.actions.find(isLook)?.code;

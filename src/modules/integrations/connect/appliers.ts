@@ -9,7 +9,7 @@ const textOf = (source: ProviderProfile | undefined, ...names: string[]): string
 
 const camel = (name: string) => name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
 
-/** Under both ways of writing its name. */
+/** Stores each value under its name in snake_case and in camelCase. */
 const both = (values: Values): Values =>
   Object.fromEntries(
     Object.entries(values).flatMap(([name, value]) => [
@@ -154,7 +154,7 @@ export function applyLinkedInPage(
   apply(integration, { values: both({ linkedin_organization_id: id, linkedin_organization_name: name }), name });
 }
 
-/** Of the other providers: who said yes, and what he is called there. */
+/** Takes over the account that gave its consent, for providers without a rule of their own. */
 export function applyProfile(integration: IntegrationJson, profile: ProviderProfile, token = ""): void {
   const texts = Object.fromEntries(
     Object.entries(profile).filter(

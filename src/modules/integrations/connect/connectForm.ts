@@ -175,7 +175,7 @@ function initialField(field: ConnectField, provider: ProviderEntry, connection?:
   return (isUsable && bound) || (typeof bound === "number" && bound ? String(bound) : "") || field.defaultValue;
 }
 
-/** Where it matters whether the provider's test environment is meant. */
+/** Categories whose providers have a test environment. */
 const withEnvironments = new Set(["PAYMENT", "BANKING", "ANTIFRAUD", "FISCAL"]);
 const withCertificate = new Set([
   "efipay",

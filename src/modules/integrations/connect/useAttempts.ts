@@ -4,7 +4,7 @@ import { ConsentRefused } from "./consentWindow";
 
 type Attempt = "save" | "consent" | "retest" | "activation" | "delete" | "rename" | "default";
 
-/** One piece of work at a time, which can be given up: from then on it shows and stores nothing more. */
+/** Runs one task at a time, which can be cancelled: after that it shows and stores nothing more. */
 export function useAttempts() {
   const busy = ref<"" | Attempt>("");
   const error = ref("");

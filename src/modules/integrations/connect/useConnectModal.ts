@@ -47,7 +47,7 @@ export function useConnectModal(
 
   let consent: ConsentWindow | undefined;
 
-  /** Whoever closes the dialog, or goes to another provider, signs in nowhere any more. */
+  /** Cancels a running sign-in when the dialog is closed or another provider is chosen. */
   function giveUp() {
     attempts.drop();
     consent?.cancel();
@@ -79,7 +79,7 @@ export function useConnectModal(
     view.value = "connections";
   };
 
-  /** As the modal opens: the accounts, or the form where there is but one thing to do. */
+  /** Starts the dialog with the list of accounts, or with the form if there is no choice. */
   function begin() {
     const { integration } = provider();
     if (connections.value.length === 0) startNew();
@@ -118,7 +118,7 @@ export function useConnectModal(
   }
 
   async function store(integration: IntegrationJson, updateMaskPaths?: string[]): Promise<IntegrationJson> {
-    // Not as another record: a second try after a lost answer is still the same connection.
+    // Keep the same record, so that a retry after a lost answer makes no second connection.
     service.record = integration;
     const { record: stored } = integration.id
       ? await service.crudUpdate({ updateMaskPaths })

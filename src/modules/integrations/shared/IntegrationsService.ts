@@ -242,7 +242,7 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
     }
   }
 
-  /** Whatever is clicked twice or answered late makes one connection; a later try goes on with the stored one. */
+  /** Creates a connection with an idempotency key, so that a retry goes on with the stored one. */
   override async crudCreate(record: IntegrationJson = this.record): Promise<{ record: IntegrationJson }> {
     const { id: _id, ...integration } = record;
     try {
@@ -433,7 +433,7 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
   }
 }
 
-/** The addresses that a provider calls; they travel with their connection. */
+/** Webhooks: addresses that a provider calls. They are stored with their connection. */
 export class IntegrationsWebhookService extends BaseService<WebhookJson> {
   override findGridColumns = [
     { caption: "Endereço", name: "url", width: "*" },

@@ -42,7 +42,7 @@ const userNames = (values: Values): (string | undefined)[] => [
   values.adAccountName,
 ];
 
-/** On cards of providers and in the search of the hub. */
+/** The name of a connection on the cards of providers and in the hub's search. */
 export function connectionAlias(integration: IntegrationJson): string {
   const values = integration.connectionFieldValues ?? {};
   return (
@@ -57,7 +57,7 @@ export function connectionAlias(integration: IntegrationJson): string {
   );
 }
 
-/** On the cards of one provider's accounts. */
+/** The name of a connection on the cards of one provider's accounts. */
 export function accountAlias(integration: IntegrationJson): string {
   const values = integration.connectionFieldValues ?? {};
   return (
@@ -88,7 +88,7 @@ export function withOwnName(integration: IntegrationJson): IntegrationJson {
     connectionFieldValues: { ...values, ...Object.fromEntries(told.map((key) => [key, name])), own_name: name },
     ...(isLabelled && { description: withAlias(description, name) }),
   };
-  // Some cards are called after the user's name alone.
+  // Some accounts are named by `username` alone: rename that as well.
   if (values.username && accountAlias(named) === values.username) named.connectionFieldValues!.username = name;
   return named;
 }

@@ -80,7 +80,7 @@ const ways: Record<Way, AuthOptionJson> = {
   phone: {},
 };
 
-/** In lower case, so that the compiler keeps each name. */
+/** `Lowercase<string>` makes the compiler infer each key as a literal type. */
 type Row = [service: Lowercase<string>, name: string, way: Way, description: string, extras?: Extras];
 
 const rows = {

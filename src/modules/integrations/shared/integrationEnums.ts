@@ -48,7 +48,7 @@ export const isTestEnvironment = (value: unknown): boolean => isOneOf(value, "2"
 
 export const isConnectedStatus = (value: unknown): boolean => isOneOf(value, "1", "integration_status_connected");
 
-/** Whoever has never said anything has the connection switched on. */
+/** Connections are switched on by default. */
 export const isActiveStatus = (value: unknown): boolean =>
   isOneOf(value, "", "0", "1", "integration_activation_status_unspecified", "integration_activation_status_active");
 

@@ -41,7 +41,7 @@ function load(page: MetaWindow): Promise<void> {
       defer: true,
     });
     script.addEventListener("error", () => {
-      // A later try loads it anew.
+      // Remove the script, so that a retry loads it anew.
       script.remove();
       fail();
     });

@@ -5,7 +5,7 @@ import { resolveIntegrationLogo } from "./integrationLogos";
 import { categoryOf } from "./IntegrationsService";
 import { SYSTEM_SENDER } from "./systemSender";
 
-/** Only with these it matters whether money and notes are real. */
+/** Categories whose providers have a test environment. */
 const withEnvironments = new Set(["PAYMENT", "BANKING", "ANTIFRAUD", "FISCAL"]);
 
 export interface IntegrationOption {

@@ -92,7 +92,7 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
     return (await this.call(calls.settlementReport, { id: this.record.id, detailed }, { skipDedup: true })).response;
   }
 
-  /** Many orders take their time. */
+  /** Issues notes for all orders of the shipment, hence the long time-out. */
   invoiceOrders(): Promise<InvoiceOrdersResponseJson> {
     return this.call(
       calls.invoiceOrders,
@@ -101,7 +101,7 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
     );
   }
 
-  /** What drivers and colleagues have recorded since it was opened. */
+  /** Reads what drivers and colleagues have recorded since the shipment was opened. */
   async renew(): Promise<void> {
     const { id } = this.record;
     if (id) this.take(await this.crudGet(id));
@@ -142,7 +142,7 @@ export class ShipmentService extends BaseCrudService<ShipmentJson> {
     return this.call(calls.getDeliveryProof, { id: this.record.id, orderId }, { skipDedup: true });
   }
 
-  /** Where the customer follows this order. */
+  /** Address of the page on which the customer follows this order. */
   async deliveryTrackingLink(orderId: string): Promise<string> {
     return (await this.call(calls.getTrackingLink, { id: this.record.id, orderId }, { skipDedup: true })).link ?? "";
   }

@@ -59,7 +59,7 @@ export function createEmailEditor(container: HTMLElement): Editor {
   return editor;
 }
 
-/** Once it has loaded: its words in Portuguese, and only the tools that an e-mail needs. */
+/** Sets the loaded editor up: in Portuguese, and only with the tools that an e-mail needs. */
 export function settle(editor: Editor, askLink: () => void): void {
   for (const block of editor.Blocks.getAll().models) {
     const label = blockLabels[String(block.getId())];
@@ -78,7 +78,7 @@ export function settle(editor: Editor, askLink: () => void): void {
     result: askLink,
   });
   for (const name of ["preview", "fullscreen"]) editor.Panels.removeButton("options", name);
-  // There is no such device here.
+  // The editor is set up for desktop and phone only.
   editor.Panels.removeButton("devices-c", "set-device-tablet");
   const blocks = editor.Panels.getButton("views", "open-blocks");
   if (blocks && !blocks.get("active")) blocks.set("active", true);
@@ -150,7 +150,7 @@ export function loadHtml(editor: Editor, text: string): void {
 /** The e-mail with its styles at each element: mail programs drop style sheets. */
 export const contentOf = (editor: Editor): string =>
   String(editor.runCommand("gjs-get-inlined-html") ?? "")
-    // Older ones know colours by their signs alone.
+    // Older mail programs understand only hexadecimal colours.
     .replace(
       /\brgb\((\d+), (\d+), (\d+)\)/g,
       (_, ...parts: string[]) =>

@@ -5,7 +5,7 @@ export interface BuiltInTemplate {
   channel: "email";
   category: string;
   description: string;
-  /** Class name of its icon. */
+  /** Class name of the template's icon. */
   icon: string;
   htmlContent: string;
   jsonContent: string;

@@ -5,7 +5,7 @@ import type { SocialPostService } from "../shared/SocialPostService";
 interface LimitFault {
   title: string;
   text: string;
-  /** In a list with those of other networks. */
+  /** The text for a list of several networks' faults. */
   line: string;
 }
 

@@ -40,7 +40,7 @@ export function useMediaPreview(find: (id: string) => SocialPostJson | undefined
     clearTimeout(closing);
     mediaPreview.value = null;
     mediaPreviewFixo.value = false;
-    // What vanishes under the pointer never tells that it was left.
+    // An element that disappears under the pointer fires no `mouseleave`.
     mediaPreviewSobreCard.value = false;
     anchor = null;
   }

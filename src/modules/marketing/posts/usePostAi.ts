@@ -16,7 +16,7 @@ import type { Notify } from "./usePostPublishing";
 import { getDefaultSchedule } from "./usePostSchedule";
 import { useAiPictures } from "./useAiPictures";
 
-/** `_draft`: as it was sent. After a lost answer the same is sent again, and not a second picture with it. */
+/** `_draft`: the post as it was sent. A retry after a lost answer sends the same, without a second picture. */
 type BatchPost = GeneratedPostJson & { _selected: boolean; _done?: boolean; _draft?: SocialPostJson };
 
 interface Host {

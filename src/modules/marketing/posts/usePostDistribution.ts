@@ -31,7 +31,7 @@ export function usePostDistribution(service: SocialPostService, notify: Notify) 
   const selectedNetwork = ref<string | null>(null);
   const previewNetwork = ref<string | null>(null);
   const accountPickerNetwork = ref<string | null>(null);
-  /** Networks whose own text is open; else those that have one. */
+  /** Networks whose own text was opened or closed by hand; by default it is open where there is one. */
   const expandedPubs = ref<Record<string, boolean>>({});
 
   const order = (network?: string) => service.networkOptions.findIndex(({ value }) => value === network);

@@ -97,7 +97,7 @@ export function usePostPublishing({ service, notify, settle }: Host) {
     });
   }
 
-  /** One after the other, whatever becomes of the one before. Answers what went wrong. */
+  /** Publishes one after the other, also after a failure. Answers what went wrong. */
   async function publishEach(targets: readonly PublicationJson[]): Promise<string[]> {
     const id = service.record.id!;
     const failures: string[] = [];

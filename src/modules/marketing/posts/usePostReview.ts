@@ -37,7 +37,7 @@ export function usePostReview({ service, notify, settle, look, selected, reload 
         );
       } catch (error) {
         failures.push(`#${number || id}: ${getErrorMessage(error, "erro inesperado")}`);
-        // Somebody else may have changed it.
+        // A colleague may have changed the post: reload it.
         if (isOpen) await look(id);
       }
     }

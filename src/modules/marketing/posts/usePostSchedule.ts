@@ -49,7 +49,7 @@ export function usePostSchedule(publications: () => PublicationJson[]) {
   function applySchedule(mode: ScheduleMode) {
     scheduleMode.value = mode;
     for (const publication of unlocked()) Object.assign(publication, timing());
-    // Whoever looks at the other ways finds his date again.
+    // Coming back to "schedule" brings the chosen date back.
     if (mode === "schedule") syncScheduleFromRecord();
   }
   /** A date that is taken away leaves the post without one. */

@@ -577,7 +577,7 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
   }
 
   override buildListRequest(params: ListParams): AnyRecord {
-    // "Todos" asks for nothing. The last campaigns are those that people look for.
+    // "Todos" sets no filter. The newest campaigns come first.
     const asked = Object.fromEntries(Object.entries(params).filter(([, value]) => value !== ""));
     return super.buildListRequest({
       ...asked,

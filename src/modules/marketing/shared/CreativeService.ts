@@ -22,7 +22,7 @@ export const creativeSources = [
 /** The texts of campaigns, used again and again. */
 export class CreativeService extends BaseCrudService<CreativeJson> {
   private readonly once = new OnceKeys();
-  /** An editor that hands its text over with a delay does it now. */
+  /** Flushes an editor that debounces its changes. */
   lastWords?: () => Promise<void> | undefined;
 
   constructor() {

@@ -4,7 +4,7 @@ import type { SorteioJson } from "#schema/sorteio/sorteio_pb.js";
 import { BaseService, type ListParams } from "@/core/services/BaseService";
 import { sorteioFields } from "./fields";
 
-/** The console names what failed; the caller shows it. */
+/** Logs a failed call and throws it on; the caller shows it. */
 async function told<Answer>(text: string, work: Promise<Answer>): Promise<Answer> {
   try {
     return await work;

@@ -72,7 +72,7 @@ export function cleanMail(text: string): string {
     if (text.startsWith("!--", at)) {
       at += text.startsWith("!-->", at) ? 4 : text.startsWith("!--->", at) ? 5 : 3;
       if (at === start + 4) skip("-->");
-      // Outlook reads its own remarks in there, and no scripts.
+      // Keep comments: Outlook reads its conditional ones, and runs no scripts in them.
       clean += text.slice(start, at);
       continue;
     }

@@ -14,7 +14,7 @@ interface NetworkInfo {
 
 interface Network extends NetworkInfo {
   value: SocialNetworkJson;
-  /** Key of its provider among the connections. */
+  /** Key of the network's provider among the connections. */
   service: string;
   /** The longest caption, hashtags included. */
   characters: number;

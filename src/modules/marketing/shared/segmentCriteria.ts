@@ -46,7 +46,7 @@ async function load(): Promise<CriteriaField[]> {
   );
   const fields = lists.flat();
   const tags = fields.find(isTags);
-  // A date that moves along: "há mais de 90 dias" is true of others tomorrow.
+  // Criteria relative to today, such as "há mais de 90 dias", for each field with a date.
   const passed = fields
     .filter(({ fieldType }) => isDateType(fieldType))
     .map((field): CriteriaField => ({

@@ -29,7 +29,7 @@ const failureOf = ({ status, trackingEvents = [] }: MessageJson): string =>
     ? (trackingEvents.findLast(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED")?.detail ?? "")
     : "";
 
-/** What a message says, in one line. Its greeting says least. */
+/** A message in one line, without its greeting. */
 export const headlineOf = ({ title, content = "", channel }: MessageJson): string =>
   title ||
   (channel === "CHANNEL_EMAIL" ? plainTextOf(content) : content)

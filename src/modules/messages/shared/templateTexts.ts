@@ -45,7 +45,7 @@ export const templateChannelIcon = (value?: string): string => channelOf(value)?
 export function contentToSend({ content = "", whatsappOfficial = {} }: MessageTemplateJson): string {
   const { buttonTexts = [], buttonParams = [] } = whatsappOfficial;
   const buttons = buttonParams.map((link, index) =>
-    // Templates from before the texts were kept have their links alone.
+    // Some templates have links without a button's text.
     [buttonTexts[index] || (link && "Abrir"), link].filter(Boolean).join(": "),
   );
   return [content, ...buttons.filter(Boolean).map((button) => `▸ ${button}`)].join("\n");

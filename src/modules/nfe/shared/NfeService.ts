@@ -118,7 +118,7 @@ export class NfeService extends BaseService<NfeJson> {
 
   // --- Lists
 
-  /** A list knows its family already, and no situation of the other one. */
+  /** Removes filters on the kind of note, and situations that only other kinds have. */
   customizeFilterConditions(conditions: FilterConditionJson[]): FilterConditionJson[] {
     const others = foreignSituations(this.tipoDocumento);
     return conditions
@@ -408,7 +408,7 @@ export class NfeService extends BaseService<NfeJson> {
     ] as const;
     try {
       const full = Object.fromEntries(texts.map((name) => [name, request[name] ?? ""]));
-      // A second try after a lost answer must not reach the customer twice.
+      // Idempotency key: a retry after a lost answer must not send the message twice.
       const once = this.once.of("send", ...Object.values(full), ...(request.ids ?? []));
       return await this.call(
         this.methods.enviaXml,

@@ -7,7 +7,7 @@ export interface NoteSubject {
   tipo: TipoDocumento;
   /** The open note, or those selected in the list. */
   notas: NfeJson[];
-  /** The form is there, not the list. */
+  /** The form is open, not the list. */
   inDetail: boolean;
   can: (permission: Permission) => boolean;
 }

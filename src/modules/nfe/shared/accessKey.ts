@@ -14,7 +14,7 @@ interface ChaveAcesso {
   numero: string;
 }
 
-/** Of documents that this system does not keep. */
+/** Names of models that this system has no records for. */
 const models: Record<string, string> = {
   "04": "NF Produtor",
   "59": "CF-e",

@@ -1,6 +1,6 @@
 /** Codes of fiscal notes: how records write them, what the official layout says, and what people read. */
 
-/** So many notes travel one by one, each with its printed page; more of them go as one ZIP of XMLs. */
+/** Up to so many notes are sent as single files, each with its printed page; more as one ZIP of XMLs. */
 export const NOTES_APART = 10;
 
 /** Who pays the freight. */
@@ -55,7 +55,7 @@ const papers: Record<string, string | undefined> = {
 export const paperNature = (note: { finalidadeEmissao?: string; tipoOperacao?: string }): string =>
   note.tipoOperacao === "e" ? SUPPLIER_ENTRY : (papers[note.finalidadeEmissao ?? ""] ?? "");
 
-/** The supplier takes it off what is owed to him. */
+/** Whether such a note lowers what the company owes the supplier. */
 export const lowersDebt = (natureza = ""): boolean => natureza === SUPPLIER_CREDIT || natureza === SUPPLIER_ENTRY;
 
 /** What becomes of such a note, in words. */

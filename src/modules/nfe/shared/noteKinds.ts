@@ -168,7 +168,7 @@ export const ownNotes = tiposDocumento.filter((name): name is OwnNote => !kinds[
 export const isNoteKind = (tipo: unknown): tipo is NoteKind => typeof tipo === "string" && Object.hasOwn(kinds, tipo);
 export const isOwnNote = (tipo: unknown): tipo is OwnNote => ownNotes.includes(tipo as OwnNote);
 
-/** Of a kind that this version does not know, nothing moves, and nobody has a right to it. */
+/** Defaults for a kind that this version does not know: moves nothing, and nobody has a right to it. */
 const unknown: Facts = {
   nome: "Documento fiscal",
   titulo: "Documento fiscal",

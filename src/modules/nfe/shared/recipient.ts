@@ -4,7 +4,7 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../core/format/text.ts";
 import { partyOf } from "../../people/shared/party.ts";
 
-/** By what a page and the stored note are compared: whom the note is for. */
+/** Key of a note's recipient, to notice that the stored note is for somebody else than the page shows. */
 export const recipientKey = ({ cpfCnpj, nome = "" }: NfePessoaJson = {}): string => onlyCpfCnpj(cpfCnpj) || nome.trim();
 
 /** At the address in the given state, else at his first one. */

@@ -123,7 +123,7 @@ export class NfseServicoItemService extends BaseService<ServicoItemJson> {
     if (nfse) this.note.mergeRecord(output(nfse));
   }
 
-  /** The note with its services as they would be, for one that is only drafted here. */
+  /** Changes the services of a draft that is not stored. */
   private draft(rows: ServicoItemJson[]): void {
     this.note.record.servicos = rows;
     this.note.selectChildrenData();
@@ -418,7 +418,7 @@ export class NfseService extends BaseService<ShownNfse> {
     return (await this.call(calls.imprimeDanfse, { ids })).data ?? "";
   }
 
-  /** A message whose answer was lost does not go twice; one that is sent again later does. */
+  /** Idempotency key: a retry after a lost answer sends nothing twice; sending again later does. */
   private async sent<Answer>(what: string, send: (once: OnceKey) => Promise<Answer>): Promise<Answer> {
     const once = this.once.of("send", what);
     const answer = await send(once);
@@ -426,7 +426,7 @@ export class NfseService extends BaseService<ShownNfse> {
     return answer;
   }
 
-  /** Only what is given goes along. */
+  /** Sends notes to their customer; empty arguments are left out. */
   enviarXml(
     ids: string[],
     email = "",

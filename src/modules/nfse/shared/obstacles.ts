@@ -5,9 +5,9 @@ interface ServiceCompany {
   hasCertificate: boolean;
   cidade?: string;
   cidadeCodigo?: string;
-  /** As the system serves it; missing: it does not. */
+  /** How the city's notes are issued; missing where the system does not serve it. */
   city?: CidadeSuportadaJson | null;
-  /** Of its account at the city hall. */
+  /** A user name for the company's account at the city hall is stored. */
   hasUser: boolean;
   hasPassword: boolean;
 }

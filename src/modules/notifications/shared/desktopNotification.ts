@@ -52,14 +52,14 @@ export async function notifyDesktop(
   }
 }
 
-/** What it told has been seen, or is over. */
+/** Closes a notification that was seen elsewhere, or is out of date. */
 export async function closeDesktopNotice(tag: string): Promise<void> {
   shown.get(tag)?.close();
   shown.delete(tag);
   try {
     for (const notice of (await (await worker())?.getNotifications({ tag })) ?? []) notice.close();
   } catch {
-    // The browser keeps it: nobody is harmed.
+    // The notification stays, which does no harm.
   }
 }
 

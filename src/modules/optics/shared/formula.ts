@@ -134,7 +134,7 @@ interface Verificacao {
 const withMinusCylinder = (formula: OticaFormulaJson): OticaFormulaJson =>
   numero(formula.cilindro) > 0 ? transpoeFormula(formula) : formula;
 
-/** The share of the addition that a lens with one power has in all of it. */
+/** How much of the addition a single-vision lens has in its sphere, by its use. */
 const additionInSphere: Record<string, number> = { LONGE: 0, PERTO: 1, MEIA_DISTANCIA: 0.5 };
 
 /** What the lens of such a pair must measure: one for reading has the addition in its sphere. */

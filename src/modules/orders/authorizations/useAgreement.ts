@@ -61,7 +61,7 @@ export function useAgreement(service: AuthorizedSalesService) {
       },
       {
         failed: (reason) => `Os dados do convênio não foram carregados: ${reason}`,
-        // Asked for again, it is read again.
+        // Forget the id, so that the next request loads the agreement again.
         lost: () => (loaded = ""),
       },
     );

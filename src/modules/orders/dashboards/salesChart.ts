@@ -17,7 +17,7 @@ interface SalesChartInput {
   nomeDocumento: string;
   offersFilter: boolean;
   mediaMensal: number;
-  /** Of the tallest bar's room, in pixels. */
+  /** Height for the tallest bar, in pixels. */
   height: number;
 }
 
@@ -37,7 +37,7 @@ const amounts = ({ faturado, pendente, cancelado }: DashboardMesJson) =>
   [faturado, pendente, cancelado].map((state) => toNumber(state?.total));
 const add = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 
-/** By what each document brought in, closed and pending; the largest first. */
+/** Kinds of document for the filter, those with the largest sales first. */
 export function documentsOf(months: readonly DashboardMesJson[]): DocumentOption[] {
   const totals = new Map<string, { text: string; total: number }>();
   for (const { documento = "", nome = "", faturado, pendente } of months.flatMap(

@@ -17,7 +17,7 @@ export class DashboardVendasService extends BaseService {
     return this.call(tools.dashboardVendas, { mes, documento }, { skipDedup: true });
   }
 
-  /** Of the last twelve months, the oldest first. */
+  /** Quotes of the last twelve months, the oldest first. */
   async orcamentos(vendedorId?: string): Promise<DashboardOrcamentosPeriodoJson[]> {
     return (await this.call(tools.dashboardOrcamentos, { vendedorId })).periodos ?? [];
   }

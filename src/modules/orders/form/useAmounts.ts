@@ -30,7 +30,7 @@ export function useAmounts(
   const aplicaDesconto = (value: number) =>
     applyAmounts({ descontoValor: fromCents(toCents(value)) }, "Erro ao aplicar desconto");
 
-  /** One that was typed in percent grows with the items; an amount stays what it is. */
+  /** Applies a surcharge. In percent it grows with the items; an amount stays the same. */
   function aplicaAcrescimo(value: number, isPercent = false) {
     const subtotal = Number(service.record.valorSubtotal ?? 0);
     const percent = subtotal > 0 ? { acrescimoPercentual: round((value / subtotal) * 100, DECIMALS) } : {};

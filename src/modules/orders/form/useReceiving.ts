@@ -70,7 +70,7 @@ export function useReceiving(
     return text;
   }
 
-  /** Before a card is charged for it. */
+  /** Has the server check the payments before a card is charged. */
   async function conferePagamento(payments: PaymentEntry[], semEfetivar = false) {
     try {
       await stored(() => service.conferePagamento(payments, semEfetivar, chosenIds()));

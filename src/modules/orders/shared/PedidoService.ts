@@ -63,7 +63,7 @@ export interface CardLine {
 /** Files with thousands of documents take their time. */
 const IMPORT_TIMEOUT = 5 * 60_000;
 const BASE = "/pedidos";
-/** In the glasses of an order, on the machine of a service order and in a rental, two people work at once. */
+/** Blocks that several people edit at once: glasses, service order and car rental. They are merged member by member. */
 const sharedBlocks = ["otica", "os", "rentCar"] as const;
 const dates = [
   "createdAtGte",
@@ -81,7 +81,7 @@ type Typed<Line> = { [Member in keyof Line]?: Line[Member] | null };
 /** What the item entry hands over: the order's own line, under the id of its product, with what only the entry needs. */
 export interface ItemModel extends Typed<Omit<PedidoProdutoJson, "composicao">> {
   composicao?: PedidoProdutoJson["composicao"];
-  /** Made at the first try, so that a second one is still the same line. */
+  /** Idempotency key: the line's id, which a retry keeps. */
   lineId?: string;
   /** The whole record, for the questions that it asks before it can be sold. */
   produto?: ProdutoJson;
@@ -215,7 +215,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return super.call(this.routed(method), request, options);
   }
 
-  /** A failure passes on as it is; the console keeps what was being done. */
+  /** Logs a failed call and throws it on. */
   private async told<Answer>(what: string, work: Promise<Answer>): Promise<Answer> {
     try {
       return await work;
@@ -242,7 +242,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return authorizationFilters();
   }
 
-  /** Contracts bring their own. */
+  /** Overridden by contracts, which have filters of their own. */
   getFiltersContract(): FindFilter[] {
     return defaultFilters(false);
   }
@@ -423,7 +423,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   override mergeRecord(order: PedidoJson, savedList?: string): void {
     if (this.isOutdated(order)) return;
-    // Only the header is typed here. A cell in which somebody writes must not bring an old list of lines back.
+    // Forms change only the header: take over the server's lines, so that no old list of them is saved.
     const { record, oldRecord }: { record: AnyRecord; oldRecord: AnyRecord } = this;
     for (const name of Object.keys(record)) if (!isHeaderMember(name)) record[name] = oldRecord[name];
     const typed = sharedBlocks.map((name) => ({
@@ -432,7 +432,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       paths: changedParts(oldRecord[name], record[name]),
     }));
     super.mergeRecord(order, savedList);
-    // What a colleague did in the same block stands beside what is typed here.
+    // Merge by member: a colleague's changes to the same block are kept beside those typed here.
     const stored: AnyRecord = this.oldRecord;
     for (const { name, block, paths } of typed) {
       (this.record as AnyRecord)[name] = cloneDeep(
@@ -453,7 +453,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
    */
   take(order: PedidoJson): PedidoJson {
     if (order.id && order.id === this.record.id) {
-      // Of several changes on their way, the last answer may tell of an earlier one.
+      // Answers may arrive out of order: ignore an older state.
       const known = this.record.updatedAt;
       if (!known || !order.updatedAt || order.updatedAt >= known) this.mergeRecord(order);
     } else {
@@ -546,7 +546,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     if (!this.tries.length) this.creation.id = product.id!;
     try {
       await this.ensureCreated();
-      // What an earlier try has stored may have another quantity.
+      // The order was created by an earlier try, maybe with another quantity of this product.
       return this.firstProduct ? undefined : this.record.produtos?.find(({ id }) => id === product.id);
     } finally {
       this.firstProduct = undefined;
@@ -694,7 +694,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return answer;
   }
 
-  /** By what is done with which document: a second try after a lost answer is still the first one's work. */
+  /** Idempotency keys by action and document, so that a retry after a lost answer does nothing twice. */
   private readonly once = new OnceKeys();
 
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
@@ -718,7 +718,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       dataHoraEntrega: answer.dataHoraEntrega ?? none,
       ...(answer.situacao && { situacao: answer.situacao }),
     };
-    // The server has it already, so it is no unsaved change.
+    // Stored on the server already: not an unsaved change.
     Object.assign(this.record, stage);
     Object.assign(this.oldRecord, cloneDeep(stage));
     return this.record.acompanhamento ?? null;
@@ -737,7 +737,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   async atualizaEtapaEHistorico(): Promise<void> {
     const { id } = this.record;
     const { pedido } = await this.call(calls.get, { id }, { skipDedup: true });
-    // By now another document may be open, or a new one.
+    // Another document may be open by now.
     if (pedido && this.record.id === id) this.take(pedido);
   }
 
@@ -831,12 +831,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return this.orders.printNote(id!, tipo);
   }
 
-  /** As base64 text. */
+  /** The PDF as base64 text. */
   danfeNfcePdf({ id }: PedidoJson): Promise<string> {
     return this.orders.receiptPdf(id!);
   }
 
-  /** Of the authorised note; empty before. */
+  /** XML of the authorised note; empty before that. */
   async downloadNfceXml({ nfceId = "" }: PedidoJson): Promise<string> {
     if (!nfceId) throw errorRecord("A venda não tem NFC-e para imprimir.");
     return (await this.call(NfceService.get, { id: nfceId })).nfe?.xmlAutorizacao ?? "";
@@ -935,7 +935,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       "Erro ao enviar link de pagamento:",
       this.call(calls.sendPaymentLink, request, { once: this.once.of("charge", JSON.stringify(request)) }),
     );
-    // Only its own newer state may take the place of the open document.
+    // The answer holds all charged documents: update the open one if it is among them.
     const own = pedidos.find(({ id }) => id === this.record.id);
     if (own) this.take(own);
     return { records: pedidos, whatsappWeb, falhas };

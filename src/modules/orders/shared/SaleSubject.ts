@@ -10,7 +10,7 @@ export interface SaleSubject {
   order: PedidoJson;
   /** The one in the form, or all that are chosen in the list. */
   orders: PedidoJson[];
-  /** The form is there, not the list. */
+  /** The form is open, not the list. */
   inDetail: boolean;
   type: DocumentType;
   service: PedidoService;

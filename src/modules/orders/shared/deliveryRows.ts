@@ -17,7 +17,7 @@ export function deliveryMethodLabel(method: unknown): string {
 }
 
 type Loose = Record<string, unknown>;
-/** Before the state of the checkout's form, which waits in the instructions until the cart is an order. */
+/** Marker before the state of the checkout's form, which is kept in the delivery instructions until the cart is an order. */
 export const CHECKOUT_MARK = "__ECO_CHECKOUT__";
 const text = (value: unknown) => String(value ?? "").trim();
 const joined = (parts: unknown[], between: string) => parts.map(text).filter(Boolean).join(between);
@@ -52,7 +52,7 @@ export function deliveryRows(delivery?: PedidoDeliveryJson): { label: string; va
       const { sameAsBilling } = JSON.parse(instructions.slice(CHECKOUT_MARK.length)) as { sameAsBilling?: boolean };
       if (sameAsBilling === true && !address) where = "Igual ao endereço de cobrança (cliente)";
     } catch {
-      // Nothing that a person could read.
+      // Not readable: show nothing.
     }
     instructions = "";
   }

@@ -12,7 +12,7 @@ interface Facts {
   artigo: "o" | "a";
   /** Prefix of the permission keys. */
   permission: Resource;
-  /** Of its page; "?id=…" behind it opens one document. */
+  /** Path of the page; with "?id=…" it opens one document. */
   path: string;
   /** Name under which lookups and dialogs open its form. */
   screen: string;

@@ -155,7 +155,7 @@ export const exceeds = ({ desconto, abaixo, acima }: Excess): boolean => descont
 
 // --- What a release covers
 
-/** A line with all that is given away of it. */
+/** A line with its discount and price, as the release of a discount stores it. */
 const offerOf = (line: SoldLine, order: WithShares): LinhaLiberadaJson => ({
   id: line.id,
   produtoId: line.variationProductId || line.produtoId || "",
@@ -189,7 +189,7 @@ function isWithin(offer: LinhaLiberadaJson, known: LinhaLiberadaJson): boolean {
     Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - worth({ quantidade, ...line }));
   const [deviation, agreedDeviation] = [variacaoDePreco(offer), variacaoDePreco(known)];
   return (
-    // A share of the same percentage may be rounded up.
+    // Allow for rounding: one cent more than the agreed percentage.
     (discount - 1) * worth(known) <= agreed * worth(offer) &&
     discount + below(offer) <= agreed + below(known) + 1 &&
     deviation >= Math.min(0, agreedDeviation) &&

@@ -1,6 +1,6 @@
 import { type Failed, tell } from "@/core/dialogs/useWork";
 
-/** For callers that must know of a failure: the user is told, and it goes on to them. */
+/** Shows a failure to the user and throws it on, for callers that must know of it. */
 export async function orTell<Answer>(title: string, step: () => Promise<Answer>, failed?: Failed): Promise<Answer> {
   try {
     return await step();

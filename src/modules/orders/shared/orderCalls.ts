@@ -31,7 +31,7 @@ interface Printing {
 }
 
 export function orderCalls(server: Server) {
-  /** By what is done with which document: a second try after a lost answer is still the first one's work. */
+  /** Idempotency keys by action and document, so that a retry after a lost answer does nothing twice. */
   const once = new OnceKeys();
   const read = async (id: string): Promise<PedidoJson> =>
     (await server.call(calls.get, { id }, { skipDedup: true })).pedido ?? {};
@@ -41,7 +41,7 @@ export function orderCalls(server: Server) {
 
     // --- Its notes
 
-    /** One note for these documents. */
+    /** Issues one note for these documents. */
     async issueNote(ids: string | string[], tipo: SaleNote, { personId = "", isDraft, timeout }: Issuing = {}) {
       const all = [ids].flat();
       const request = { ids: all, tipo, pessoaId: personId, apenasGerar: Boolean(isDraft) };
@@ -49,7 +49,7 @@ export function orderCalls(server: Server) {
         return (await server.call(calls.enviaNFe, request, { skipDedup: true, ...(timeout && { timeout }) })).pedido;
       } catch (failure) {
         if (tipo === "nfse" || (failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
-        // Only the answer may be lost: what became of the note stands in the document.
+        // If the answer was lost, the document tells whether the note was issued.
         const order = await read(all[0]);
         if (!noteOn(order, tipo).id) throw failure;
         return order;
@@ -60,7 +60,7 @@ export function orderCalls(server: Server) {
     /** The printed note, as data of its layout or as a finished page. */
     printNote: async (id: string, tipo: OwnNote): Promise<ReportAnswer> =>
       (await server.call(calls.dfeDanfe, { id, tipo })).response ?? {},
-    /** As base64 text. */
+    /** The PDF as base64 text. */
     async receiptPdf(id: string): Promise<string> {
       const { response } = await server.call(calls.dfeDanfe, { id, tipo: "nfce", format: "DANFE_FORMAT_PDF" });
       if (!response?.pdfBase64) throw errorRecord("A NFC-e não tem um PDF para imprimir.");

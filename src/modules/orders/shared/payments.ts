@@ -22,7 +22,7 @@ export interface PaidForm {
 export interface FormShare {
   discount: Cents;
   percent: number;
-  /** Of cash, what was handed over. */
+  /** The amount handed over; with cash it may be more than is due. */
   paid: Cents;
 }
 
@@ -89,7 +89,7 @@ function wayBack({ pagamentoOnlineId, cartaoComprovante, tipoPagamento = "" }: P
   return isCard(tipoPagamento) ? "cancele também na maquininha" : "devolva ao cliente";
 }
 
-/** Whoever cancels a document reads first whether it is possible yet. */
+/** What a user reads before he cancels a document: why he has to wait, else what is paid back. */
 export function onCancelling(order: PedidoJson): string[] {
   const waiting = waitingText(order);
   return waiting ? [waiting] : givenBack(order);

@@ -15,7 +15,7 @@ export function pricingOf(
   { tabelaPreco = "", pessoa, ...order }: Pick<PedidoJson, "tabelaPreco" | "pessoa" | "tipo" | "deviceInfo">,
   usual?: string,
 ): Pricing {
-  // In the online store a typed CPF may be a stranger's, whose prices are nobody else's business.
+  // The online store ignores a customer's own prices: anybody could type his CPF.
   return isFromStore(order)
     ? { list: tabelaPreco || "avista", sale: { tabelaId: tabelaPreco, canal: "CANAL_LOJA_VIRTUAL" } }
     : {

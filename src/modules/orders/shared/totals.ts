@@ -45,7 +45,7 @@ type CommissionRate = (line: Line) => number | undefined;
 
 /** A line's commission: the rate on what the customer really pays for it. */
 function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionRate | undefined): L {
-  // Of a typed one the percent stays, and the amount follows the price.
+  // A commission that was typed keeps its percentage, and its amount follows the price.
   const comissaoPercentual = line.comissaoManual
     ? rate && (Number(line.comissaoPercentual) || undefined)
     : rate?.(line);
@@ -58,7 +58,7 @@ function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionR
 export const returnedCents = ({ valorDevolvido = {} }: PedidoJson): Cents =>
   Object.values(valorDevolvido).reduce((cents, value) => cents + toCents(value), 0);
 
-/** Nobody earns with what came back. */
+/** The commission on a line, without the part for returned goods. */
 export function earned({ valorDevolvido }: PedidoJson, line: Line, total: Cents): Cents {
   const commission = toCents(line.comissaoValor);
   const returned = toCents(valorDevolvido?.[line.id ?? ""]);

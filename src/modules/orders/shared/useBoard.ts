@@ -51,7 +51,7 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
       () => Promise.all([stages.listActive(type), service.crudList(request)]),
       ([found, cards]) => {
         pipelines.value = found;
-        // A card on its way keeps the place to which it was dragged.
+        // Optimistic update: a card that is being moved stays where it was dropped.
         orders.value = cards.map((card) =>
           moving.has(card.id!) ? { ...card, acompanhamento: moving.get(card.id!) } : card,
         );
@@ -74,7 +74,7 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
     );
   }
 
-  /** However many there are. */
+  /** Counts and sums up documents, page by page. */
   async function sumOf(request: ListParams) {
     let [qtd, cents] = [0, 0];
     for (let page = 1, isFull = true; isFull; page++) {
@@ -118,7 +118,7 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
       () => service.setAcompanhamentoDe(id, target.key),
       { failed: "Não foi possível mover o documento." },
     );
-    // Unless it was dragged on meanwhile.
+    // Not if the card was dragged on meanwhile.
     if (moving.get(id) === stage) {
       moving.delete(id);
       if (!isMoved) put(before);

@@ -17,14 +17,14 @@ export function useOrderNews(service: PedidoService, renew: () => Promise<unknow
   const isOpen = () => Boolean(service.record.id);
   if (isOpen()) channel.connect();
   else watch(isOpen, () => channel.connect(), { once: true });
-  // An own change answers by itself; only what is newer than its answer is fetched.
+  // Reload only if the event's revision is newer than the one on screen: answers to own changes bring theirs.
   function look() {
     const { id, revisao } = told.value;
     if (service.loading || id !== service.record.id || revisao <= Number(service.record.revisao ?? 0)) return;
     told.value = { id: "", revisao: 0 };
     bringUpToDate();
   }
-  // The answer is there a moment before the document has taken it.
+  // Wait a tick: `loading` ends just before the document has taken over the answer.
   watch([told, () => service.loading], () => void setTimeout(look));
   return { bringUpToDate };
 }

@@ -13,7 +13,7 @@ type WarrantyStatus =
 interface Terms {
   /** An end that was fixed. */
   dataFimGarantia?: string;
-  /** Else it is counted from the closing, so many days; the last day belongs to it. */
+  /** Without a fixed end, the warranty runs `diasGarantia` days from the closing, the last day included. */
   dataHoraFechamento?: string;
   diasGarantia?: number;
 }

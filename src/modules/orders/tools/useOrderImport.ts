@@ -83,7 +83,7 @@ export function useOrderImport(
         throw failure;
       });
     const { success = 0, failed = 0, htmlReport = "" } = (report.value = answer.report ?? {});
-    // Names in it come from the file.
+    // Sanitise the report: it holds names from the file.
     if (htmlReport)
       reportUrl.value = URL.createObjectURL(new Blob([sanitizeHtml(htmlReport)], { type: "text/html;charset=utf-8" }));
     const prefix = isTrial ? "Conferência, nada foi gravado:" : "Arquivo importado:";

@@ -64,7 +64,7 @@ export class PartnershipProfessionalService extends AgreementList<PartnershipPro
 }
 
 export class PartnershipServiceService extends AgreementList<PartnershipServiceJson> {
-  /** Of two people at one service, one may change its price while the other changes its share. */
+  /** Save only changed members: one user may change a price while another changes the share. */
   override updatesWholeRecord = false;
 
   constructor() {
@@ -95,7 +95,7 @@ export class PartnershipServiceService extends AgreementList<PartnershipServiceJ
     };
   }
 
-  /** Whoever names a row wants it, in use or not. */
+  /** Rows asked for by id are answered, in use or not. */
   override crudListByIds(ids: string[]): Promise<PartnershipServiceJson[]> {
     return this.crudList({ ids, situacao: "all" });
   }

@@ -68,7 +68,7 @@ export class PersonService extends BaseCrudService<PersonJson> {
     return { name: "", name2: "", cpfCnpj: "", status: "PERSON_STATUS_ACTIVE" };
   }
 
-  /** Somebody like this one, at the same place and on the same terms: documents, debts and the user stay with their owner. */
+  /** Copies address and terms; documents, debts and the user account stay with the first person. */
   override cloneRecord(): void {
     super.cloneRecord();
     const own = {
@@ -107,7 +107,7 @@ export class PersonService extends BaseCrudService<PersonJson> {
   /** `type` asks for the people who hold a role, such as "customer". */
   override buildListRequest({ type, ...params }: ListParams): AnyRecord {
     const active = { fieldName: "status", fieldType: "SELECT", operator: "EQUALS", value: "PERSON_STATUS_ACTIVE" };
-    // Whoever is asked for by id is wanted as he is.
+    // People asked for by id are answered, active or not.
     const conditions = this.onlyActive && !params.ids ? [...(params.conditions ?? []), active] : params.conditions;
     return { ...super.buildListRequest({ ...params, ...(conditions && { conditions }) }), ...(type ? { type } : {}) };
   }
@@ -130,7 +130,7 @@ export class PersonService extends BaseCrudService<PersonJson> {
     return this.call(calls.import, request, { timeout: FILE_TIMEOUT });
   }
 
-  /** Some lines of a file; what is said of them again changes nothing. */
+  /** Imports some lines of a file; repeating them after a lost answer changes nothing. */
   async importPart(
     { text, fileName }: ImportPart,
     roles: Pick<ImportRequestJson, "cliente" | "fornecedor">,

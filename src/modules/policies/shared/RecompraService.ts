@@ -43,9 +43,9 @@ const wayOf = ({ canal = "", destino = "", contaId = "", modeloId = "", appLocal
 
 /** Reminders of what customers may want to buy again. */
 export class RecompraService extends BaseService<RepurchaseJson> {
-  /** A second try after a lost answer is still the same message. */
+  /** Idempotency keys: a retry after a lost answer does not send the message twice. */
   private readonly sendings = new Map<string, OnceKey>();
-  /** Quotes whose item is still missing, because it could not be added. */
+  /** Quotes that were created, but whose item could not be added yet. */
   private readonly begun = new Map<string, { id: string; numero: number; line: string }>();
   private readonly making = new Map<string, OnceKey>();
 

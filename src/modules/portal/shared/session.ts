@@ -40,7 +40,7 @@ function write(name: keyof typeof keys, value: string): void {
     if (value) localStorage.setItem(keys[name], value);
     else localStorage.removeItem(keys[name]);
   } catch {
-    // This page still knows it.
+    // No storage: the value lasts until the page is closed.
   }
 }
 
@@ -63,7 +63,7 @@ export function loginOf(typed: string): { email: string; cpfCnpj: string } {
   return text.includes("@") ? { email: text, cpfCnpj: "" } : { email: "", cpfCnpj: onlyCpfCnpj(text) };
 }
 
-/** Which company's door he stands at. */
+/** Remembers the company whose portal the customer visits. */
 export function rememberPortalOrg(orgId: string): void {
   session.orgId = orgId;
   write("orgId", orgId);

@@ -233,7 +233,7 @@ export function geraComandaProducao(
   isReprint = false,
 ): Uint8Array {
   const ticket = new CupomEscPos(colunas).centro(mesaCartao || "BALCAO", true);
-  // Nobody shall cook it a second time.
+  // Mark a reprint, so that nobody cooks the order twice.
   if (isReprint) ticket.centro("SEGUNDA VIA - JA PEDIDO ANTES", true);
   ticket.centro(joined(" - ", setor ?? "", dataHora ?? "")).separador();
   for (const { nome, quantidade, un, obs, cancelado } of itens) {

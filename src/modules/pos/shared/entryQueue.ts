@@ -19,7 +19,7 @@ export interface Typed {
   produtoId?: string;
   /** The table or card for which it was entered. */
   mesa?: number;
-  /** The user asked for it again, so he is there to answer what it still needs. */
+  /** The user has retried the entry himself, and can answer questions about it. */
   isAsked?: boolean;
   /** The user has said all there is to say. */
   isComplete?: boolean;
@@ -59,7 +59,7 @@ interface QueueOptions {
   /** Resolves when the item is in the document, or was handed to the user. */
   take: (hit: Hit, typed: Typed) => Promise<unknown>;
   onStuck?: (entry: Entry) => void;
-  /** So many may be on their way to the document, where that can take them so. */
+  /** How many items may be sent to the document at the same time. */
   atOnce?: number;
   /** Pause after the first lost answer; later ones take up to three times as long. */
   retryMs?: number;
@@ -87,7 +87,7 @@ const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 export const isOffline = (failure: unknown): boolean =>
   hasErrorCode(failure, "NO_RESPONSE") || hasErrorCode(failure, "UNAVAILABLE");
 
-/** Of an entry widget: what is on its way, and what waits for the user. */
+/** State of an entry widget's queue: items being sent, and items that wait for the user. */
 export interface Arrivals {
   idle: () => Promise<void>;
   passed: () => Promise<void>;

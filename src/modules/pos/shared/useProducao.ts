@@ -62,7 +62,7 @@ export function useProducao(service: PedidoService, stored: Stored = (step) => s
       if (falhas.length) tell(falhas.map(({ impressora, erro }) => `${impressora}: ${erro}`).join("\n"));
       await renew();
     } catch (failure) {
-      // A colleague's machine has the same order open, and tells it.
+      // No message if a colleague's machine is sending the same order: that one shows it.
       if (!hasErrorCode(failure, "PRODUCAO_EM_ENVIO")) tell(getErrorMessage(failure));
     }
   }

@@ -297,7 +297,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
     };
   }
 
-  /** Plans the same once more; nothing of what was made belongs to the copy. */
+  /** Copies the plan, without anything that was produced. */
   override cloneRecord(): void {
     super.cloneRecord();
     const { inputs = [] } = this.record;

@@ -9,14 +9,14 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../core/format/numbers.ts";
 import { multiply, round, sum } from "../../../core/money/money.ts";
 
-/** Of an input, with its own loss, for so many pieces. */
+/** The quantity of an input that so many pieces need, its loss included. */
 export const neededQuantity = ({ requiredQuantity, lossPercent }: ProductionInputJson, pieces: unknown): number =>
   round(toNumber(requiredQuantity) * (1 + toNumber(lossPercent) / 100) * toNumber(pieces), 6);
 
 export const otherCosts = ({ extraCosts = [] }: ProductionOrderJson): number =>
   sum(extraCosts.map(({ value }) => toNumber(value)));
 
-/** Of one piece. Stock reckons with more decimals than people read. */
+/** The cost of one piece, with as many decimals as stock keeps. */
 export const perPiece = (total: number, pieces: unknown): number =>
   toNumber(pieces) > 0 ? round(total / toNumber(pieces), 6) : 0;
 
@@ -24,7 +24,7 @@ export const perPiece = (total: number, pieces: unknown): number =>
 export function withPlan<Order extends ProductionOrderJson>(order: Order): Order {
   const inputs = (order.inputs ?? []).map((input) => {
     const totalQuantity = neededQuantity(input, order.plannedQuantity);
-    // What was consumed has its own cost by now.
+    // A finished order keeps the cost of what was consumed.
     return {
       ...input,
       totalQuantity,

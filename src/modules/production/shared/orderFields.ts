@@ -14,7 +14,7 @@ export const orderStatuses = [
   { value: CANCELLED, label: "Cancelada", kind: "danger" },
 ] as const;
 
-/** Something can still be made of it. */
+/** The order is not finished or cancelled. */
 export const isOpen = ({ status = PENDING }: ProductionOrderJson): boolean =>
   status === PENDING || status === IN_PROGRESS;
 

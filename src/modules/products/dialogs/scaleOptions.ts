@@ -23,6 +23,6 @@ export function keepScaleOptions(options: ScaleOptions): void {
   try {
     localStorage.setItem(KEY, JSON.stringify(options));
   } catch {
-    // Next time the dialog starts with its defaults.
+    // No storage: the dialog starts with its defaults next time.
   }
 }

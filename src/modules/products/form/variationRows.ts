@@ -63,7 +63,7 @@ export const MISSING = "Preencha todos os atributos da variação.";
 export const TWICE = "Já existe uma variação com essa combinação.";
 
 interface Saving {
-  /** Of the row before it was typed into; none for a new one. */
+  /** Key of the row before it was edited; none for a new one. */
   key?: string;
   row: VariationRow;
   attributes: readonly string[];
@@ -83,7 +83,7 @@ export function withRow({
   if (!attributes.length || Object.values(values).some((value) => !value)) return MISSING;
   const next = combinationKey(values);
   const loaded = rows.find((known) => known.key === key);
-  // Somebody may have renamed it since it was loaded.
+  // The variation may have been renamed since it was loaded: find it by its id.
   const place = (loaded?.id && Object.keys(variations).find((known) => variations[known].id === loaded.id)) || key;
   const existing: VariationEntryJson | undefined = place
     ? (variations[place] ?? (loaded && entryOf(loaded)))

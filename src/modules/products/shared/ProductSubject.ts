@@ -10,7 +10,7 @@ export interface ProductSubject {
   produtos: ProdutoJson[];
   /** Several are selected in the list. */
   isSelection: boolean;
-  /** The form is there, not the list. */
+  /** The form is open, not the list. */
   inDetail: boolean;
   service: ProdutoService;
   may: (permission: Permission) => boolean;

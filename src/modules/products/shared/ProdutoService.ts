@@ -107,7 +107,7 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     super.setRecord(record && Object.keys(record).length ? normalizeProduct(record) : undefined);
   }
 
-  /** With how many there are already, where somebody has said it. */
+  /** Creates the product, with its initial stock if one was typed. */
   override async crudCreate(record: ProdutoJson = this.record): Promise<{ record: ProdutoJson }> {
     const quantidadeInicial = Number(record.quantidadeEstoqueTotal);
     if (!quantidadeInicial) return super.crudCreate(record);

@@ -15,10 +15,10 @@ export interface PriceInputs {
   /** Percents of `custo`. */
   comissao?: Amount;
   outrasDespesas?: Amount;
-  /** On the cost with everything above. */
+  /** Margin in percent on the cost with all of the above. */
   margemCusto?: Amount;
   margemLucro?: Amount;
-  /** On the cash price. */
+  /** Surcharge in percent on the cash price. */
   margemAprazo?: Amount;
   descontoAtacado?: Amount;
   icms?: Amount;

@@ -13,7 +13,7 @@ interface LabelPage {
   fields: readonly LabelField[];
   /** Labels side by side. */
   colunas?: unknown;
-  /** Of the sheet, in millimetres. */
+  /** Width of the sheet, in millimetres. */
   width: number;
   height: number;
 }

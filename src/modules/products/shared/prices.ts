@@ -15,7 +15,7 @@ export function precoDeVenda(product: ProdutoJson, list: string = "", parent?: P
   return (isPriceList(list) && priceOf(list)) || priceOf("avista");
 }
 
-/** Whose sale it is. */
+/** The customer, whose price table and agreements count. */
 export interface Buyer {
   clienteId?: string;
   /** The group of people that the customer belongs to. */

@@ -146,7 +146,7 @@ export class RentCarService extends PedidoService {
     return super.buildListRequest({ ...others, ...(conditions.length && { conditions }) });
   }
 
-  /** A failure passes on as it is; the console keeps what was being done. */
+  /** Logs a failed call and throws it on. */
   private async noted<Answer>(what: string, work: Promise<Answer>): Promise<Answer> {
     try {
       return await work;

@@ -80,7 +80,7 @@ export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
 
   /** Sends the last closed period; one that went out already only with `forcar`. */
   envia(id: string, forcar: boolean): Promise<EnviaReportPlanResponseJson> {
-    // Sent again, but not twice again where the answer got lost.
+    // Idempotency key for sending again: a retry after a lost answer does not send it twice.
     const once = forcar ? this.once.of("again", id) : undefined;
     return this.call(calls.enviaReportPlan, { id, forcar }, { timeout: PATIENCE, skipDedup: true, once });
   }

@@ -17,7 +17,7 @@ const escapePattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$
 function rewrite(text: string, { systemName = "", site, productHost }: Brand): string {
   const name = site ? `${systemName} - ${site}` : systemName;
   const credit = productHost && new RegExp(`${PRODUCT}(?: ERP)? - (?:www\\.)?${escapePattern(productHost)}`, "g");
-  // By a function, since a name may hold what a replacement reads as a pattern.
+  // A function as replacement, since a name may contain `$&` and the like.
   const named = text.replace(new RegExp(`Gerado por ${PRODUCT}[\\s\\S]*`), () => `Gerado por ${name}`);
   return credit ? named.replace(credit, () => name) : named;
 }
@@ -35,7 +35,7 @@ export function brandLayout(template: string, brand: Brand): string {
   try {
     return JSON.stringify(mapTexts(JSON.parse(template), (text) => rewrite(text, brand)));
   } catch {
-    // A page instead of blocks: only the texts between its tags.
+    // The template is HTML instead of blocks: replace only the texts between tags.
     return template.replace(/[^<>]+/g, (text) =>
       rewrite(text, { ...brand, systemName: escapeXml(brand.systemName!), site: brand.site && escapeXml(brand.site) }),
     );

@@ -4,7 +4,7 @@ import { escapeXml } from "./escape.ts";
 import { drawBarcode, drawChart, drawQrcode, type Drawing } from "./graphics.ts";
 import { isRoll, type Page, type Style } from "./layout.ts";
 
-/** In millimetres. */
+/** Sizes of paper, in millimetres. */
 export const paper: Record<string, { width: number; height?: number; margin: number }> = {
   A4: { width: 210, height: 297, margin: 10 },
   A5: { width: 148, height: 210, margin: 8 },
@@ -62,12 +62,12 @@ function writeLine(line: Line, columns: Column[], sides: string[]): string {
   const first = line.cells.findIndex(Boolean);
   const head = first > 0 ? `<th colspan="${first}">${textOf(line.text)}</th>` : "";
   const cells = line.cells.slice(Math.max(first, 0)).map((cell) => `<td>${cell ? textOf(cell.text) : ""}</td>`);
-  // Where the sum itself is the first column, its words get a line of their own.
+  // If the first column holds the sum, its caption gets a line of its own.
   const words = first === 0 ? `<tr class="t"><th colspan="${columns.length}">${textOf(line.text)}</th></tr>` : "";
   return `${words}<tr class="t">${head}${cells.join("")}</tr>`;
 }
 
-/** So many rows make one block that the browser may leave undrawn while it is out of sight. */
+/** Rows per block; the browser does not render blocks that are out of sight. */
 const CHUNK = 100;
 
 function writeTable(node: Node & { kind: "table" }, forPaper: boolean): string {
@@ -203,7 +203,7 @@ export async function writeHtml(document: PrintDocument, options: PageOptions = 
   const [header, content, footer] = [document.header, document.content, document.footer].map((nodes) =>
     nodes.map((node) => writeNode(node, writer)).join(""),
   );
-  // Of a table around everything the browser repeats head and foot on each page.
+  // Wrap everything in a table: the browser repeats its head and foot on each page.
   const repeats = forPaper && !isRoll(page) && (header || footer);
   const body = repeats
     ? `<table class="sheet"><thead><tr><td>${header}</td></tr></thead><tfoot><tr><td>${footer}</td></tr></tfoot><tbody><tr><td>${content}</td></tr></tbody></table>`

@@ -24,7 +24,7 @@ function readPage(template: string): Piece[] {
     end: index + whole.length,
   }));
   const next = new Map<string, number>();
-  // For each beginning the next end with its name, found from behind.
+  // For each opening mark the place of its closing one, searched backwards.
   const ends = marks.map(() => -1);
   for (let place = marks.length - 1; place >= 0; place--) {
     const { kind, path } = marks[place]!;

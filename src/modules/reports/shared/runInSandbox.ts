@@ -11,7 +11,7 @@ const READY = "orbiva:print:ready";
 const STARTED = "orbiva:print:started";
 const DONE = "orbiva:print:done";
 
-/** So long a page with scripts may take until its print dialog opens. */
+/** Time-out for a page with scripts to open its print dialog. */
 const PATIENCE = 60_000;
 /** Browsers read title and frame until the print has left them. */
 const REST = 1000;
@@ -38,7 +38,7 @@ function makeFrame(): HTMLIFrameElement {
   return frame;
 }
 
-/** From another host name, the addresses of pictures still lead here. */
+/** Adds a base address, so that relative addresses of pictures lead to this server. */
 const withBase = (html: string) => {
   const base = `<base href="${location.origin}/">`;
   return /<head[^>]*>/i.test(html)

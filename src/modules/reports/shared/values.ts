@@ -80,7 +80,7 @@ export function readValue(path: string, scope: Scope): unknown {
   }
   const parts = stepsOf(path);
   for (let place: Scope | undefined = scope; place; place = place.outer) {
-    // What stands nearer hides what is farther, also when it is empty.
+    // Inner scopes hide outer ones, also with an empty value.
     if (step(place.value, parts[0]!) !== undefined) return parts.reduce(step, place.value);
     // Records travel without their defaults: an item without a discount must not show that of the whole order.
     if (place.position !== undefined && !COMMON.has(parts[0]!)) return undefined;
@@ -91,7 +91,7 @@ export function readValue(path: string, scope: Scope): unknown {
 /** Says of a record why no sum counts it: "canceladas". */
 export const LEFT_OUT = "foraDaSoma";
 
-/** What amounts need beside them, whatever a layout names. */
+/** Members that amounts need for sums and currencies, whatever a layout names. */
 export const BESIDE_AMOUNTS = [LEFT_OUT, "tipoMoeda", "caixaTipoMoeda", "cotacaoMoeda", "currency"];
 
 /**
@@ -134,7 +134,7 @@ export function unitsOf(value: number, decimals: number): number {
 
 const writers = new Map<string, Intl.NumberFormat>();
 
-/** Making a writer takes longer than a thousand numbers with it. */
+/** Caches number formats, which are slow to create. */
 function writerOf(decimals: number, least: number): Intl.NumberFormat {
   const key = `${decimals} ${least}`;
   const known =

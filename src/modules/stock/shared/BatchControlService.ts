@@ -60,7 +60,7 @@ export class BatchControlService extends CatalogService<BatchJson> {
     const { ids, productId, productIds, stockId, status, expirationDateStart, expirationDateEnd, emUso, ...filter } =
       params;
     const conditions = (filter.conditions ?? []) as FilterConditionJson[];
-    // Used-up ones are shown to who asks for them.
+    // Used-up batches show only when they are asked for.
     const isWide = emUso && !ids && !filter.main && !conditions.some(({ fieldName }) => fieldName === "status");
     const inUse = {
       fieldName: "status",

@@ -7,7 +7,7 @@ interface InstalmentPlan {
   total?: Decimal;
   count?: unknown;
   first?: DateValue;
-  /** Days between two of them; 30 where nobody says anything. */
+  /** Days between two instalments; 30 by default. */
   interval?: number | string | null;
 }
 

@@ -10,12 +10,12 @@ export interface Whereabouts {
   ordered: number;
   /** Given back by the customer. */
   returned: number;
-  /** On trucks that are still in the house. */
+  /** Loaded on trucks that have not left yet. */
   loaded: number;
   onRoad: number;
-  /** By trucks. */
+  /** Delivered by trucks. */
   delivered: number;
-  /** What is ready of it, where it is made for the sale. */
+  /** Quantity produced so far, where goods are made for the sale. */
   made?: number;
   toLoad: number;
   toLeave: number;
@@ -27,7 +27,7 @@ export interface Whereabouts {
 interface GoodsEntries {
   trucks: readonly (ShipmentJson | null | undefined)[];
   production?: readonly ProductionOrderJson[];
-  /** By the line's id; without it, what the lines themselves say. */
+  /** Returned quantity by the line's id; by default what the lines themselves say. */
   returned?: (lineId: string) => number;
 }
 

@@ -99,7 +99,7 @@ export class StoreCheckoutService {
         leave = subscribeRealtime("checkout", {
           params: { org: this.address(pedidoId, standalone, org).org, pedidoId },
           onMessage: (message: PaymentEvent) => onEvent(message),
-          // Somebody may have paid between the page's answer and the first word on the line.
+          // Check at once: the payment may have arrived between loading the page and connecting.
           onConnect: look,
           mayReconnect,
         });

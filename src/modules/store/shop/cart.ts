@@ -129,7 +129,7 @@ export const useCartStore = defineStore("storeCart", () => {
       }
     });
 
-  /** What is tried again after a lost answer is still the same change: nothing is taken twice, and no split is lost. */
+  /** Idempotency keys: a retry after a lost answer is the same change, so nothing is added twice. */
   const keys = new OnceKeys();
 
   const addItem = (itemId: string, itemType = "product", quantity = 1, options: ItemOptions = {}): Promise<Changed> => {
@@ -176,7 +176,7 @@ export const useCartStore = defineStore("storeCart", () => {
     });
 
   const updateItemQuantity = (itemId: string, itemType: string, quantity: number): Promise<Changed> => {
-    // The last piece that the visitor sees: what another window has added stays.
+    // Quantity 0 removes the line, but not pieces that another window has added meanwhile.
     if (quantity <= 0) return removeItem(itemId, itemType);
     return onLine(itemId, itemType, async () => {
       const place = { slug: storeSlug.value, cartId: cartId.value ?? "" };
@@ -237,7 +237,7 @@ export const useCartStore = defineStore("storeCart", () => {
     }
   };
 
-  /** Whoever comes back without having paid finds what he had chosen in his cart. Answers with what still waits for its payment. */
+  /** Joins the cart of an unpaid checkout with the current one. Answers the id of a cart that still waits for its payment. */
   const joinCart = (): Promise<string> =>
     oneByOne(async () => {
       const id = cartId.value ?? (storeSlug.value ? loadCartFromCookie() : null);

@@ -10,7 +10,7 @@ interface Host {
   storeSlug: Readonly<Ref<string>>;
   cartId: Readonly<Ref<string | null>>;
   oneByOne: <T>(work: () => Promise<T>) => Promise<T>;
-  /** Reads the cart again, whose amounts are others now. */
+  /** Reads the cart again, since its amounts have changed. */
   renew: () => Promise<void>;
 }
 

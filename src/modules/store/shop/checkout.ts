@@ -163,7 +163,7 @@ export function useCheckout(service = new StoreCheckoutService()) {
     data.value = { ...answer, offlineConfirmation: answer.offlineConfirmation ?? before?.offlineConfirmation };
     if (isOver(next)) awaitingConfirmation.value = false;
     if (next?.situacao === "FECHADO" || data.value.offlineConfirmation) forgetCart();
-    // Whoever has left the page is not called back by a late answer.
+    // Change the address only while the checkout page is open.
     if (next?.id && routeId.value && next.id !== routeId.value) moveTo(next.id);
     report(answer, routeId.value);
     const isNew =

@@ -40,7 +40,7 @@ function typeOf({ deliveryMethod }: PedidoDeliveryJson): DeliveryType {
   return method === 1 || method === "DELIVERY_METHOD_STANDARD" ? "delivery" : "";
 }
 
-/** What an earlier visit had chosen, as it was left in the instructions. */
+/** Reads the choices of an earlier visit, which are stored within the delivery instructions. */
 function choiceIn(instructions = ""): { selectedType?: string; sameAsBilling?: unknown } {
   if (!instructions.startsWith(MARKER)) return {};
   try {
@@ -76,7 +76,7 @@ export function useCheckoutForm(
     if (!address.cep && !address.endereco) fill(address, addressOf(account));
   }
 
-  /** Whoever asked for the freight in the cart types the postcode once, and finds what he chose there. */
+  /** Takes over the postcode and the shipping option from the cart. */
   function takeFreight(): void {
     const cart = ownCart();
     const cep = cepDigits({ cep: cart?.shippingCep ?? "" });
@@ -124,7 +124,7 @@ export function useCheckoutForm(
       if (!answer.isMasked) takePerson(answer);
       takeDelivery(answer);
     },
-    /** What the customer's account filled in goes with him. */
+    /** Clears the data from the customer's account when he signs out. */
     clearCustomer(): void {
       for (const form of [customer, address] as Record<string, string>[])
         for (const name of Object.keys(form)) form[name] = "";

@@ -20,7 +20,7 @@ export function usePaymentMethod() {
     isOfflinePayment: computed(() => Boolean(selectedFormaPagamento.value?.offline)),
     part,
     partialValue,
-    /** Without an amount it would be all that is owed. */
+    /** Partial payment was chosen, but no amount typed. */
     lacksAmount: computed(() => part.isOn && !selectedFormaPagamento.value?.offline && !partialValue.value),
     /** What will be charged by a method now. */
     amountOf: ({ offline, value }: CheckoutMethodJson): number =>

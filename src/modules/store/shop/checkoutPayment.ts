@@ -34,7 +34,7 @@ export function usePayment(host: Host) {
   const checkoutActionError = ref("");
   /** Some requests are taken from people alone; a token of theirs serves once. */
   const [needsCaptcha, captchaToken] = [ref(false), ref("")];
-  /** One payment has one key: a second tap, or a second try after a lost answer, charges nobody twice. */
+  /** Idempotency key of the payment: neither a second tap nor a retry after a lost answer charges twice. */
   const once = new OnceKey();
 
   const cardPayload = (more: CheckoutPaymentRequestJson["card"] = {}): CheckoutPaymentRequestJson["card"] => ({

@@ -34,7 +34,7 @@ export function useDocumentPrice({ service, place, cpfCnpj, load }: Host) {
   }
 
   let turn = 0;
-  /** Asked for as of a cart: after a partial checkout the visitor's own cart is another one. */
+  /** Asks for the freight of the document, not of the visitor's cart, which may be another one after a partial checkout. */
   const documentCart: FreightCart = reactive({
     shippingOptions: [],
     async calculateShipping(cep) {

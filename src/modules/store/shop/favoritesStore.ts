@@ -119,7 +119,7 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
     }
   }
 
-  /** One after the other: a heart that is touched twice ends as it was touched last. */
+  /** Sends changes one after the other, so that the last tap on a heart counts. */
   let queue: Promise<unknown> = Promise.resolve();
   function send(
     productId: string,
@@ -137,7 +137,7 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
     return sent;
   }
 
-  /** The heart answers at once, and goes back when the server did not take it. */
+  /** Optimistic update: the heart changes at once, and back if the server refuses. */
   async function toggle(product: StoreItemJson): Promise<void> {
     const before = favorites.value;
     const active = !ids.value.has(product.id!);
@@ -158,7 +158,7 @@ export const useFavoritesStore = defineStore("storeFavorites", () => {
     }
   }
 
-  /** The store learns it with the next heart, or at once by `shareContact`. */
+  /** Remembers the contact here; the server gets it with the next favourite, or by `shareContact`. */
   function setContact(email: string, phone: string): void {
     contact.value = { email, phone, orgId: orgId.value };
     try {

@@ -1,6 +1,6 @@
 import { nextTick } from "vue";
 
-/** Whoever taps a button at the lower edge is brought to what it waits for, which may lie beyond the screen. */
+/** Scrolls to a field that is still to be filled in, which may lie beyond the screen. */
 export async function pointTo(selector: string): Promise<void> {
   await nextTick();
   const place = document.querySelector<HTMLElement>(selector);

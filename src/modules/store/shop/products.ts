@@ -41,10 +41,10 @@ function useLists({ storeSlug, error, isReady }: Place, queryOf: (kind: Kind, pa
       loading: false,
       hasMore: false,
       page: 1,
-      /** The first page in it: others were added to it, or took its place. */
+      /** Number of the first page that the list holds. */
       from: 1,
       turn: 0,
-      /** What it was asked for, and when. */
+      /** Query and time of the last request. */
       asked: "",
       at: 0,
     });
@@ -179,7 +179,7 @@ function useDetail(
     const known = readWritten();
     if (known?.item && known.slug === storeSlug.value && known.item.id === id && known.item.itemType === kind) {
       current[kind] = known.item;
-      // Whoever comes back to it later sees it anew.
+      // Use the server-rendered item once: later visits load it anew.
       known.item = undefined;
       detailLoading.value = false;
       return current[kind];

@@ -37,7 +37,7 @@ export function createShopRouter(): Router {
     history: createWebHistory(),
     routes: [
       { path: "/checkout/:org/:pedidoId", name: "OrgCheckout", component: () => import("./checkout/CheckoutPage.vue") },
-      // Somebody has left out the store's name.
+      // The address lacks the store's name.
       ...(isOwnDomain ? [] : [{ path: "/loja", component: () => import("./NoStorePage.vue") }]),
       { path: "/rastreio/:code", name: "TrackingPage", component: () => import("./TrackingPage.vue") },
       store,

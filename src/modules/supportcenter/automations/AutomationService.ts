@@ -10,7 +10,7 @@ const sent = ({ id, ...rule }: RegraAutomacao): AutomationJson => ({ ...rule, id
 export class AutomationService extends BaseService<RegraAutomacao> {
   override resourceUrl = "/supportcenter/automations";
   override filterModule = "supportcenter.automation";
-  /** A new rule is stored once, however often it is tried. */
+  /** Idempotency key: a retry does not store a new rule twice. */
   private readonly once = new OnceKey();
 
   override getModel(): RegraAutomacao {
@@ -27,7 +27,7 @@ export class AutomationService extends BaseService<RegraAutomacao> {
     return automationList.map((rule) => copiaRegra(rule));
   }
 
-  /** Of a known rule only what was changed: somebody may have switched it off meanwhile. */
+  /** Saves only the changed members of a stored rule: a colleague may have switched it off meanwhile. */
   async salvar(rule: RegraAutomacao, before?: RegraAutomacao): Promise<RegraAutomacao> {
     if (rule.id) {
       const names = (Object.keys(rule) as (keyof RegraAutomacao)[]).filter(

@@ -107,7 +107,7 @@ const isCurrent = (callId: string) => callState.call?.callId === callId;
 function begin(call: CurrentCall) {
   callState.call = call;
   const store = useAppStore();
-  // Whoever signs out or enters another company hangs up; the gateway soon misses him there.
+  // Hang up when the operator signs out or enters another company.
   stopWatching = watch(() => store.isAuthenticated && store.currentOrg.id, clearCall);
   follow();
 }

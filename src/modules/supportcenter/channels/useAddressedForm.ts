@@ -53,7 +53,7 @@ export function useAddressedForm(
   });
   onReturn(() => void (isLoaded.value && !hasChanges() && reload()));
 
-  /** The record has its id now: after a reload of the page it is this one. */
+  /** Puts the new record's id into the address, so that a reload opens it again. */
   async function settle(next: Record<string, string>) {
     query = { ...next };
     shown = JSON.stringify(keys.map((key) => next[key] ?? ""));

@@ -13,7 +13,7 @@ export function makeCaseSteps(desk: Console, conversation: Conversation) {
   const workOn = useWorks("Atendimento");
   const names = shallowReactive(new Map<string, string>());
 
-  /** One step at a time in each conversation, so that a second click is none. Who goes on to the next one need not wait. */
+  /** Runs one step at a time for each conversation, and ignores a second click. Other conversations need not wait. */
   async function step(
     name: string,
     telling: Telling,
@@ -35,7 +35,7 @@ export function makeCaseSteps(desk: Console, conversation: Conversation) {
     return known;
   }
 
-  /** Others have come between those that are held, or gone from them. */
+  /** Reloads all messages of a case, after messages were added or removed among the loaded ones. */
   async function reloadMessages(id: string) {
     desk.messages.forget(id);
     conversation.hasMore.delete(id);

@@ -76,7 +76,7 @@ export function makeConsoleState() {
     hasFailed: false,
     /** The console is the screen in front. */
     isActive: true,
-    /** Nothing rings for him for the moment. */
+    /** The operator has paused ringing. */
     isPaused: false,
     selectedId: "",
     preferences: appliedPreferences(),
@@ -95,14 +95,14 @@ export function makeConsoleState() {
   const visitor = shallowRef<VisitorJson>();
   const advanced = shallowRef<{ conditions?: object[]; orConditions?: object[] }>({});
   const { discardDrafts, ...drafts } = makeDrafts();
-  /** On which way each conversation is answered, where the operator has chosen one. */
+  /** The reply channel that the operator has chosen, by conversation. */
   const chosenChannels = shallowReactive(new Map<string, CaseReplyChannelJson>());
   /** What was typed beside a conversation and is not saved yet, by its case and contact. */
   const keptDetails = new Map<string, object>();
   const typing = shallowReactive(new Map<string, { state: string; channel: number; until: number }>());
   const user = { id: infoLogin.userId, name: infoLogin.name };
 
-  /** Of a case that was deleted: nobody could get at it any more, and would be asked about it on leaving. */
+  /** Drops the drafts of a deleted case, or the operator would be asked about them on leaving. */
   function dropDrafts(id: string) {
     discardDrafts(id);
     chosenChannels.delete(id);
@@ -120,7 +120,7 @@ export function makeConsoleState() {
     Boolean(state.search || advanced.value.conditions?.length || advanced.value.orConditions?.length),
   );
   const belongs = (item: CaseRow) => !item.mergedIntoCaseId && belongsTo[state.tab](item, user.id);
-  /** In which the open conversation is shown, whatever page is in front. */
+  /** The separate window that shows the open conversation. */
   const ownWindow = shallowRef<Window>();
   const isInView = () =>
     ownWindow.value

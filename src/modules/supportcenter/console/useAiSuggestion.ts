@@ -20,7 +20,7 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
     get: () => instructions.get(state.selectedId) ?? "",
     set: (text) => void instructions.set(state.selectedId, text),
   });
-  /** By case, each about the customer's words for which it was asked. */
+  /** Errors by case, with the customer's message for which a suggestion was asked. */
   const errors = shallowReactive(new Map<string, { text: string; about?: string }>());
   const setAside = shallowReactive(new Set<string>());
   /** Suggestions that were taken into the field to be changed, by case. */
@@ -88,13 +88,13 @@ export function useAiSuggestion(desk: Console, conversation: Conversation) {
     setAside.add(suggestion.value!.interactionId!);
   }
 
-  /** An error gives way to what was suggested before it. */
+  /** Closes the error, which brings back the suggestion before it, or else the suggestion. */
   const dismiss = () => {
     if (error.value) return void errors.delete(state.selectedId);
     if (suggestion.value) setAside.add(suggestion.value.interactionId!);
   };
 
-  /** Asked as a text leaves the field: whether a suggestion is behind it. */
+  /** Whether a sent text was a suggestion, and whether it was changed. */
   function useOf(content = ""): number {
     const caseId = state.selectedId;
     const from = taken.get(caseId);

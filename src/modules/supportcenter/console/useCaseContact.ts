@@ -34,7 +34,7 @@ export function useCaseContact(
     if (selected.value?.visitorId === visitor.id) desk.visitor.value = { ...desk.visitor.value, ...visitor };
   }
 
-  /** A contact with another address can be reached in another way. */
+  /** Reloads the reply channels after the contact's addresses have changed. */
   function renewWays(visitorId: string) {
     if (selected.value?.visitorId === visitorId) void conversation.loadReplyChannels(selected.value);
   }
@@ -50,7 +50,7 @@ export function useCaseContact(
     );
 
   const detailing = useWorks("Detalhes do atendimento");
-  /** Of the contact only what was changed: what had not loaded yet must not be emptied. */
+  /** Saves only the changed members of a contact: others may not be loaded yet, and must not be emptied. */
   async function saveDetails(
     item: CaseRow,
     { caseTitle, own = {}, ...contact }: VisitorJson & { caseTitle?: string; own?: CaseJson },

@@ -27,7 +27,7 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
 
   async function take(item: CaseRow): Promise<void> {
     let holder: Holder = item;
-    // Somebody else may take it between the question and the answer: then it is asked again.
+    // Retry: a colleague may take the case while the question is open.
     for (let attempt = 0; attempt < 3; attempt++) {
       if (!(await mayTake(holder))) return;
       try {
@@ -84,7 +84,7 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
       async (item) => {
         const { visible } = list.list.value;
         const next = visible[visible.findIndex(({ id }) => id === item.id) + 1];
-        // If the answer was lost and the customer has written since, a second try must not end what nobody has read.
+        // The idempotency key names the last message: after a new one, a retry must not close the case unread.
         const once = keys.of("resolve", item.id, item.lastMessageInteractionId);
         apply(item.id, await service.resolve(item.id, note, once), RESOLVED);
         await list.reload();
@@ -117,7 +117,7 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
       async (item) => {
         apply(item.id, await service.reopen(item.id));
         await list.reload();
-        // Only if he is still there: whoever writes elsewhere by now goes on in peace.
+        // Not if the operator has opened another case meanwhile.
         if (state.selectedId === item.id)
           list.select(cases.value.find(({ id }) => id === item.id) ?? selected.value!, false);
       },
@@ -141,7 +141,7 @@ export function useCaseCourse(desk: Console, list: CaseList, conversation: Conve
     cases.value = cases.value.filter((item) => item.id !== id);
     desk.messages.forget(id);
     if (state.selectedId === id) list.unselect();
-    // What stands beside it is kept once more when it leaves the screen.
+    // Wait a tick: the details panel stores its draft once more when it closes.
     void nextTick(() => desk.dropDrafts(id));
   }
 

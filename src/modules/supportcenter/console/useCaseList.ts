@@ -142,7 +142,7 @@ export function useCaseList(desk: Console, hooks: OpeningHooks) {
   function setTab(tab: Tab) {
     state.limit = PAGE;
     state.tab = tab;
-    // Until its own have come, the others' cases must not pass for them.
+    // Hide cases of the former tab until those of the new one are loaded.
     cases.value = cases.value.filter(desk.belongs);
   }
 

@@ -73,7 +73,7 @@ export function useCaseOpening(desk: Console, reload: () => Promise<unknown>, ho
     if (isByOperator) choice++;
     if (item.id !== state.selectedId) {
       history.value = { rows: [], total: 0 };
-      // Until its own are known, the last customer's ways of answering must not serve.
+      // Clear the reply channels of the customer before, until this one's are loaded.
       desk.replyChannels.value = [];
       desk.visitor.value = undefined;
     }
@@ -103,7 +103,7 @@ export function useCaseOpening(desk: Console, reload: () => Promise<unknown>, ho
     if (isNumber(id)) return openByNumber(id, isByOperator);
     const own = isByOperator ? ++choice : choice;
     for (let attempt = 0; attempt < TRIES; attempt++) {
-      // Who chose another case by now stays there.
+      // The operator has chosen another case meanwhile.
       if (own !== choice) return false;
       const known = cases.value.find((item) => item.id === id);
       const found = known ?? (await service.crudGet(id).catch(() => undefined));

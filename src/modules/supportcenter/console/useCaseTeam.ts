@@ -17,7 +17,7 @@ export function useCaseTeam(desk: Console, list: CaseList, conversation: Convers
     joining(caseId).run(
       async () => {
         apply(caseId, await service.join(caseId), IN_SERVICE);
-        // From now on he has read what stands before his eyes.
+        // As a participant, the operator has now read the open conversation.
         if (caseId === state.selectedId) void conversation.markRead();
       },
       { failed: "Não foi possível entrar na conversa." },

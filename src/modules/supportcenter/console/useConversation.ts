@@ -22,7 +22,7 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
   const unread = shallowReactive(new Set<string>());
   const shown = computed(() => (state.selectedId ? messages.get(state.selectedId) : []));
 
-  /** Where the answer goes. Until the ways are known, the server takes the case's own. */
+  /** The channel on which the answer goes. Until the channels are loaded, the server uses that of the case. */
   const way = computed(() => {
     const ways = desk.replyChannels.value;
     const chosen = desk.chosenChannels.get(state.selectedId);
@@ -41,12 +41,12 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
   const loading = useLoad();
   async function load(item: CaseRow) {
     const isRead = mayMark(item);
-    // What comes belongs to its case, also when another one is open by then.
+    // Stores the messages under their case, even if another one is open by then.
     const read = async () => {
       const page = await service.getMessages(item.id, { markRead: isRead });
       const list = toMessages(page.interactions, item);
       const joined = joinPage(messages.get(item.id), list);
-      // Older ones that are held stay, and with them what is known of those before.
+      // Older messages stay loaded, so `hasMore` keeps its value for them.
       if (joined.length === list.length || !hasMore.has(item.id)) hasMore.set(item.id, page.hasMore);
       messages.replace(item.id, joined);
       unread.delete(item.id);
@@ -118,7 +118,7 @@ export function useConversation(desk: Console, hooks: SendingHooks) {
     if (one) chooseWay(one);
   }
 
-  /** Somebody has written: he is the one who gets the answer, and not whoever was chosen before him. */
+  /** After a new message, the answer goes to its sender, not to the recipient chosen before. */
   function heardFrom(item: CaseRow, visitorId: string) {
     const chosen = desk.chosenChannels.get(item.id);
     if (chosen?.visitorId && chosen.visitorId !== visitorId) desk.chosenChannels.delete(item.id);

@@ -20,9 +20,9 @@ interface Waiting {
   content: string;
   files: number;
   note: string;
-  /** For colleagues alone. */
+  /** An internal note, which only colleagues see. */
   isNote: boolean;
-  /** The last message at the time: whatever equals it and came later is this one. */
+  /** Id of the last message at the time of sending: an equal one after it is this message. */
   after: string;
 }
 
@@ -105,10 +105,10 @@ export function useConversationSending(
     });
   }
 
-  /** Messages of one conversation leave one after the other. */
+  /** Mutex by conversation: its messages are sent one after the other. */
   const oneByOne = makeMutex();
 
-  /** Shown at once, and sent when those before it have gone. */
+  /** Shows a message at once, and sends it after those before it. */
   function dispatch(caseId: string, message: OutgoingMessage, { isNote = false, failed, ...steps }: Dispatch) {
     const list = outgoing.get(caseId) ?? outgoing.set(caseId, []).get(caseId)!;
     list.push({
@@ -149,7 +149,7 @@ export function useConversationSending(
     const caseId = item.id;
     const draft = desk.draftOf(caseId);
     const target = replyTargets.get(caseId);
-    // Before the ways are known, the one that he has chosen holds all the same.
+    // The channels may not be loaded yet: use the one that the operator has chosen.
     const { channel, channelId, recipient } = way() ?? desk.chosenChannels.get(caseId) ?? {};
     const isFirst = !item.operatorId;
     const sign = state.preferences.signWithName;
@@ -249,7 +249,7 @@ export function useConversationSending(
     }
   }
 
-  /** On their way. One whose answer is still missing may stand in the conversation already, and then shows once. */
+  /** Messages being sent. One may be in the conversation already while its answer is missing, and then shows once. */
   const waiting = computed(() =>
     (outgoing.get(state.selectedId) ?? []).filter(({ content, after }) => {
       const list = messages.get(state.selectedId);

@@ -11,7 +11,7 @@ import { logged } from "../shared/logged";
 import type { CaseActions } from "./useCaseActions";
 import type { Console } from "./state";
 
-/** While it cannot be reached, what is recorded waits. */
+/** States in which conversations are recorded in the CRM; while it is offline they wait in a queue. */
 const recorded = ["linked", "send-only", "offline"];
 
 export function useCrm(desk: Console, actions: CaseActions) {
@@ -135,7 +135,7 @@ export function useCrm(desk: Console, actions: CaseActions) {
     const isRecorded = recorded.includes(state) && (asks || rules?.logOnResolve);
     if (!isRecorded) return actions.resolve("", item);
     if (asks || rules?.confirmBeforeLog) {
-      // A question about somebody else would catch what he types by now.
+      // No dialog if another conversation is open by now: it would catch what the operator types.
       if (desk.state.selectedId !== item.id)
         return $showMessage({
           type: "warning",

@@ -49,7 +49,7 @@ export function useRings(desk: Console, list: CaseList, actions: CaseActions, be
   }
 
   const asking = useLoad();
-  /** Whoever opens the console later hears of the customers, too, who still wait for anybody. */
+  /** Loads customers who were already waiting when the console was opened. */
   async function loadRescues() {
     const isWaiting = { fieldName: "rescuing", fieldType: "BOOLEAN", value: "true" };
     await asking.run(
@@ -73,7 +73,7 @@ export function useRings(desk: Console, list: CaseList, actions: CaseActions, be
       const answer = ring?.rescue ? await desk.service.join(caseId) : await desk.service.acceptRing(caseId);
       if (answer?.id) actions.apply(answer.id, answer);
       if (state.tab === "inbox") list.setTab("mine");
-      // Whoever went on writing meanwhile would end his sentence in front of another customer.
+      // Open the accepted case only if the operator is not writing in another one.
       if (state.selectedId === before && desk.draftOf(before).text === text) await list.openById(caseId);
       else
         $showMessage({ type: "success", message: `${ring?.visitorName || "O cliente"} está entre as suas conversas` });

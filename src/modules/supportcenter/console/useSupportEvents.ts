@@ -20,7 +20,7 @@ import type { Conversation } from "./useConversation";
 import { useRings } from "./useRings";
 import type { Console } from "./state";
 
-/** Whoever stops without a word has stopped all the same. */
+/** After this time somebody counts as no longer typing, even without an event. */
 const TYPING_MS = 10_000;
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each event has a form of its own
@@ -41,7 +41,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
   function noticeMessage(caseId: string, message: ReturnType<typeof fromEvent>, data: Data) {
     if (!state.preferences.desktopNotifications || rings.value.some((ring) => ring.caseId === caseId)) return;
     const row = rowOf(caseId);
-    // Whoever writes for the first time is in no list yet.
+    // A new customer's case is not in the list yet, so the event says whether it is free.
     const isFree = data.is_open !== false && !data.operator_id;
     if (isFree && ignored.has(caseId)) return;
     const text = previewText(message).slice(0, 120);
@@ -72,7 +72,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       return;
     }
     if (!message.isNote) {
-      // The case itself may have come first, and then counts it already.
+      // The case's own event may have come first, and has counted this message already.
       if (row?.lastMessageInteractionId !== message.id) {
         updateRow(caseId, {
           lastMessagePreview: listPreview(message),
@@ -167,7 +167,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     if (action === "accept-ring" || action === "join") await accept(caseId);
     else {
       await list.openById(caseId);
-      // The one of the notice, even if he has opened another by now.
+      // The notice's case, even if another one is open by now.
       const row = rowOf(caseId);
       if (action === "assume" && row) await actions.assume(row);
     }
@@ -217,7 +217,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     void list.reload();
     void loadRescues();
     if (selected.value) void conversation.load(selected.value);
-    // Conversations that were held are only as good as their last message.
+    // Drop the cached conversations: messages may have been missed while the connection was down.
     for (const { id } of cases.value) if (id !== state.selectedId) messages.forget(id);
   }
 

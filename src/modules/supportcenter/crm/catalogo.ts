@@ -20,7 +20,7 @@ export type SugestaoDeNegocio = SuggestCrmDealResponseJson;
 
 export interface Feito {
   context: CrmContextJson;
-  /** The CRM could not be reached: it waits, and goes out later. */
+  /** The CRM could not be reached: the entry is queued and sent later. */
   queued: boolean;
 }
 

@@ -53,7 +53,7 @@ async function passo(step: Andamento["atividade"], work: (once: OnceKey) => Prom
   try {
     step.feito = await work(step.once);
   } catch (error) {
-    // The first try had arrived, with what stood there then.
+    // An earlier try had arrived: go on with its answer.
     const { code, body } = error as ErrorRecord;
     const first = code === "ALREADY_DONE" ? (body as { answer?: Partial<Feito> }).answer : undefined;
     if (!first) throw error;

@@ -188,7 +188,7 @@ export class ChatService extends BaseService<CaseRow> {
     return answer.case && toRow(answer.case);
   }
 
-  /** Under the same key the customer gets the message once, however often it is tried. */
+  /** Sends a message; retries with the same idempotency key deliver it once. */
   async sendMessage(
     caseId: string,
     content: string,

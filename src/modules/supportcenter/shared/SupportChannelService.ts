@@ -68,7 +68,7 @@ export class SupportChannelService extends BaseService<SupportChannel> {
     return { record: normal((await this.call(calls.create, { supportChannel: sent(channel) })).supportChannel!) };
   }
 
-  /** A second try makes no second one. */
+  /** Creates a channel; with its idempotency key a retry makes no second one. */
   async createOnce(channel: SupportChannel, once: OnceKey): Promise<SupportChannel> {
     return normal((await this.call(calls.create, { supportChannel: sent(channel) }, { once })).supportChannel!);
   }

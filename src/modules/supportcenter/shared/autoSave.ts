@@ -5,7 +5,7 @@ import { formatDatetime } from "@/core/format/dates";
 import { getErrorMessage } from "@/core/services/errors";
 
 interface PreferenceField<Value> {
-  /** Of the update mask. */
+  /** Path of the setting in the update mask. */
   path: string;
   paraApi: (value: Value) => OperatorPreferencesJson;
 }
@@ -44,7 +44,7 @@ export function useAutoSave<Values extends Record<string, unknown>>(
     }
   }
 
-  /** What stands there now is what the server has. */
+  /** Marks the current values as saved. */
   const settle = () => void (stored = { ...values });
   return { status, saving, autoSavePreference, settle };
 }

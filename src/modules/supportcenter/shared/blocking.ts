@@ -5,7 +5,7 @@ import { useAppStore } from "@/core/stores/app";
 import { ChatService } from "./ChatService";
 import { VisitorService } from "./VisitorService";
 
-/** Nothing that a blocked contact writes arrives any more: a conversation of his that is open would wait for ever. */
+/** Offers to close the open conversation of a blocked contact, whose messages do not arrive any more. */
 export async function offerToClose(blocked: VisitorJson | undefined, said = ""): Promise<boolean> {
   if (!blocked?.openCaseId || !useAppStore().hasPermission("atendimento.conversa.altera")) return false;
   const question = `${said} O atendimento #${blocked.openCaseNumber} dele ainda está aberto. Encerrar também?`.trim();

@@ -90,7 +90,7 @@ export class CallMedia {
     return Boolean(this.screen);
   }
 
-  /** One after the other: a candidate that overtakes its offer is lost. Over a line that is down they wait. */
+  /** Sends signals one after the other, since a candidate that overtakes its offer is lost. Without a connection they wait. */
   private signal(signal: CallSignal): void {
     const send = async () => (this.isClosed ? undefined : this.options.send(JSON.stringify(signal)));
     this.sending = this.sending
@@ -151,7 +151,7 @@ export class CallMedia {
     return peer;
   }
 
-  /** Puts what we send into its places. */
+  /** Puts the local microphone, camera and screen into the connection. */
   private fill(): Promise<unknown> {
     const [voice, camera, screen] = this.peer?.getTransceivers() ?? [];
     return Promise.all([
@@ -237,7 +237,7 @@ export class CallMedia {
       if (this.isClosed) screen.getTracks().forEach((track) => track.stop());
       else {
         this.screen = screen;
-        // The browser has a button of its own for that.
+        // The user may also end the sharing by the browser's own button.
         screen.getVideoTracks()[0]?.addEventListener("ended", () => this.screen === screen && this.endScreen());
         this.signal({ type: "screen", data: true });
       }

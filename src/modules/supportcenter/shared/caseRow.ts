@@ -32,7 +32,7 @@ export interface CaseRow extends Omit<CaseJson, Coded> {
   visitorSkipTriageAndCsat?: boolean;
 }
 
-/** What a case says when it says nothing: defaults do not travel. */
+/** Default values of a case, which the server leaves out. */
 const silent = {
   visitorId: "",
   visitorName: "",

@@ -5,7 +5,7 @@ export interface PendingAttachment {
   name: string;
   format: string;
   size: number;
-  /** In base64. */
+  /** Content in base64. */
   data: string;
 }
 
@@ -22,7 +22,7 @@ export interface Draft {
   text: string;
   attachments: PendingAttachment[];
   recording?: RecordingPreview;
-  /** The microphone is on for it. */
+  /** A voice message is being recorded. */
   isRecording?: boolean;
   /** A message that was sent already, and whose new text is being written. */
   edit?: { id: string; text: string };
@@ -48,7 +48,7 @@ const isAtStart = (text: string, start: string) => !start || text === start || t
  * back goes again as the messages that it was, each under its own key.
  */
 export function takeMessages(draft: Draft, content: string, attachments: PendingAttachment[]): OutgoingMessage[] {
-  // A recording leaves alone: what stands in the field is another message.
+  // A recording is sent by itself, and the text in the field stays.
   if (!content && !attachments.some((file) => draft.attachments.includes(file)))
     return [{ content, attachments, once: new OnceKey() }];
   const messages: OutgoingMessage[] = [];
@@ -64,7 +64,7 @@ export function takeMessages(draft: Draft, content: string, attachments: Pending
     text = text.slice(message.content.length).trimStart();
     files = files.filter((file) => !message.attachments.includes(file));
   }
-  // One that was changed keeps its key, by which the server tells whether the first had arrived.
+  // A changed message keeps its idempotency key, by which the server tells whether the first one had arrived.
   if (text || files.length)
     messages.push({ content: text, attachments: files, once: returned[0]?.once ?? new OnceKey() });
   draft.text = "";
@@ -92,7 +92,7 @@ export function giveBack(draft: Draft, message: OutgoingMessage): void {
   draft.returned = isUntouched ? [...returned, message] : [message, ...returned];
 }
 
-/** The first try had arrived after all: what was added since is a message of its own. */
+/** For an earlier try that had arrived after all: keeps only what was added since, as a message of its own. */
 export function withoutSent(
   { content, attachments }: OutgoingMessage,
   { content: sent = "", attachments: files = [] }: SentMessage,

@@ -1,7 +1,7 @@
 /** How long, and where, a message that was sent can still be changed; for both sides. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 
-/** As long as the customer's telephone takes the change. */
+/** WhatsApp accepts changes to a message for this long. */
 const WHATSAPP_EDIT_MS = 15 * 60_000;
 
 interface EditedMessage {

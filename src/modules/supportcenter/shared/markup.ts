@@ -118,7 +118,7 @@ export function parseChatMarkup(text: string, active: Flags, output: ChatTextTok
   add(text.slice(place), active);
 }
 
-/** In one pass from the end: a pattern would be tried from each of the signs before the last letter. */
+/** One pass from the end, since a regular expression would backtrack from each punctuation mark. */
 function withoutEnd(link: string): string {
   let end = link.length;
   while (end > 0 && ".,;:!?)]}'*_~`".includes(link[end - 1]!)) end--;
@@ -142,7 +142,7 @@ function setLinksAside(content: string): { text: string; links: string[] } {
 
 const hrefOf = (link: string) => (/^www\./i.test(link) ? `https://${link}` : link);
 
-/** Back in their places; in code they are text like any other. */
+/** Puts links back for their placeholders; within code they stay plain text. */
 function putLinksBack(tokens: ChatTextToken[], links: string[]): ChatTextToken[] {
   if (!links.length) return tokens;
   return tokens.flatMap((token) => {

@@ -4,7 +4,7 @@ import { supportsCalls } from "./callMedia";
 interface PhoneMediaOptions {
   onRemote?: (stream: MediaStream) => void;
   onState?: (state: RTCPeerConnectionState) => void;
-  /** So long the offer waits for the ways that lead here. */
+  /** How long to gather ICE candidates before the offer is sent. */
   gatheringMs?: number;
 }
 

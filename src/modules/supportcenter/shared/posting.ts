@@ -6,7 +6,7 @@ import { insist } from "./insist";
 
 interface Posting<Stored> {
   send: (message: OutgoingMessage) => Promise<Stored | undefined>;
-  /** What the first try had stored, from its answer. */
+  /** Reads from the answer what an earlier try had stored. */
   read: (answer: never) => Stored | undefined;
   take: (stored: Stored | undefined, message: OutgoingMessage) => void;
   told: (note: string) => void;
@@ -26,7 +26,7 @@ export async function post<Stored extends SentMessage>(
     const { answer } = body as { answer?: unknown };
     const first = answer ? read(answer as never) : undefined;
     if (!first) {
-      // Nobody knows how much was done: he is told to look, and what he sends then is new.
+      // The outcome is unknown: the user is asked to check, and what he sends then gets a new idempotency key.
       message.once = new OnceKey();
       throw error;
     }

@@ -7,7 +7,7 @@ interface PresenceEvent {
 
 interface TrackerOptions {
   aoMudar?: () => void;
-  /** Who comes back within this time was never gone. */
+  /** Debounce: visitors who come back within this time do not count as gone. */
   esperaDaSaida?: number;
   agenda?: (work: () => void, delay: number) => unknown;
   cancela?: (handle: never) => void;

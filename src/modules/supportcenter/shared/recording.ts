@@ -29,7 +29,7 @@ export function useRecording() {
   async function toggleMicrophoneList() {
     if (microphones.value.length) return void (microphones.value = []);
     try {
-      // Without having been allowed once, browsers tell no names.
+      // Browsers name the microphones only after access was allowed once.
       const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
       for (const track of stream.getTracks()) track.stop();
       const devices = await navigator.mediaDevices.enumerateDevices();
@@ -114,7 +114,7 @@ export function useRecording() {
     if (recorder?.state === "recording") recorder.stop();
   }
 
-  // What was said so far waits in its conversation.
+  // Stop recording; the recorded part stays in the conversation's draft.
   onScopeDispose(() => {
     isGone = true;
     stop();

@@ -112,7 +112,7 @@ export function playTone(name: string, volume: number): GainNode | undefined {
   const context = soundOutput();
   const master = context.createGain();
   master.connect(context.destination);
-  // Where the browser still holds it back, what was missed must not sound all at once later.
+  // If the browser blocks sound for now, drop the tone, so that missed ones do not all sound later.
   setTimeout(() => context.state !== "running" && master.disconnect(), 1000);
   const peak = PEAK * (Math.min(volume, 100) / 100);
   for (const { t, d, f, to, type = "sine", g = 1 } of notes) {

@@ -28,7 +28,7 @@ export function makeTracking(own: () => { widgetKey: string; secret: string }, k
   let moved = Date.now();
 
   let tracking: Promise<unknown> = Promise.resolve();
-  /** One after the other: the first answer brings the secret that the next one needs. */
+  /** Sends one request after the other: the first answer brings the secret that the next one needs. */
   function track(isNewPage = false, inviteShown = false): Promise<unknown> {
     tracking = tracking.then(async () => {
       if (!page) return;

@@ -32,7 +32,7 @@ export function useSiteCall(act: () => Action) {
   let ringEnd: ReturnType<typeof setTimeout> | undefined;
   let stopSigns: (() => void) | undefined;
   let early: string[] = [];
-  /** What was told of our own call before its id was known. */
+  /** Events of the visitor's own call that came before the server had answered its id. */
   let untimely: [CallEvent, Record<string, string>][] = [];
   let iceServers: readonly IceServerJson[] = [];
 

@@ -18,7 +18,7 @@ export interface Outgoing {
 
 interface Visitor {
   own: () => { widgetKey: string; secret: string };
-  /** Tells the server of him, who is a stranger until then. */
+  /** Registers the visitor on the server before his first message. */
   introduce: () => Promise<unknown>;
   take: (stored: SiteChatMessageJson) => void;
 }
@@ -38,7 +38,7 @@ export function useSiteSending({ own, introduce, take }: Visitor) {
     deliver(outgoing.at(-1)!);
   }
 
-  /** In their order; a second try is the same message. */
+  /** Sends messages in their order; a retry reuses the idempotency key. */
   function deliver(message: Outgoing) {
     replace(message, { failure: "" });
     sending = sending.then(async () => {

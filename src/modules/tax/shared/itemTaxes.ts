@@ -449,7 +449,7 @@ function selectiveOf(is: ImpostoIsJson, base: Cents, item: TaxedItem): ImpostoIs
   return { ...is, quantidadeTributada, baseValor: fromCents(base), valor: fromCents(valor) };
 }
 
-/** The code of goods that pay it in full. */
+/** CST of goods that pay the selective tax in full. */
 const SELECTIVE = "000";
 const lacksRate = ({ cstIs, aliquota, aliquotaEspecifica }: ImpostoIsJson): boolean =>
   cstIs === SELECTIVE && !Number(aliquota) && !Number(aliquotaEspecifica);
@@ -520,10 +520,10 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
     const reform = reformOf(rules.ibsCbs ?? {}, withoutTaxes + toCents(is?.valor), rates, given);
     const isFuel = reform.cClassTrib === FUEL;
     const isUnknown = !isFuel && rates.cbs === undefined && reform.baseValor && !reform.aliquotasManuais;
-    // Who shows them by choice goes on without, until the year's rate is known.
+    // While the year's CBS rate is unknown, issuers who show IBS and CBS voluntarily leave them out.
     if (isObliged || !isUnknown) impostos.ibsCbs = reform;
     if (isObliged && isUnknown) faltas.push(missingCbs(date));
-    // In the year of trial nobody owes it.
+    // During the trial year missing fuel rates are no obstacle.
     if (isObliged && isFuel && !reform.monofasia && date >= PIS_COFINS_END) faltas.push(missingFuel(date));
   }
   if (ncm) impostos.aliquotasNacionais = burden(value, icms.origem, ncm);

@@ -152,7 +152,7 @@ class PagamentosSchema extends BaseService<PagamentoJson> {
       );
       return this.take(contas);
     } catch (error) {
-      // The first try was booked after all: the form shows it beside the message.
+      // An earlier try was booked after all: show its result beside the message.
       const { code, body } = error as ErrorRecord;
       if (code === "ALREADY_DONE")
         this.take((body as { answer?: { contas?: ContasJson } } | undefined)?.answer?.contas);
@@ -380,7 +380,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
     return contas;
   }
 
-  /** A second try after a lost answer sends nobody the same charge again. */
+  /** Idempotency keys: a retry after a lost answer does not send the same charge twice. */
   private readonly charges = new OnceKeys();
 
   async sendPaymentLink(
@@ -558,7 +558,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
     });
   }
 
-  /** Nobody would miss the rent of the next month before it is due. */
+  /** Warns that deleting a recurring title ends it, which would be noticed only when the next one is due. */
   override deleteWarning = (titles: ContasJson[]): string | undefined =>
     titles.some((title) => isRecurring(title) && !title.periodicidadeProximaGerada && title.situacao !== "CANCELADO")
       ? "Esta conta fixa termina aqui, e as próximas não serão geradas. Para deixar de fora só este vencimento, cancele a conta."
@@ -577,7 +577,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
     if (contas) this.setRecord(this.mapRecord(contas as AnyRecord));
   }
 
-  /** One title in place of several ones, or the instalments that were agreed on. */
+  /** Replaces several titles by one, or by the agreed instalments. */
   async mesclaContas(ids: string[], once?: OnceKey, agreement?: Renegotiation): Promise<void> {
     await this.call(calls.mesclaContas, { ids, ...agreement }, { once });
   }

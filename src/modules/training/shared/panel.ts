@@ -7,7 +7,7 @@ import { TrainingService } from "../TrainingService";
 /** The training panel beside the page, which other modules may open. */
 export const useTrainingPanel = defineStore("trainingPanel", () => {
   const isOpen = ref(false);
-  /** Nobody asked for it, so the focus stays where the user works. */
+  /** The panel opened by itself, so it must not take the focus. */
   const cameByItself = ref(false);
 
   function open() {
@@ -31,7 +31,7 @@ export const useTrainingPanel = defineStore("trainingPanel", () => {
       store.setUserPreferences(dismissed);
       await saveUserPreference(dismissed);
     } catch {
-      // Nobody asked for it, so nobody misses it.
+      // Not saved: the panel may open by itself once more.
     }
   }
 

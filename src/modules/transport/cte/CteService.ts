@@ -88,7 +88,7 @@ abstract class CteListService<Row extends AnyRecord> extends BaseService<Row> {
     return { record: cte as unknown as Row };
   }
 
-  /** Nothing of the list is current any more: the parent takes the answer itself. */
+  /** After a removal the whole list has changed: merge the answer into the CT-e. */
   protected async removed(work: Promise<{ cte?: CteJson }>): Promise<true> {
     const { record } = await this.told(work);
     this.cte.mergeRecord(this.cte.mapRecord(record), this.parentField);

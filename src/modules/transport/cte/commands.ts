@@ -9,7 +9,7 @@ import type { CteFlows } from "./useCte";
 export interface CteSubject {
   /** The one in the form. */
   cte: ShownCte;
-  /** The form is there, not the list. */
+  /** The form is open, not the list. */
   inDetail: boolean;
   service: CteService;
   flows: CteFlows;

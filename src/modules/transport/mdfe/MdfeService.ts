@@ -317,7 +317,7 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
     return (await this.call(calls.imprimir, { id }, EACH)).response?.data ?? "";
   }
 
-  /** A message whose answer was lost does not go twice; one that is sent again later does. */
+  /** Idempotency key: a retry after a lost answer sends nothing twice; sending again later does. */
   async enviaEmailWhatsapp(to: Omit<EnviaEmailWhatsappRequestJson, "id">): Promise<EnviaEmailWhatsappResponseJson> {
     const { id } = this.record;
     const once = this.once.of("send", id, ...Object.values(to).map(String));

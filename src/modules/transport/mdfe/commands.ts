@@ -9,7 +9,7 @@ import type { MdfeFlows } from "./useMdfe";
 export interface MdfeSubject {
   /** The open manifest, or those selected in the list. */
   manifestos: MdfeJson[];
-  /** The form is there, not the list. */
+  /** The form is open, not the list. */
   inDetail: boolean;
   service: MdfeService;
   flows: MdfeFlows;

@@ -51,15 +51,15 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     codigoUnidade: codigoUnidade || "01",
     tipoTransportador: tipoTransportador || 0,
   });
-  /** The new manifest that was started without them; -1: none. */
+  /** Number of the new manifest that was begun before the defaults were loaded; -1: none. */
   let started = -1;
 
-  /** As the last manifest was; asked for before somebody starts a new one. */
+  /** Loads the defaults for a new manifest, taken from the last one. */
   async function loadDefaults(): Promise<void> {
     const isFirst = !defaults;
     defaults = await service.getDefaultValues().catch(() => defaults);
     if (!isFirst || !defaults || started !== opening.value || service.record.id) return;
-    // On a slow line somebody was quicker: what he has not chosen comes in now.
+    // The user began a manifest before the defaults came: fill in what he has not changed.
     const { record } = service;
     const [before, now] = [firstValues(), firstValues(defaults)];
     await screen()?.formDetail.absorb(() => {
@@ -81,7 +81,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     clearParts();
   }
 
-  /** The open one is also read again, while somebody types in it. */
+  /** Not when the open manifest is only reloaded. */
   const onLoad = ({ id }: MdfeJson) => id !== openId && begin();
   const onSave = ({ id = "" }: MdfeJson) => {
     openId = id;
@@ -204,7 +204,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     });
   }
 
-  /** From the list it is the chosen row, not the manifest that was open last. */
+  /** Copies a manifest; from the list `id` names the selected row. */
   async function clonarMdfe(id = service.record.id) {
     if (!id) return;
     const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" as const };

@@ -63,7 +63,7 @@ interface Vehicle {
   tracaoTipoCarroceria?: string;
 }
 
-/** The form marks the fields of a trailer by its place among them. */
+/** Names of fields as the form marks them; those of a trailer hold its index. */
 const own = (name: string): string => name;
 const ofTrailer = (index: number) => (name: string) => `reboques.${index}.${name}`;
 

@@ -83,7 +83,7 @@ export const optionsTipoTransportador = [
 
 /** "1" of the layout: issued while the authority could be reached. */
 export const NORMAL_EMISSION = "1";
-/** Issued while it could not: the vehicle may leave, and the manifest follows. */
+/** Issued offline: the vehicle may leave, and the manifest is sent later. */
 export const CONTINGENCY_EMISSION = "2";
 /** A tractor, which pulls trailers and carries nothing itself. */
 export const TRACTOR = "03";

@@ -22,7 +22,7 @@ export function useSecondFactor(service: UserService, reloadDevices: () => unkno
   const byApp = useWork("Aplicativo autenticador");
   const secretLoad = useLoad("", "notice");
 
-  // A switch has a position; the server's state is what it goes back to.
+  // `…Enabled` is the position of a switch; `…Active` is the server's state, to which it returns after a failure.
   const state = reactive({
     twoFactorEnabled: false,
     twoFactorActive: false,

@@ -3,7 +3,7 @@ export interface PortalColumn<Row> {
   name: string;
   caption: string;
   align?: "left" | "right";
-  /** How its value is written; missing: as it is. */
+  /** Formats the column's value; without it the value shows as it is. */
   text?: (row: Row) => string;
 }
 
