@@ -131,7 +131,7 @@ export function useFileList(props: FileListProps, emit: FileListEmit, service = 
     // Files of the record before must not stand under this one.
     if (fileId !== shownOwner) list.value = [];
     shownOwner = fileId;
-    // What is known shows at once.
+    // Show the files that the parent has passed, without loading them.
     if (!loadByOwner && files?.length) list.value = files.map((file) => ({ ...file }));
     const isFound = !loadByOwner && !files?.length && Boolean(fileIds?.length);
     await reading.run(read, (found) => {

@@ -46,7 +46,7 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, absorb, refresh, s
     if (isBusy() || pricing.isBusy || (manual && !(await saveFirst()))) return;
     erroIa.value = "";
     const step = () => absorb(() => link(manual));
-    // What nobody has asked for disturbs nobody.
+    // A run that started automatically shows its failure in place, without a dialog.
     const inPlace = () => step().catch((failure: unknown) => void (erroIa.value = getAiErrorMessage(failure)));
     await linking.run(manual ? () => withAi(step) : inPlace, { as: "Vinculando itens com IA…" });
   }

@@ -67,7 +67,7 @@ export function useNote(
   async function issue(): Promise<void> {
     if (!(await ensureOpen())) return;
     const detail = frame()?.formDetail;
-    // What was typed last must be on the note that leaves.
+    // Save what was typed last before the note is sent.
     if ((await settled()) === false) return;
     const seen = toCents(note.value.total);
     if (detail?.hasUnsavedChanges() && !(await detail.guardedSave())) return;

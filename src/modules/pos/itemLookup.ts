@@ -150,7 +150,7 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
   const lookup = initLookupService();
   const find = (main: string, limit = 12): Promise<Hit[]> => lookup(main, limit);
 
-  /** What is no longer sold is not found either. */
+  /** Finds a product by its id, unless it is inactive. */
   const findProduct = async (id: string): Promise<Hit[]> =>
     (await products({ ids: [id] })).filter((hit) => hit.produto!.situacao !== "INATIVO");
 

@@ -245,7 +245,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     let others = descontoFormasInfo.value
       .filter(({ form, paid }) => form.tefOuPos !== "tef" && !form.cobrancaPresencial && paid > 0)
       .map(({ form }) => form);
-    // What was given away wholly still has to be closed by somebody.
+    // Nothing is due, as after a discount of 100 %: close the sale with an empty cash payment.
     if (!others.length && open.value === 0 && !props.totalPago)
       others = formasPagamentos.value.filter(({ tipoPagamento }) => tipoPagamento === "DINHEIRO").slice(0, 1);
     if (!others.length) return true;

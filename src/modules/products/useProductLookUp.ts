@@ -34,7 +34,7 @@ export function useProductLookUp(service: ProdutoService) {
   async function cadastraPelaFoto(event: Event, startNew: () => Promise<void>) {
     const input = event.target as HTMLInputElement;
     const photo = input.files?.[0];
-    // The same file can be chosen again.
+    // Emptied, so that the same file can be chosen again.
     input.value = "";
     if (!photo) return;
     await reading.run(async () => {

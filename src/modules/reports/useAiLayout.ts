@@ -59,7 +59,7 @@ export function useAiLayout({
 
   async function pickImage(input: HTMLInputElement): Promise<void> {
     const file = input.files?.[0];
-    // The same file can be chosen again.
+    // Emptied, so that the same file can be chosen again.
     input.value = "";
     if (!file) return;
     const read = () => reader(file);

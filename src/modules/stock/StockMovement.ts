@@ -301,7 +301,7 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     try {
       return this.take((await work).stockMovement!);
     } catch (failure) {
-      // The answer was lost: the movement may be finalised all the same.
+      // The answer was lost: the step may be done all the same.
       const now = hasErrorCode(failure, "NO_RESPONSE") && (await this.atualiza().catch(() => undefined))?.record;
       if (now && now.id === id && now.situacao === situacao) return { record: now };
       throw failure;

@@ -45,7 +45,7 @@ export function renderInlineMarkdown(text: string): string {
     .replace(/(^|[^A-Za-z0-9_])__(.+?)__(?![A-Za-z0-9_])/g, "$1<strong>$2</strong>")
     .replace(/\*(.+?)\*/g, "<em>$1</em>")
     .replace(/(^|[^A-Za-z0-9_])_([^_\s][^_]*?)_(?![A-Za-z0-9_])/g, "$1<em>$2</em>");
-  // All in one pass: what a piece holds is not looked at again.
+  // Put the pieces back in one pass, so that markers within them are not replaced.
   return result.replace(/@@INLINE(\d+)@@/g, (_, index: string) => kept[Number(index)] ?? "");
 }
 

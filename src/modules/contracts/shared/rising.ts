@@ -14,7 +14,7 @@ function rounded(cents: Cents, way: Rise["arredondamento"]): Cents {
   return cents;
 }
 
-/** What costs nothing goes on doing so. */
+/** Whether a readjustment changes the line; free and lent items stay free. */
 function isTarget(line: Line, { alvo = "ITENS_ALVO_TODOS" }: Rise): boolean {
   if (!(Number(line.valorUnitario) > 0) || ("comodato" in line && line.comodato)) return false;
   return alvo === "ITENS_ALVO_UNSPECIFIED" || alvo === "ITENS_ALVO_TODOS"

@@ -20,7 +20,7 @@ export class DealQuoteService extends PedidoService {
       { name: "vendedor.nome", caption: "Vendedor", width: 150 },
       { name: "tags", caption: "Tags", width: 200 },
     ];
-    // What the filters count is the deal's as well.
+    // Limit the counters of the filters to this deal too.
     this.ownConditions = [
       ...(this.ownConditions ?? []),
       { fieldName: "origem", value: "crm.deal" },

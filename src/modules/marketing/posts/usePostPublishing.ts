@@ -50,7 +50,7 @@ export function usePostPublishing({ service, notify, settle }: Host) {
       return notify(`${labelOf(asked)} requer pelo menos uma mídia (imagem ou vídeo) para publicar.`, "warning");
     }
     const publish = async () => {
-      // What is on the screen is what goes out.
+      // Save first, so that the post on the screen is the one that goes out.
       if (!(await settle())) return;
       const publication = current(asked);
       if (!publication?.id) return notify("Salve o post antes de publicar para gerar o ID da publicação.", "warning");

@@ -21,7 +21,7 @@ export type SegmentRecord = Omit<SegmentJson, "createdAt" | "updatedAt" | "conta
   createdAt?: Date | null;
   updatedAt?: Date | null;
   contacts?: SegmentContact[];
-  // What lists show.
+  // Formatted values for lists.
   createdAtFormatted?: string;
   updatedAtFormatted?: string;
   criteriaLabels?: string[];

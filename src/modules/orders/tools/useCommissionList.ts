@@ -42,7 +42,7 @@ export function useCommissionList(
     );
   }
 
-  /** Each that is chosen comes in, however quickly one follows the other. */
+  /** A new `useWork` for each document, so that quick choices are all added. */
   async function add(id?: string): Promise<void> {
     if (!id || has(id)) return;
     await useWork("Erro", "notice").run(

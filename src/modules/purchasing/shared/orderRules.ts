@@ -45,7 +45,7 @@ export function quantitiesOfNote(
     items.map((item, index) => {
       const id = stockedAs(item);
       const left = brought.get(id) ?? 0;
-      // What comes beyond the order shows at the product's last item.
+      // A surplus counts for the last item of the product.
       const isLast = !items.slice(index + 1).some((other) => stockedAs(other) === id);
       const own = isLast ? left : Math.min(left, openQuantity(item));
       brought.set(id, exactQuantity(left - own));

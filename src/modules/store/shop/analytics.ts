@@ -95,7 +95,7 @@ const pixelNames: Record<string, string> = {
   purchase: "Purchase",
 };
 
-/** What fails here is nobody's business but the analytics'. */
+/** Reports an event to the analytics; failures are ignored. */
 export function track(event: string, facts: Record<string, unknown> = {}): void {
   const send = () => {
     try {

@@ -88,7 +88,7 @@ function useLists({ storeSlug, error, isReady }: Place, queryOf: (kind: Kind, pa
   return { lists, holds, hold, fetchList };
 }
 
-/** What the home page praises. */
+/** The featured products and services of the home page. */
 function useFeatured({ storeSlug, error, isReady }: Place) {
   const makeFeatured = (limit: number) => reactive({ items: [] as StoreItemJson[], limit, turn: 0 });
   const featured = { product: makeFeatured(0), service: makeFeatured(0) };

@@ -14,7 +14,7 @@ export function makeBell({ state }: Console) {
       if (!state.preferences.muteSound) playTone(tone, state.preferences.soundVolume);
     },
     lastSound: () => lastSound,
-    /** What every desktop notice about a case has. */
+    /** Options that all desktop notices about a case have in common. */
     notice: (caseId: string) => ({ tag: noticeTag(caseId), data: { scope: "supportcenter", org, caseId } }),
   };
 }

@@ -72,7 +72,7 @@ export function makeConsoleState() {
     hasMore: false,
     /** Until the first list has come, nobody is told that it is empty. */
     isLoading: true,
-    /** What stands in the list is older than what was asked for. */
+    /** The last reload of the list failed, so that it may be out of date. */
     hasFailed: false,
     /** The console is the screen in front. */
     isActive: true,

@@ -46,7 +46,7 @@ export function useCaseList(desk: Console, hooks: OpeningHooks) {
     );
   }
 
-  /** What the visitor's record told of a case is not in the list. */
+  /** Keeps members that came from the visitor's record, and that the list does not have. */
   function withKnown(rows: CaseRow[]): CaseRow[] {
     const known = new Map(cases.value.map((item) => [item.id, item]));
     return rows.map((row) => ({ ...known.get(row.id), ...row }));
@@ -92,7 +92,7 @@ export function useCaseList(desk: Console, hooks: OpeningHooks) {
   }
 
   let waiting: ReturnType<typeof setTimeout> | undefined;
-  /** What happens in a busy minute loads the list once a second. */
+  /** Reloads the list at most once a second (throttle). */
   function reloadSoon() {
     waiting ??= setTimeout(() => {
       waiting = undefined;

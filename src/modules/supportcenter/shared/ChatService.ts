@@ -323,7 +323,7 @@ export class ChatService extends BaseService<CaseRow> {
     return (await this.call(calls.removeOperator, { caseId, operatorId })).case;
   }
 
-  // Each answer of an AI may differ, so no two requests are one.
+  // Requests to an AI are never joined (`skipDedup`), since each answer may differ.
 
   sugereRespostaIa(caseId: string, instrucao = "") {
     return this.call(assistance.suggestReply, { caseId, instrucao }, { skipDedup: true, timeout: THINKING });
