@@ -179,10 +179,10 @@ it("tells the bank once which boletos nobody has to pay any more, and settles la
   const { carteira } = await post<{ carteira: { id: string } }>("/carteiras", {
     carteira: { nome: "Multa", banco: "341", agencia: "1", conta: "2", numero: "3", multaPercentual: 2 },
   });
-  const [gone, late] = [title("gone"), title("late")];
+  const [gone, late, double] = [title("gone"), title("late"), title("double")];
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
     carteiraId: carteira.id,
-    contaIds: [gone.id, late.id],
+    contaIds: [gone.id, late.id, double.id],
   });
   const send = async () =>
     (await post<{ remessa: RemessaJson }>("/boletos/remessas", { carteiraId: carteira.id })).remessa;
@@ -204,10 +204,13 @@ it("tells the bank once which boletos nobody has to pay any more, and settles la
       boletoList.map(({ nossoNumero }) => nossoNumero),
     )
   ).toString("latin1");
-  const answer = await read(Buffer.from(file.replace("0000000010000", "0000000010200"), "latin1"));
+  const paid = file.replace("0000000010000", "0000000010200").replace("0000000010000", "0000000020200");
+  const answer = await read(Buffer.from(paid, "latin1"));
   vi.useRealTimers();
-  expect(answer).toMatchObject({ pagos: 1, problemas: [] });
-  expect(titles(ana).get(late.id!)).toMatchObject({ situacao: "QUITADO", totalPago: 102 });
+  // Whoever pays twice has paid no interest with it.
+  expect(answer).toMatchObject({ pagos: 2, problemas: [expect.stringContaining("100,00 pagos a mais")] });
+  for (const { id = "" } of [late, double])
+    expect(titles(ana).get(id)).toMatchObject({ situacao: "QUITADO", totalPago: 102 });
   const wallets = ana.records(CarteiraSchema);
   wallets.update(carteira.id, { ...wallets.get(carteira.id), inativa: true });
 });

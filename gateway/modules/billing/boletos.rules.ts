@@ -14,8 +14,8 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
-import type { Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { fromCents, percentOf, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -390,11 +390,19 @@ rule(BoletoService.method.listRemessas, ({ carteiraId }, context) => ({
 
 // --- From the bank: a file that is read twice changes nothing
 
-/** Who pays late pays what the bank asks for. It reckons interest by the day, in whole cents, so that our own sum may be another one. */
-function isLateWhole(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cents): boolean {
-  if (boleto.cotacaoMoeda || day <= dayOf(boleto.vencimento!) || !isRight(boleto, title)) return false;
+/**
+ * Who pays late pays what the bank asks for. It reckons interest by the day, in whole cents, so that our own sum may be another one.
+ * Answers what of the money that is; 0 where it does not settle the debt as a whole.
+ */
+function paidLate(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cents): Cents {
+  const due = dayOf(boleto.vencimento!);
+  if (boleto.cotacaoMoeda || day <= due || !isRight(boleto, title)) return 0;
   const { total, daysLate } = debtOn(title, day);
-  return paid >= toCents(boleto.valor) && paid >= total - daysLate;
+  const value = toCents(boleto.valor);
+  if (paid < value || paid < total - daysLate) return 0;
+  const interest = (Number(boleto.jurosMesPercentual ?? 0) * daysBetween(due, day)) / 30;
+  const asked = Math.max(total, value + percentOf(value, Number(boleto.multaPercentual ?? 0) + interest));
+  return paid - asked > daysLate ? asked : paid;
 }
 
 function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): string {
@@ -435,12 +443,10 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
   const [debt] = debts;
-  if (debt && debt === title && isLateWhole(boleto, debt, day, paid)) {
-    bookPayment(context, debt.id!, { ...payment, valor: fromCents(paid), isWhole: true });
-    return "";
-  }
-  let left = paid;
-  for (const [index, { id = "" }] of debts.entries()) {
+  const late = debt && debt === title ? paidLate(boleto, debt, day, paid) : 0;
+  if (late) bookPayment(context, debt!.id!, { ...payment, valor: fromCents(late), isWhole: true });
+  let left = paid - late;
+  for (const [index, { id = "" }] of (late ? [] : debts).entries()) {
     const debt = debtOn(titles(context).get(id), day).total;
     const owed = exchange(debt, rate, 1);
     const part = Math.min(left, owed);
