@@ -85,16 +85,18 @@ it("a copy is another purchase, with a payment page of its own", async () => {
 it("a copy at today's prices costs as before where the register has no price", async () => {
   const services = ana.records(ServicoSchema);
   for (const id of ["poda", "adubo"]) services.create({ nome: id, situacao: "ATIVO", valorUnitario: 80 }, id);
+  services.create({ nome: "Por hora", situacao: "ATIVO" }, "hora");
   const servicos = [
     { servicoNome: "Visita", quantidade: 1, valorUnitario: 33 },
     { servicoId: "poda" },
     { servicoId: "adubo" },
+    { servicoId: "hora", valorUnitario: 45 },
   ];
   const { id } = await make({ tipo: "os", servicos });
   services.update("poda", { ...services.get("poda"), valorUnitario: 90 });
   services.hide("adubo");
   const { pedido } = await ask("POST", `/pedidos/${id}/clone`, { useCurrentPrices: true });
-  expect(pedido.servicos!.map(({ valorUnitario }) => valorUnitario)).toEqual([33, 90, 80]);
+  expect(pedido.servicos!.map(({ valorUnitario }) => valorUnitario)).toEqual([33, 90, 80, 45]);
 });
 
 it("what was given away in a quote is free in its order and its copies", async () => {

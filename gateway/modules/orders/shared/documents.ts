@@ -1,6 +1,7 @@
 /** Sales documents that are made: typed by somebody, copied from others, or by the company's own clock. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { memberOf } from "../../../../src/core/format/text.ts";
 import { oticaParaOutroPedido } from "../../../../src/modules/optics/shared/block.ts";
@@ -17,7 +18,7 @@ import { demandUsualSurcharge } from "../releases.ts";
 import { customerNow } from "./customerNow.ts";
 import { stepsOf } from "./joining.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./discounts.ts";
-import { demandPriceRight, numbered, productLine, serviceLine, withTypedCommission } from "./lines.ts";
+import { demandPriceRight, listPrice, numbered, productLine, serviceLine, withTypedCommission } from "./lines.ts";
 import { createOrder, demandRight, ENTERED, settled, tellPages, withAlteration } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { firstStage } from "./stages.ts";
@@ -250,11 +251,16 @@ export function copyOf(
   const order = { ...stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original) };
   if (!goesOn) for (const member of ofOnePurchase) delete order[member];
   const { maxInstallments, paymentMethods } = order.transactionsOnline ?? {};
-  // What the register does not know, or no longer, has no other price than its own.
-  const isPriced = (line: PedidoProdutoJson | PedidoServicoJson): boolean =>
-    "servicoId" in line
-      ? Boolean(line.servicoId && context.records(ServicoSchema).find(line.servicoId))
-      : Boolean("produtoId" in line && line.produtoId);
+  // What the register does not know, or has no price for, has no other price than its own.
+  const isPriced = (line: PedidoProdutoJson | PedidoServicoJson): boolean => {
+    if ("servicoId" in line) {
+      const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
+      return Boolean(service && (service.valorUnitario || order.partnership?.partnershipId));
+    }
+    const { produtoId = "", variationProductId, tabelaPreco } = line as PedidoProdutoJson;
+    const product = produtoId ? context.records(ProdutoSchema).find(variationProductId || produtoId) : undefined;
+    return Boolean(product && listPrice(context, order, product, tabelaPreco || undefined));
+  };
   const own = <Line extends PedidoProdutoJson | PedidoServicoJson>(line: Line): Line => ({
     ...line,
     ...(currentPrices && isPriced(line) && { valorUnitario: 0, precoManual: false }),
