@@ -18,7 +18,7 @@ import { zipInPortions } from "../../core/zip.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { noteOn } from "../../../src/modules/orders/shared/notes.ts";
 import { readOrder } from "../orders/shared/orders.ts";
-import { beginXmlDelivery } from "../partner/shared/deliveries.ts";
+import { deliverXmls } from "../partner/shared/deliveries.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfePdf, reportKey } from "./danfe.ts";
@@ -134,22 +134,20 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
   const [first = "", last = ""] = [dataInicial, dataFinal].map(boundDay);
-  const isDelivery = !tipoDocumento && isWholeMonth(first, last);
-  const delivered = isDelivery ? beginXmlDelivery(context.store, context.orgId, first.slice(0, 7)) : undefined;
-  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao, cancelled } = await periodXmls(
-    context,
-    first,
-    last,
-    tipoDocumento,
-  );
-  sendMail(context, {
-    to: email,
-    subject: "XMLs das notas fiscais",
-    text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
-    files: [{ name, contentType: "application/zip", content }],
-  });
-  delivered?.();
-  return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao, qtdeNfse };
+  const send = async () => {
+    const { content, name, cancelled, ...counts } = await periodXmls(context, first, last, tipoDocumento);
+    const { qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = counts;
+    sendMail(context, {
+      to: email,
+      subject: "XMLs das notas fiscais",
+      text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
+      files: [{ name, contentType: "application/zip", content }],
+    });
+    return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao, qtdeNfse };
+  };
+  return !tipoDocumento && isWholeMonth(first, last)
+    ? deliverXmls(context.store, context.orgId, first.slice(0, 7), send)
+    : send();
 });
 
 const PRICES = "NfeAlteracaoPreco";

@@ -27,7 +27,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { fillCities } from "../cities/cidade.rules.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
-import { beginXmlDelivery, xmlDeliveredAt } from "../partner/shared/deliveries.ts";
+import { deliverXmls, endXmlDelivery, xmlDeliveredAt } from "../partner/shared/deliveries.ts";
 import { fillCodes } from "./shared/codes.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
@@ -614,15 +614,18 @@ describe("at the city hall", () => {
         }),
       "brought in": () => importXml(asOther(known, 903)),
     };
+    const deliver = (send: () => Promise<unknown>) => deliverXmls(companies.store, "oficina", "2026-12", send);
+    const deliveredAt = () => xmlDeliveredAt(companies.store, "oficina", "2026-12");
     for (const [name, change] of Object.entries(changes)) {
-      beginXmlDelivery(companies.store, "oficina", "2026-12")();
+      await deliver(async () => {});
       await change();
-      expect([name, xmlDeliveredAt(companies.store, "oficina", "2026-12")]).toEqual([name, undefined]);
+      expect([name, deliveredAt()]).toEqual([name, undefined]);
     }
-    const packed = beginXmlDelivery(companies.store, "oficina", "2026-12");
-    await changes.issued();
-    packed();
-    expect(xmlDeliveredAt(companies.store, "oficina", "2026-12")).toBeUndefined();
+    await deliver(changes.issued);
+    expect(deliveredAt()).toBeUndefined();
+    // What could not be sent leaves nothing that would have to be sent again.
+    await outcome(deliver(() => Promise.reject(new Error("no files"))));
+    expect(endXmlDelivery(companies.store, "oficina", "2026-12")).toBe(false);
   });
 });
 

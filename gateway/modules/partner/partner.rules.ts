@@ -7,7 +7,7 @@ import { rule } from "../../core/rules.ts";
 import { readContent, signedAddress } from "../files/shared/contents.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { readPeriod } from "./periods.ts";
-import { beginXmlDelivery } from "./shared/deliveries.ts";
+import { deliverXmls } from "./shared/deliveries.ts";
 import { clientOf, followedOrgs } from "./shared/followed.ts";
 import { newestSped } from "./shared/sped.ts";
 
@@ -46,15 +46,15 @@ rule(method.baixaSped, ({ orgId, id = "" }, context) => {
 rule(method.baixaXmls, async ({ orgId = "", ...period }, context) => {
   const client = clientOf(context, orgId);
   const { first, last, competencia } = readPeriod(period);
-  const delivered = period.competencia ? beginXmlDelivery(context.store, orgId, competencia) : undefined;
-  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = await periodXmls(
-    client,
-    first,
-    last,
-  );
-  // Packing takes its time: meanwhile the company may have ended the access.
-  clientOf(context, orgId);
-  delivered?.();
+  const pack = async () => {
+    const packed = await periodXmls(client, first, last);
+    // Packing takes its time: meanwhile the company may have ended the access.
+    clientOf(context, orgId);
+    return packed;
+  };
+  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = await (period.competencia
+    ? deliverXmls(context.store, orgId, competencia, pack)
+    : pack());
   return {
     nome: name,
     conteudo: Buffer.from(content).toString("base64"),

@@ -1,21 +1,33 @@
 /** For which months the accountant has got the XML files of a company. */
+import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import type { Store } from "../../../core/store.ts";
 
 const KIND = "gateway.XmlDelivery";
 
-/**
- * Called before the files are read; what it answers, once they are on their way. A month that changes while they are packed is
- * not delivered.
- */
-export function beginXmlDelivery(store: Store, orgId: string, competencia: string): () => void {
-  const known = () => store.get(KIND, orgId, competencia)?.data;
+/** Packs and hands over the files of a month. One that changes while they are packed is not delivered. */
+export async function deliverXmls<Sent>(
+  store: Store,
+  orgId: string,
+  competencia: string,
+  send: () => Promise<Sent>,
+): Promise<Sent> {
+  const before = store.get(KIND, orgId, competencia)?.data;
   const packing = newId();
-  store.put(KIND, orgId, { id: competencia, data: { ...known(), packing } });
-  return () => {
-    if (known()?.packing === packing)
-      store.put(KIND, orgId, { id: competencia, data: { at: new Date().toISOString() } });
+  const end = (data: JsonObject | undefined) => {
+    if (store.get(KIND, orgId, competencia)?.data.packing !== packing) return;
+    if (data) store.put(KIND, orgId, { id: competencia, data });
+    else store.remove(KIND, orgId, competencia);
   };
+  store.put(KIND, orgId, { id: competencia, data: { ...before, packing } });
+  try {
+    const sent = await send();
+    end({ at: new Date().toISOString() });
+    return sent;
+  } catch (failure) {
+    end(before);
+    throw failure;
+  }
 }
 
 export const xmlDeliveredAt = (store: Store, orgId: string, competencia: string): string | undefined =>
