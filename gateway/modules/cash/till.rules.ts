@@ -110,11 +110,18 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
     );
     // What lay in the drawer from before has filled it up by now.
     const missing = -cashIn(context, turns(context).get(turno.id!));
-    if (missing > 0)
+    if (missing > 0) {
+      const there = formataDinheiro(fromCents(Math.max(0, amount - missing)));
+      const other = turns(context)
+        .list({ match: { aberto: true } })
+        .find((turn) => turn.operadorId && turn.id !== turno.id && cashIn(context, turn) > 0);
       throw invalid(
-        `O caixa tem ${formataDinheiro(fromCents(Math.max(0, amount - missing)))} em dinheiro. Se há mais na gaveta, registre antes o suprimento.`,
+        other
+          ? `O seu caixa tem ${there} em dinheiro. O que está no de ${other.operadorNome} sai por uma sangria dele.`
+          : `O caixa tem ${there} em dinheiro. Se há mais na gaveta, registre antes o suprimento.`,
         "valor",
       );
+    }
     return { turno, movimentoCaixa };
   });
 });

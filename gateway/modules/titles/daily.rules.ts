@@ -1,6 +1,6 @@
 /** What happens to titles by itself, each day. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { ContasSchema, type ContasJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -159,9 +159,13 @@ export async function settleAutomatically(context: Context): Promise<void> {
     match: { ...onlyOpen, baixaAutomatica: true },
     conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: today() }],
   });
-  await inPortions(due, ({ id = "", vencimento, tipoPagamento, formaPagamentoPadrao: usual }) => {
+  await inPortions(due, ({ id = "", vencimento, tipoPagamento, formaPagamentoPadrao: usual, pagamentos = [] }) => {
     // Without a way to pay nothing can be booked; the title stays open and is seen as late.
     if (!usual?.formaPagamentoId && !usual?.caixaId) return;
+    // Older payments do not name their day.
+    const isOf = ({ id: known, dataHora = "" }: PagamentoJson) =>
+      known === `auto-${id}` && dayOf(dataHora) === dayOf(vencimento!);
+    if (pagamentos.some(isOf)) return;
     try {
       const { formaPagamentoId, caixaId } = usual;
       bookPayment(context, id, {

@@ -221,8 +221,8 @@ function demandHis(
 ): void {
   const now = addressNow(context, customerId, member, address);
   if (now === address) return;
-  const news = now ? `, que agora tem ${now}. Troque o endereço` : ". Informe outro";
-  throw invalid(`${address} não está mais no cadastro de ${customer}${news} e envie de novo.`, member);
+  const news = now ? `, que agora tem ${now}. Troque o contato` : ". Informe outro";
+  throw invalid(`${address} não está mais no cadastro de ${customer || "quem recebe"}${news} e envie de novo.`, member);
 }
 
 /** Sends them to whoever is named. The answer is the text for the user's own WhatsApp, where no account sends it. */

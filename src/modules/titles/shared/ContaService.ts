@@ -305,11 +305,11 @@ export class ContaService extends BaseCrudService<ContasJson> {
     } as unknown as ContasJson;
   }
 
-  /** Lean answers leave out what the form binds to. */
   changesFor(reach: AlcanceJson): void {
     this.alcance = reach;
   }
 
+  /** Lean answers leave out what the form binds to. */
   override setModel(record: ContasJson): void {
     this.alcance = "";
     record.pagamentos ??= [];
