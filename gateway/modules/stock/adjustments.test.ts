@@ -443,6 +443,19 @@ it("a mistake that a count has corrected is not taken out again, and another fin
   await again();
   expect(stock("soja")).toBe(10);
 
+  // A note that is accepted anew brings what the count has missed of it no second time.
+  product("aveia", 0);
+  const note = { origem: "NFE_ENTRADA" as const, origemId: "aveia" };
+  const accept = () => moveStock(ana, note, [{ lineId: "1", produtoId: "aveia", quantidade: 2 }]);
+  accept();
+  await (
+    await finish({ produtoId: "aveia", quantidade: 0 })
+  )();
+  reverseStock(ana, note);
+  expect(stock("aveia")).toBe(0);
+  accept();
+  expect(stock("aveia")).toBe(0);
+
   // A sale that changes while its goods are counted was no mistake.
   product("ovo", 40);
   const sale = { origem: "VENDA" as const, origemId: "ovo" };

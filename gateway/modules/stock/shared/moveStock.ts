@@ -188,6 +188,8 @@ function moveLine(
   const elsewhere = last?.produtoId === productId ? last.quantidadeCorrigida : 0;
   const moved = post(context, product, nextId, movement, known, { isOwed: isOwed || Boolean(former), elsewhere });
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
+  if (last?.estornadoPorId && last.produtoId === productId && last.estoqueId === moved.estoqueId)
+    if (sizeOf(last) === quantity) for (const follow of againFollowers) follow(context, last, moved);
   const source = returnOf ? movementOf(context, returnOf, returnOf.lineId) : last;
   return source?.produtoId === productId && source.correcaoIds?.length ? keepCorrected(context, source, moved) : moved;
 }
@@ -445,6 +447,11 @@ const backFollowers: BackFollower[] = [];
 /** For those who have looked at the goods since a movement that is now taken back for good. */
 export const followTakenBack = (follower: BackFollower): void => void backFollowers.push(follower);
 
+type AgainFollower = (context: Context, before: MovimentoEstoqueJson, movement: MovimentoEstoqueJson) => void;
+const againFollowers: AgainFollower[] = [];
+/** What was taken back for good has moved again after all, just as before: a note was accepted anew. */
+export const followMovedAgain = (follower: AgainFollower): void => void againFollowers.push(follower);
+
 /** Takes back what these lines of the document have moved; without their ids, everything that it has moved. */
 export function reverseStock(
   context: Context,
@@ -530,17 +537,20 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
   return back;
 }
 
+export type PartMoved = Required<Pick<MovimentoEstoqueJson, "quantidade" | "lotes">> &
+  Pick<MovimentoEstoqueJson, "serial">;
+
+/** Moves a part of what a movement, taken back since, had moved. `key` tells such parts apart. */
+export function movePart(context: Context, movement: MovimentoEstoqueJson, part: PartMoved, key: string): void {
+  const { id = "", createdAt: _1, fields: _2, saldo: _3, estornadoPorId: _4, ...same } = movement;
+  const quantidade = movement.tipo === "SAIDA" ? -part.quantidade : part.quantidade;
+  post(context, storedProduct(context, movement.produtoId!), idOf(key, id), { ...same, ...part, quantidade });
+}
+
 /** Not all of what a movement has moved was so: it is taken back, and only the rest moves anew. */
-export function keepRest(
-  context: Context,
-  movement: MovimentoEstoqueJson,
-  rest: Required<Pick<MovimentoEstoqueJson, "quantidade" | "lotes">> & Pick<MovimentoEstoqueJson, "serial">,
-): void {
+export function keepRest(context: Context, movement: MovimentoEstoqueJson, rest: PartMoved): void {
   takeBack(context, movement);
-  if (rest.quantidade <= 0) return;
-  const { id = "", createdAt: _1, fields: _2, saldo: _3, ...same } = movement;
-  const quantidade = movement.tipo === "SAIDA" ? -rest.quantidade : rest.quantidade;
-  post(context, storedProduct(context, movement.produtoId!), idOf("resto", id), { ...same, ...rest, quantidade });
+  if (rest.quantidade > 0) movePart(context, movement, rest, "resto");
 }
 
 /** Goods that came in without a batch may have been put into one since: that one can't hold more than there is. */

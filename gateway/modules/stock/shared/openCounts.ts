@@ -4,9 +4,19 @@ import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movim
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
 import { byBatch } from "./batches.ts";
-import { followTakenBack, keepRest, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
+import {
+  followMovedAgain,
+  followTakenBack,
+  keepRest,
+  movePart,
+  moveStock,
+  type PartMoved,
+  type StockDocument,
+  type StockLine,
+} from "./moveStock.ts";
 
 /** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */
 export function bookedOf(
@@ -92,6 +102,13 @@ function countedAt(context: Context, count: MovimentoEstoqueJson): string {
   return lines.find((line) => line?.contadoEm)?.contadoEm ?? count.createdAt ?? "";
 }
 
+const EXPLAINED = "gateway.ExplainedCount";
+/** What a count has booked, and a mistake has explained. */
+interface Explained {
+  countId: string;
+  part: PartMoved;
+}
+
 /**
  * A count that is over has corrected the mistake: what it has booked for it goes back, or it would be corrected twice. Answers
  * what of the movement no such count has explained.
@@ -108,6 +125,7 @@ function correctOver(context: Context, movement: MovimentoEstoqueJson): Moviment
   });
   const open = new Map(byBatch(movement).map(({ id = "", quantidade }) => [id, quantidade]));
   const units = new Set(movement.serial?.ids);
+  const explained: Explained[] = [];
   for (const count of counts) {
     if (count.estornadoPorId || count.estornoDeId || countedAt(context, count) < createdAt) continue;
     const { ids = [], serialNumbers = [] } = count.serial ?? {};
@@ -119,23 +137,39 @@ function correctOver(context: Context, movement: MovimentoEstoqueJson): Moviment
     const gone = shares.reduce((sum, share) => sum + share.gone, 0);
     if (!explainedBy(movement.quantidade ?? 0, gone)) continue;
     for (const share of shares) open.set(share.id ?? "", (open.get(share.id ?? "") ?? 0) - share.gone);
-    const rest = ids.flatMap((id, index) => (units.has(id) ? [] : [{ id, number: serialNumbers[index]! }]));
-    keepRest(context, count, {
-      quantidade: round(count.quantidade! - gone, 6),
-      lotes: shares.flatMap(({ gone: part, quantidade, ...batch }) =>
-        batch.id && quantidade > part ? [{ ...batch, quantidade: round(quantidade - part, 6) }] : [],
-      ),
-      serial: ids.length
-        ? { ids: rest.map(({ id }) => id), serialNumbers: rest.map(({ number }) => number) }
-        : undefined,
-    });
+    const partOf = (isGone: boolean): PartMoved => {
+      const own = ids.flatMap((id, index) => (units.has(id) === isGone ? [{ id, number: serialNumbers[index]! }] : []));
+      return {
+        quantidade: round(isGone ? gone : count.quantidade! - gone, 6),
+        lotes: shares.flatMap(({ gone: part, quantidade, ...batch }) => {
+          const size = round(isGone ? part : quantidade - part, 6);
+          return batch.id && size > 0 ? [{ ...batch, quantidade: size }] : [];
+        }),
+        serial: ids.length
+          ? { ids: own.map(({ id }) => id), serialNumbers: own.map(({ number }) => number) }
+          : undefined,
+      };
+    };
+    keepRest(context, count, partOf(false));
+    explained.push({ countId: count.id!, part: partOf(true) });
   }
+  if (explained.length)
+    context.store.put(EXPLAINED, context.orgId, { id: movement.id!, data: { explained } as unknown as JsonObject });
   const left = [...open.values()].reduce((sum, quantity) => sum + quantity, 0);
   const lotes = movement.lotes?.map((share) => ({ ...share, quantidade: open.get(share.id ?? "") }));
   return { ...movement, quantidade: round(left, 6), lotes };
 }
 
 followTakenBack((context, movement) => tellOpen(context, correctOver(context, movement)));
+
+/** It was no mistake after all, so that the goods are missing for another reason: what the counts had booked holds again. */
+followMovedAgain((context, { id = "" }, movement) => {
+  const known = context.store.get(EXPLAINED, context.orgId, id)?.data.explained as Explained[] | undefined;
+  if (!known) return;
+  context.store.remove(EXPLAINED, context.orgId, id);
+  for (const { countId, part } of known)
+    movePart(context, context.records(MovimentoEstoqueSchema).get(countId), part, movement.id!);
+});
 
 /** Who may set the stock to what he has counted, wherever he does it. */
 export const COUNT_STOCK = "estoque.produto.movimentoestoque";
