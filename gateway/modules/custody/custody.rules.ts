@@ -378,9 +378,8 @@ function lendersOf(context: Context, contratoId: string): string[] {
   return [...found];
 }
 
-/** What left stock with the contract comes back into it, once. */
-function bringBack(context: Context, custody: CustodiaJson): void {
-  const { itemId = "", contratoId = "", produtoId = "", quantidade = 1, serialId, serialNumber = "" } = custody;
+/** The product with which the unit has left stock under its contract; nothing where it never has. */
+function leftAs(context: Context, { itemId = "", contratoId = "", produtoId = "" }: CustodiaJson): string | undefined {
   // The unit may have been lent in any cycle, and a deleted one leaves with the customer what he has.
   const lenders = lendersOf(context, contratoId);
   const line = lenders
@@ -389,11 +388,18 @@ function bringBack(context: Context, custody: CustodiaJson): void {
   const left = lenders
     .map((origemId) => movementOf(context, { origem: "VENDA", origemId }, itemId))
     .find((movement) => movement);
-  if (line || left) {
+  return line || left ? left?.produtoId || line?.variationProductId || produtoId : undefined;
+}
+
+/** What left stock with the contract comes back into it, once. */
+function bringBack(context: Context, custody: CustodiaJson): void {
+  const { quantidade = 1, serialId, serialNumber = "" } = custody;
+  const produtoId = leftAs(context, custody);
+  if (produtoId) {
     moveStock(context, documentOf(custody), [
       {
         lineId: custody.id!,
-        produtoId: left?.produtoId || line?.variationProductId || produtoId,
+        produtoId,
         quantidade,
         ...(serialId && { serial: { ids: [serialId], serialNumbers: [serialNumber] } }),
       },
@@ -468,19 +474,36 @@ rule(method.marcarDanificado, (request, context) => ({
   custodia: writeOff(context, request, "CUSTODIA_STATUS_DANIFICADA"),
 }));
 
-rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "" }, context) =>
+rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "", danificado = false }, context) =>
   context.transaction(() => {
     const custody = custodies(context).get(id);
     demandActive(custody);
     const serial = context.records(SerialSchema).find(serialId);
     if (!serial || serial.productId !== custody.produtoId)
       throw invalid("Escolha outra unidade do mesmo produto.", "serialId");
+    const produtoId = danificado ? leftAs(context, custody) : undefined;
+    // One goes out, one comes in: how many there are stays the same, unless the one that comes in can't go out again.
+    if (produtoId)
+      moveStock(context, documentOf(custody), [
+        {
+          lineId: id,
+          produtoId,
+          quantidade: -1,
+          estoqueId: serial.stockId,
+          serial: { ids: [serialId], serialNumbers: [serial.serialNumber!] },
+        },
+      ]);
     setSerialStatus(context, [serialId], "SERIAL_STATUS_LOANED", {
-      from: "SERIAL_STATUS_AVAILABLE",
+      ...(!produtoId && { from: "SERIAL_STATUS_AVAILABLE" }),
       ...holderOf(custody),
     });
-    // One goes out, one comes in: how many there are stays the same.
-    if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_AVAILABLE");
+    if (custody.serialId)
+      setSerialStatus(
+        context,
+        [custody.serialId],
+        danificado ? "SERIAL_STATUS_DAMAGED" : "SERIAL_STATUS_AVAILABLE",
+        danificado ? holderOf(custody) : {},
+      );
     const custodiaAntiga = end(context, custody, "CUSTODIA_STATUS_SUBSTITUIDA", {
       motivoBaixa: motivo.trim() || `Substituído pela série ${serial.serialNumber}`,
     });

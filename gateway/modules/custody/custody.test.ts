@@ -270,6 +270,41 @@ it("carries into the next cycle what the customer has by now", async () => {
   expect(carried((await post<{ pedido: PedidoJson }>(`/pedidos/${april.id}/clone`)).pedido)).toEqual([]);
 });
 
+it("keeps a broken unit that was replaced from the next customer, and out of stock", async () => {
+  const { id: produtoId = "" } = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Moedor", un: "UN", valorUnitario: 900, situacao: "ATIVO", hasSerialControl: true });
+  const serialNumbers = ["MO-1", "MO-2", "MO-3"];
+  moveStock(ana, { origem: "MANUAL", origemId: produtoId }, [
+    { lineId: "1", produtoId, quantidade: 3, serial: { serialNumbers } },
+  ]);
+  const unit = (serialNumber: string) => ana.records(SerialSchema).first({ match: { serialNumber } })!;
+  const stock = () => [
+    ana.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal,
+    ...serialNumbers.map((number) => unit(number).status?.replace("SERIAL_STATUS_", "") ?? "AVAILABLE"),
+  ];
+  const serial = { ids: [unit("MO-1").id!], serialNumbers: ["MO-1"] };
+  const pedido = {
+    tipo: "TIPO_CONTRACT",
+    pessoa: { id: "cafe", nome: "Café da Esquina" },
+    servicos: [{ servicoId: "cafe", quantidade: 1 }],
+    produtos: [{ produtoId, quantidade: 1, comodato: true, serial }],
+    contract: {},
+  };
+  const { pedido: contract } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido });
+  const held = () =>
+    ana.records(CustodiaSchema).first({ match: { contratoId: contract.id, status: "CUSTODIA_STATUS_ATIVA" } })!;
+  const replace = (number: string, danificado: boolean) =>
+    post(`/custodias/${held().id}/substituir`, { serialId: unit(number).id, motivo: "Troca", danificado });
+  expect(stock()).toEqual([2, "LOANED", "AVAILABLE", "AVAILABLE"]);
+  await replace("MO-2", true);
+  expect(stock()).toEqual([1, "DAMAGED", "LOANED", "AVAILABLE"]);
+  await replace("MO-3", false);
+  expect(stock()).toEqual([1, "DAMAGED", "AVAILABLE", "LOANED"]);
+  await post(`/custodias/${held().id}/devolver`, { condicaoDevolucao: "Boa" });
+  expect(stock()).toEqual([2, "DAMAGED", "AVAILABLE", "AVAILABLE"]);
+});
+
 it.each(["renewed", "merged"])(
   "comes back into stock when it was lent in a later cycle, or its contract was %s",
   async (how) => {

@@ -74,8 +74,12 @@ export class CustodiaService extends BaseCrudService<CustodiaJson> {
     );
   }
 
-  substituir(id: string, serialId: string, motivo: string) {
-    return this.call(calls.substituirEquipamento, { id, serialId, motivo }, { once: this.keys.of("replace", id) });
+  substituir(id: string, serialId: string, motivo: string, danificado: boolean) {
+    return this.call(
+      calls.substituirEquipamento,
+      { id, serialId, motivo, danificado },
+      { once: this.keys.of("replace", id) },
+    );
   }
 
   reativar(id: string, motivo: string) {
