@@ -1,14 +1,16 @@
 import { isDeepStrictEqual } from "node:util";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { ActivityService } from "#schema/crm_activity/crm_activity_pb.js";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { activities, completed, createActivity, labelled } from "./shared/activities.ts";
-import { followDeals } from "./shared/deals.ts";
+import { DEAL, followDeals } from "./shared/deals.ts";
 import { noteActivity } from "./timeline.rules.ts";
 
 leavesBehind((context, userId) => {
@@ -34,6 +36,27 @@ followDeals((context, { id = "", dealData = {} }, _change, before) => {
     };
     if (!isDeepStrictEqual(next, activity)) activities(context).update(activity.id!, next);
   }
+});
+
+/** What was still to be done about a deal that went into the bin: it alone comes back with it. */
+const GONE_WITH = "crm_activity.GoneWith";
+
+followDeals((context, { id = "" }, change) => {
+  if (change !== "deleted") return;
+  const open = activities(context)
+    .list({ match: { dealId: id } })
+    .filter(({ completedAt }) => !completedAt);
+  for (const activity of open) activities(context).hide(activity.id!);
+  if (open.length)
+    context.store.put(GONE_WITH, context.orgId, { id, data: { ids: open.map((activity) => activity.id!) } });
+});
+
+beforeRestoring(MessageSchema, (context, { id = "", type }) => {
+  const { store, orgId } = context;
+  if (type !== DEAL) return;
+  for (const activity of (store.get(GONE_WITH, orgId, id)?.data.ids ?? []) as string[])
+    if (store.get(ActivitySchema.typeName, orgId, activity)) activities(context).restore(activity);
+  store.remove(GONE_WITH, orgId, id);
 });
 
 /** What is still to be done comes first, by its time: boards ask for a part of the list only. */

@@ -51,6 +51,27 @@ const create = async (title: string, dealData: MessageJson["dealData"] = {}) =>
 const list = async (request = {}) =>
   (await call<{ dealList: MessageJson[] }>("POST", "/crm/deals/list", request)).dealList;
 
+it("takes what was still to be done about a deal into the bin with it, and out again", async () => {
+  const { id: dealId = "" } = await create("Bar");
+  for (const activity of [
+    { title: "Ligar" },
+    { title: "Visitou", completedAt: new Date().toISOString() },
+    { title: "Engano" },
+  ])
+    await call("POST", "/crm/activities", { activity: { dealId, ...activity } });
+  const titles = () =>
+    ana
+      .records(ActivitySchema)
+      .list()
+      .map(({ title }) => title)
+      .toSorted();
+  ana.records(ActivitySchema).hide(ana.records(ActivitySchema).first({ match: { title: "Engano" } })!.id!);
+  await call("DELETE", `/crm/deals/${dealId}`);
+  expect(titles()).toEqual(["Visitou"]);
+  ana.records(MessageSchema).restore(dealId);
+  expect(titles()).toEqual(["Ligar", "Visitou"]);
+});
+
 it("begins a deal in the first stage, with its chance and the next number", async () => {
   expect((await create(" Loja nova ")).dealData).toMatchObject({
     stageId: "contato",
