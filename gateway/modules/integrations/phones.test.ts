@@ -49,6 +49,13 @@ it("follows a phone from its code to the day on which somebody takes it off", as
   linkPhone(shop.store, "loja", id, "31999990000");
   expect(await status()).toMatchObject({ is_connected: true, phone: "5531999990000", name: "Balcão" });
 
+  // In a second connection its limit of bulk messages would count twice.
+  const { integration: second } = await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", {
+    integration: { service: "velquor", name: "Vendas" },
+  });
+  await shop.call(ana, "GET", "/integrations/whatsapp/qrcode", { integrationId: second.id });
+  expect(() => linkPhone(shop.store, "loja", second.id!, "5531999990000")).toThrow('já está na conexão "Balcão"');
+
   happen("off");
   expect(await code()).toMatchObject({ status: "connecting" });
   expect(await shows({ isReconnecting: true })).toBe("none");

@@ -191,11 +191,18 @@ export const phones = (
       .filter(({ phone, isWaiting }) => phone || isWaiting);
   });
 
-/** A phone reads the code. */
+/** A phone reads the code. In two connections of a company it would send twice as many bulk messages a day as it may. */
 export function linkPhone(store: Store, org: string, id: string, phone: string): void {
   const context = new Context(store, { orgId: org });
   const pairing = pairingOf(context, id);
   if (!pairing) throw notFound("Este código já venceu.");
+  const other = phonesOf(context).find((one) => one.id !== id && withCountry(phoneOf(one)) === withCountry(phone));
+  if (other) {
+    const reason = `este celular já está na conexão "${other.name}"`;
+    store.remove(PAIRING, org, id);
+    keepDevice(context, id, { reason });
+    throw invalid(`O celular não foi conectado: ${reason}.`);
+  }
   context.transaction(() => {
     const integration = phoneConnection(context, id);
     store.remove(PAIRING, org, id);
