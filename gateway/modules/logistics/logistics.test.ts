@@ -168,6 +168,41 @@ it("leads the customer to the company's own page, by the copied link as by the m
   expect((await ask(order.id)).link).toMatch(/^http.*\/rastreio\/\w/);
 });
 
+it("tells a customer once that his goods do not come, also where nobody was at his door", async () => {
+  const config = {
+    notifyRecipient: true,
+    notificationChannels: ["EMAIL"],
+    notifyOnStatus: ["FAILED"],
+    templateEmailFailed: "Não deu certo.",
+  };
+  await shop.call(ana, "PUT", "/shipment-config", { config });
+  const sold = [await sell(1), await sell(1), await sell(1)];
+  for (const order of sold)
+    orders(ana).update(order.id!, { ...order, pessoa: { ...order.pessoa, email: "rita@casa.example" } });
+  const [tried, brought, forgotten] = sold;
+  const told = () => sold.map(({ id }) => ana.records(MessageSchema).count({ match: { documentId: id! } }));
+  const { id } = await truck();
+  for (const order of sold) await load(id, order, 1);
+  await leave(id);
+  const say = (order: PedidoJson | undefined, newStatus: string) =>
+    post(`/shipments/${id}/delivery`, { orderId: order!.id, newStatus, failureReason: "Portão fechado" });
+  await say(tried, "DELIVERY_FAILED");
+  await say(brought, "DELIVERED");
+  await post(`/shipments/${id}/complete`);
+  await post(`/shipments/${id}/complete`);
+  expect(told()).toEqual([1, 0, 1]);
+
+  const second = await truck();
+  await load(second.id, forgotten!, 1);
+  await post(`/shipments/${second.id}/cancel`, { reason: "Ainda no pátio" });
+  expect(told()).toEqual([1, 0, 1]);
+  const third = await truck();
+  await load(third.id, forgotten!, 1);
+  await leave(third.id);
+  await post(`/shipments/${third.id}/cancel`, { reason: "Quebrou" });
+  expect(told()).toEqual([1, 0, 2]);
+});
+
 it("moves orders to the road and back in their stages, and a confirmed receipt to its end", async () => {
   for (const pipeline of defaultPipelines) ana.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
   const [good, bad] = [await sell(1), await sell(1)];

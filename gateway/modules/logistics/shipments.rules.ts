@@ -458,32 +458,52 @@ rule(method.startTransit, async ({ id = "" }, context) => {
   return { shipment: depart(context, id, words) };
 });
 
-/** What was not delivered is back in the house. */
-function bringBack(context: Context, ended: ShipmentJson, at: string): ShipmentJson {
+/**
+ * What was not delivered is back in the house. A customer at whose door nobody was still waits for his goods, and learns it now;
+ * of an attempt he has heard.
+ */
+function bringBack(context: Context, ended: ShipmentJson, at: string, words: readonly Words[]): ShipmentJson {
   const loaded = ended.orders ?? [];
   const back = loaded.filter(({ deliveryStatus }) => deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED");
-  const orders = loaded.map((order): ShipmentOrderJson =>
+  const isWaiting = (one: ShipmentOrderJson) => {
+    const sale = orders(context).find(saleOnTruck(one));
+    return one.deliveryStatus === "OUT_FOR_DELIVERY" && sale && !isVoid(sale);
+  };
+  const next = loaded.map((order): ShipmentOrderJson =>
     back.includes(order)
-      ? { ...order, deliveryStatus: "RETURNED", events: [...(order.events ?? []), trackingEvent("RETURNED", at)] }
+      ? {
+          ...order,
+          deliveryStatus: "RETURNED",
+          events: [...(order.events ?? []), trackingEvent("RETURNED", at)],
+          ...(isWaiting(order) && { noticeFailure: tellCustomer(context, order, words) }),
+        }
       : order,
   );
-  const stored = storeShipment(context, { ...ended, orders });
+  const stored = storeShipment(context, { ...ended, orders: next });
   noteStep(context, stored, back, "RETURNED", at);
   return shipments(context).get(stored.id!);
 }
 
 /** What was not delivered is back in the house, and may leave with another truck. */
-export const complete = (context: Context, id: string, completedAt = new Date().toISOString()): ShipmentJson =>
+export const complete = (
+  context: Context,
+  id: string,
+  words: readonly Words[],
+  completedAt = new Date().toISOString(),
+): ShipmentJson =>
   context.transaction(() => {
     const shipment = shipments(context).get(id);
     if (shipment.dispatchStatus === "COMPLETED") return shipment;
     demandOpen(shipment);
     if (shipment.dispatchStatus !== "IN_TRANSIT") throw invalid("Só um carregamento que saiu pode ser concluído.");
-    return bringBack(context, { ...shipment, dispatchStatus: "COMPLETED", completedAt }, completedAt);
+    return bringBack(context, { ...shipment, dispatchStatus: "COMPLETED", completedAt }, completedAt, words);
   });
-rule(method.complete, ({ id = "" }, context) => ({ shipment: complete(context, id) }));
+rule(method.complete, async ({ id = "" }, context) => {
+  const words = await wordsFor(context, "FAILED");
+  return { shipment: complete(context, id, words) };
+});
 
-export const cancelDispatch = (context: Context, id: string, reason: string): ShipmentJson =>
+export const cancelDispatch = (context: Context, id: string, reason: string, words: readonly Words[]): ShipmentJson =>
   context.transaction(() => {
     const shipment = shipments(context).get(id);
     if (shipment.status === "CANCELLED") return shipment;
@@ -498,10 +518,13 @@ export const cancelDispatch = (context: Context, id: string, reason: string): Sh
       cancelReason: reason.trim(),
     };
     return hasLeft(shipment)
-      ? bringBack(context, cancelled, new Date().toISOString())
+      ? bringBack(context, cancelled, new Date().toISOString(), words)
       : storeShipment(context, cancelled);
   });
-rule(method.cancelDispatch, ({ id = "", reason = "" }, context) => ({ shipment: cancelDispatch(context, id, reason) }));
+rule(method.cancelDispatch, async ({ id = "", reason = "" }, context) => {
+  const words = await wordsFor(context, "FAILED");
+  return { shipment: cancelDispatch(context, id, reason, words) };
+});
 
 // --- What becomes of the orders meanwhile
 

@@ -30,13 +30,13 @@ const trips: Trip[] = [
       const happenedAt = iso(left + 2 * HOUR);
       const failed = { newStatus: "DELIVERY_FAILED", failureReason: "Ninguém no endereço" } as const;
       recordDelivery(context, { id, orderId, happenedAt, ...failed }, []);
-      complete(context, id, iso(left + 6 * HOUR));
+      complete(context, id, [], iso(left + 6 * HOUR));
     },
   },
   { count: 5, hours: 3, delivered: 1 },
   { count: 3, end: check },
   { count: 2 },
-  { count: 2, end: (context, id) => void cancelDispatch(context, id, "O caminhão quebrou antes da saída") },
+  { count: 2, end: (context, id) => void cancelDispatch(context, id, "O caminhão quebrou antes da saída", []) },
 ];
 const iso = (time: number) => new Date(time).toISOString();
 
