@@ -10,6 +10,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import { demandSeen } from "../../core/colleagues.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { joinChanges } from "../../../src/core/services/bothChanged.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -153,14 +154,13 @@ rule(method.addServico, ({ nfseId, servico = {} }, context) => {
     }),
   };
 });
-rule(method.updateServico, ({ nfseId, id, servico = {} }, context) => {
+rule(method.updateServico, ({ nfseId, id, servico = {}, seen }, context) => {
   const nfse = changeNote(context, nfseId, (note) => {
     const rows = note.servicos ?? [];
     const place = placeOf(rows, id);
-    return {
-      ...note,
-      servicos: rows.with(place, completed(context, { ...servico, id, vendaItemId: rows[place].vendaItemId })),
-    };
+    const now = rows[place]!;
+    const joined = seen ? joinChanges(seen, servico, now) : servico;
+    return { ...note, servicos: rows.with(place, completed(context, { ...joined, id, vendaItemId: now.vendaItemId })) };
   });
   return { nfse, servico: nfse.servicos!.find((row) => row.id === id) };
 });

@@ -418,6 +418,16 @@ describe("at the city hall", () => {
     expect(nfse).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", tomador: other, total: 1100 });
   });
 
+  it("two people at one line of a note: each keeps what he has changed", async () => {
+    const id = await typed([{ quantidade: 1, valorUnitario: 110 }]);
+    const [seen] = (await read(id)).servicos!;
+    const save = (change: object) =>
+      ask("PUT", `/nfse/${id}/servicos/${seen!.id}`, { servico: { ...seen, ...change }, seen });
+    await save({ valorUnitario: 200 });
+    await save({ quantidade: 3 });
+    expect(await read(id)).toMatchObject({ total: 600, servicos: [{ quantidade: 3, valorUnitario: 200 }] });
+  });
+
   it("a copy is made on the company's terms of today, for the customer as the register has him", async () => {
     const context = companies.as("oficina.admin");
     const person = context.records(PersonSchema).create({

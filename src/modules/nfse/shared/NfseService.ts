@@ -153,9 +153,10 @@ export class NfseServicoItemService extends BaseService<ServicoItemJson> {
       this.draft((this.note.record.servicos ?? []).map((row) => (row.id === record.id ? { ...record } : row)));
       return { record };
     }
+    const seen = this.note.record.servicos?.find((row) => row.id === record.id);
     const { servico, nfse } = await this.call(
       calls.updateServico,
-      { nfseId: this.nfseId, id: record.id!, servico: { ...record } },
+      { nfseId: this.nfseId, id: record.id!, servico: { ...record }, seen },
       EACH,
     );
     this.take(nfse);
