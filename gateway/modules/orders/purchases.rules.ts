@@ -1,12 +1,14 @@
 /** What a customer bought in the period, for the plans that send customers their data. */
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { returnedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { periodText } from "../../../src/modules/reports/shared/schedule.ts";
 import { definePlanReport, letterOfAmounts } from "../reports/shared/planReports.ts";
 
 definePlanReport({
   chave: "cliente_compras",
   nome: "Compras do cliente",
-  descricao: "Os pedidos fechados do cliente no período, com data e valor.",
+  descricao: "Os pedidos fechados do cliente no período, com data, valor e o que foi devolvido.",
   evento: "pessoas.contato",
   build(context, customer, period) {
     const bought = context.records(PedidoSchema).list({
@@ -21,11 +23,14 @@ definePlanReport({
     return letterOfAmounts(context, customer, {
       subject: "Suas compras",
       intro: `Estas são as suas compras no período ${periodText(period)}:`,
-      lines: bought.map(({ dataHoraFechamento: date, numero, valorTotal: amount }) => ({
-        date,
-        text: `Nº ${numero}`,
-        amount,
-      })),
+      lines: bought.flatMap((order) => {
+        const { dataHoraFechamento: date, numero, valorTotal: amount } = order;
+        const returned = returnedCents(order);
+        return [
+          { date, text: `Nº ${numero}`, amount },
+          ...(returned ? [{ text: `Devolvido do nº ${numero}`, amount: -fromCents(returned) }] : []),
+        ];
+      }),
     });
   },
 });
