@@ -14,6 +14,7 @@ import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { moneyFaults } from "../../checkMoney.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { findRoute } from "../../core/routes.ts";
@@ -293,6 +294,21 @@ it("a long note stays quick and exact", async () => {
   const produtos = Array.from({ length: 990 }, () => ({ ...goods, valorUnitario: 1.99, tributacaoId: "plain" }));
   const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa: reseller, produtos } });
   expect(nfe.subtotal).toBe(1970.1);
+});
+
+it("a note that goes another way because no answer came before midnight stays of its day, with the taxes of then", async () => {
+  const outage = (mode: "ok" | "down") =>
+    ["sefaz", "sefaz-svc"].forEach((name) => switchCounterpart(companies.store, name, { mode, seconds: 0 }));
+  vi.setSystemTime("2027-01-01T02:59:50Z");
+  const produtos = [{ ...goods, valorUnitario: 1000, tributacaoId: "plain" }];
+  const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa: reseller, naturezaOperacao: "VENDA", produtos } });
+  outage("down");
+  const emission = ask("POST", `/nfe/${nfe.id}/emitir`);
+  vi.setSystemTime("2027-01-01T03:00:20Z");
+  const sent = (await emission).nfe;
+  expect(sent).toMatchObject({ situacao: "PENDENTE", formaEmissao: "6", dataHoraEmissao: "2027-01-01T02:59:50.000Z" });
+  expect([sent.chave!.slice(2, 6), sent.valorCbs! > 0]).toEqual(["2612", true]);
+  outage("ok");
 });
 
 it("what was rejected in December goes out by the rates of January, as soon as somebody has given them", async () => {

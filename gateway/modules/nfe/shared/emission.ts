@@ -266,7 +266,8 @@ function switchTo(
     contingenciaMotivo: reason,
     ...(!keepsNumber && { numero: 0, contingenciaNfeNumeroVinculada: numero, contingenciaNfeSerieVinculada: serie }),
   };
-  const kept = prepare(context, changed, issuerOf(context), signerOf(context));
+  // Waiting for the answer may have gone over midnight: the sale was then, by the taxes of that day.
+  const kept = prepare(context, changed, issuerOf(context), signerOf(context), note.dataHoraEmissao);
   tellOrders(context, kept);
   return kept;
 }
