@@ -25,10 +25,11 @@ import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
 import { tellOpenCounts } from "./shared/openCounts.ts";
-import { cleanSerial, isAvailable } from "./shared/serials.ts";
+import { cleanSerial, isAvailable, isSetApart, refuseSetApart } from "./shared/serials.ts";
 
 const adjustments = (context: Context) => context.records(AjusteEstoqueSchema);
 const labelOf = ({ numero }: AjusteEstoqueJson) => `Ajuste nº ${numero}`;
+const productOf = ({ produtoId = "", variationProductId }: LineJson) => variationProductId || produtoId;
 
 function demandOpen(adjustment: AjusteEstoqueJson): void {
   if (isDone(adjustment))
@@ -194,6 +195,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, rev
         context.records(ProdutoSchema).find(produto.variationProductId || produto.produtoId || ""),
         "produto.produtoId",
       );
+      refuseSetApart(context, productOf(produto), produto.serial);
       const line = lineOf(context, adjustment, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
       if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
       if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
@@ -217,6 +219,7 @@ rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", p
       if (!stored) throw notFound("Este produto não está mais na contagem.");
       const { quantidade, obs, serial, contadoEm } = produto;
       const isSame = quantidade === stored.quantidade && !contadoEm;
+      refuseSetApart(context, productOf(stored), serial);
       const line = {
         ...stored,
         quantidade,
@@ -297,7 +300,9 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
   const isThere = (unit: SerialJson) => isAvailable(unit) && unit.stockId === estoqueId;
   const lost = units.filter((unit) => !before.has(unit.id!) && isThere(unit) && !isFound(unit));
   const back = [...found].filter(
-    (number) => !known.has(number) || (!before.has(known.get(number)!.id!) && !isThere(known.get(number)!)),
+    (number) =>
+      !known.has(number) ||
+      (!before.has(known.get(number)!.id!) && !isThere(known.get(number)!) && !isSetApart(known.get(number)!)),
   );
   const carried = back.flatMap((number) => known.get(number) ?? []).filter(isAvailable);
   const base = { produtoId, variationProductId, estoqueId };
@@ -346,8 +351,6 @@ function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
     { ...all, lineId: `${id}/lotes`, quantidade: diferenca + loose },
   ];
 }
-
-const productOf = ({ produtoId, variationProductId }: LineJson) => variationProductId || produtoId;
 
 /** Others sell while a large count is booked, product by product. Its first step is the count itself, which changes no more. */
 const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajusteId }: { ajusteId: string }) => {

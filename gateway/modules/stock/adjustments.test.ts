@@ -14,6 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock, reverseStock } from "./shared/moveStock.ts";
+import { setSerialStatus } from "./shared/serials.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -281,6 +282,31 @@ it("takes a unit that is counted in another location along, and never has it twi
   expect(Object.fromEntries(available.map(({ serialNumber, stockName }) => [serialNumber, stockName]))).toEqual({
     C1: "VITRINE",
     C3: "PADRAO",
+  });
+});
+
+it("a unit that was set apart does not come on sale because a count finds it", async () => {
+  product("projetor", 0, { hasSerialControl: true });
+  move("projetor", 3, { serial: { serialNumbers: ["J1", "J2", "J3"] } });
+  const units = () => ana.records(SerialSchema).list({ match: { productId: "projetor" } });
+  const idOf = (number: string) => units().find(({ serialNumber }) => serialNumber === number)!.id!;
+  setSerialStatus(ana, [idOf("J1")], "SERIAL_STATUS_BLOCKED");
+  move("projetor", -1, { serial: { serialNumbers: ["J2"] } });
+  setSerialStatus(ana, [idOf("J2")], "SERIAL_STATUS_DAMAGED");
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  const count = (...serialNumbers: string[]) =>
+    ask("/produto", {
+      ajusteId,
+      produto: { produtoId: "projetor", quantidade: serialNumbers.length, serial: { serialNumbers } },
+    });
+  expect(await outcome(count("J1", "J2", "J3"))).toContain("J2 está danificada");
+  await count("J1", "J3");
+  await ask("/finaliza", { ajusteId });
+  expect(stock("projetor")).toBe(2);
+  expect(Object.fromEntries(units().map(({ serialNumber, status }) => [serialNumber, status!.slice(14)]))).toEqual({
+    J1: "BLOCKED",
+    J2: "DAMAGED",
+    J3: "AVAILABLE",
   });
 });
 

@@ -1,5 +1,5 @@
 /** Units with a serial number go with the movements of their product: `moveStock` calls this. */
-import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { ProdutoJson, SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson, type SerialStatusJson } from "#schema/serial/serial_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -19,6 +19,14 @@ const whereabouts: Partial<Record<SerialStatusJson, string>> = {
   SERIAL_STATUS_LOST: "consta como perdida",
   SERIAL_STATUS_DAMAGED: "está danificada",
 };
+
+const remedies: Partial<Record<SerialStatusJson, string>> = {
+  SERIAL_STATUS_LOANED: "Registre antes a devolução dela em Custódias.",
+  SERIAL_STATUS_BLOCKED: "Quando puder ser vendida, dê entrada dela em Entradas de estoque.",
+  SERIAL_STATUS_DAMAGED: "Depois do conserto, dê entrada dela em Entradas de estoque.",
+};
+/** Who finds such a unit on the shelf does not say that it may be sold. */
+export const isSetApart = ({ status = AVAILABLE }: SerialJson): boolean => Boolean(remedies[status]);
 
 const refuse = (message: string) => new Refusal(409, "SERIE_INDISPONIVEL", message);
 /** Scanners and suppliers add blanks. */
@@ -89,6 +97,22 @@ export function moveSerials(
     return id ? serials.update(id, next) : serials.create(next);
   });
   return { ids: stored.map(({ id }) => id!), serialNumbers: stored.map(({ serialNumber }) => serialNumber!) };
+}
+
+/** Units that left the stock and were set apart since are not counted into it again: that would bring them on sale. */
+export function refuseSetApart(context: Context, productId: string, { serialNumbers = [] }: SerialInfoJson = {}): void {
+  const found = serialNumbers.length
+    ? context.records(SerialSchema).list({ match: { productId, serialNumber: serialNumbers.map(cleanSerial) } })
+    : [];
+  for (const unit of found.filter(isSetApart)) {
+    const last = context.records(MovimentoEstoqueSchema).first({
+      match: { produtoId: productId },
+      conditions: [{ fieldName: "serial.ids", operator: "EQUALS", value: unit.id }],
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    });
+    if (last?.tipo === "SAIDA")
+      throw refuse(`A série ${unit.serialNumber} ${whereabouts[unit.status!]}. ${remedies[unit.status!]}`);
+  }
 }
 
 /** The units that a return brings back: those still out, when all of them come. Of a part, somebody must say which. */
