@@ -179,6 +179,7 @@ const linesOf = (
       produtoId: productId,
       variationProductId: variationProductId || undefined,
       quantidade: line.stockedQuantity ?? 0,
+      valorUnitario: costs?.get(stockedAs(order, line)) || unitPrice,
       custoUnitario: costs?.get(stockedAs(order, line)) || round(unitPrice * share, 6),
       batch: line.batch,
       serial: line.serial,
@@ -246,6 +247,12 @@ export function receiveGoods(
     const { quantity = 0 } = line;
     const there = brought.take(stockedAs(order, line), quantity);
     if (there) told.push(`${inWords(context, stockedAs(order, line), there)} já no estoque pela nota ${note!.numero}.`);
+    const { unit } = itemOf(order, line);
+    const { nome, un } = context.records(ProdutoSchema).get(stockedAs(order, line));
+    if (unit && unit !== un)
+      told.push(
+        `${nome} foi pedido em ${unit} e agora é contado em ${un}: entraram ${quantityText(quantity)} ${un}. Confira o estoque.`,
+      );
     return { ...line, stockedQuantity: exactQuantity(quantity - there) };
   });
   const received = { ...receipt, items };
@@ -289,7 +296,7 @@ function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: N
   });
 }
 
-/** Orders that wait for such goods of this supplier. Which of them the note fulfils, only the receipt tells: few notes name their order. */
+/** Orders that wait for goods of this supplier. Which of them the note fulfils, only the receipt tells: few notes name their order. */
 function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]): string[] {
   const { pessoa, numero } = note;
   const arrived = new Set(
@@ -301,17 +308,23 @@ function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]
       ((vendorId && vendorId === pessoa.id) ||
         (vendorTaxId && onlyCpfCnpj(vendorTaxId) === onlyCpfCnpj(pessoa.cpfCnpj))),
     );
-  return purchaseOrders(context)
-    .list({ match: { status: AWAITED } })
-    .filter(
-      (order) =>
-        isOfVendor(order) &&
-        order.items!.some((item) => openQuantity(item) > 0 && arrived.has(item.variationProductId || item.productId!)),
-    )
-    .flatMap((order) => [
-      `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`,
-      ...dearer(context, order, note),
-    ]);
+  const waiting = arrived.size
+    ? purchaseOrders(context)
+        .list({ match: { status: AWAITED } })
+        .filter(isOfVendor)
+    : [];
+  const fulfilled = waiting.filter((order) =>
+    order.items!.some((item) => openQuantity(item) > 0 && arrived.has(item.variationProductId || item.productId!)),
+  );
+  // Purchase suggestions go on counting what will never come.
+  if (!fulfilled.length && waiting.length)
+    return [
+      `Nada do que se espera deste fornecedor (pedido de compra ${waiting.map(({ number }) => number).join(", ")}) veio nesta nota. Se ela traz outros produtos no lugar, encerre o pedido.`,
+    ];
+  return fulfilled.flatMap((order) => [
+    `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`,
+    ...dearer(context, order, note),
+  ]);
 }
 
 /**

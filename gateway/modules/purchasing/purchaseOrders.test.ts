@@ -452,3 +452,28 @@ it("a receipt that was typed wrong is taken back while its goods are there, and 
   shop.records(ProdutoSchema).hide(jar);
   expect(await outcome(receive(1, { invoiceNumber: "84307" }))).toContain("Pote foi excluído do cadastro");
 });
+
+it("the price of a purchase goes with it, also when its note had named another one", async () => {
+  // Versions and movements are told apart by their time.
+  const pause = () => new Promise((done) => setTimeout(done, 3));
+  const price = () => stock().precoUltimaCompra;
+  await step("issue");
+  await pause();
+  await receive(120);
+  await pause();
+  const note = noteOf(120);
+  await accept(note);
+  expect(price()).toBe(10.2083);
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
+  expect(price()).toBe(10);
+  await step("undo-receipt", { receiptId: order.receipts![0]!.id });
+  expect(price()).toBe(0);
+});
+
+it("who accepts a note with other goods than were ordered is told of the order that still waits", async () => {
+  await step("issue");
+  const other = shop.records(ProdutoSchema).create({ nome: "Pote de outra marca", un: "UN", situacao: "ATIVO" }).id!;
+  const [line] = noteOf(120).produtos!;
+  const { eventos = [] } = await accept(noteOf(120, { produtos: [{ ...line, produtoId: other }] }));
+  expect(eventos.map(({ descricao }) => descricao).join()).toMatch(/Nada do que se espera .*encerre o pedido/);
+});

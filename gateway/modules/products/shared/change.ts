@@ -26,21 +26,26 @@ export function recallLastPrices(context: Context, bought: readonly (readonly [i
     const taken = new Set(own.map(([, price = 0]) => price));
     const now = products.find(id)?.precoUltimaCompra;
     if (!now || !taken.has(now)) continue;
-    const last = context.records(MovimentoEstoqueSchema).first({
-      match: {
-        produtoId: id,
-        origem: sourcesWhere("isPurchase"),
-        tipo: "ENTRADA",
-        estornoDeId: "",
-        estornadoPorId: "",
-      },
+    const movements = context.records(MovimentoEstoqueSchema);
+    const purchases = { produtoId: id, origem: sourcesWhere("isPurchase") };
+    const newest = [{ fieldName: "createdAt", direction: "DESC" as const }];
+    const last = movements.first({
+      match: { ...purchases, tipo: "ENTRADA", estornoDeId: "", estornadoPorId: "" },
       conditions: [{ fieldName: "custoUnitario", operator: "GT", value: "0" }],
-      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+      orderBy: newest,
     });
+    // Other purchases may have come and gone since this one: what they said does not count either.
+    const back = movements.first({
+      match: purchases,
+      conditions: [{ fieldName: "estornoDeId", operator: "NOT_NULL" }],
+      orderBy: newest,
+    });
+    const { createdAt = new Date().toISOString() } = movements.find(back?.estornoDeId ?? "") ?? {};
     const before = products
       .versions(id)
+      .filter(({ at }) => Date.parse(at) <= Date.parse(createdAt))
       .map(({ data }) => Number(data.precoUltimaCompra ?? 0))
       .find((price) => !taken.has(price));
-    changeProduct(context, id, { precoUltimaCompra: last?.custoUnitario ?? before ?? 0 });
+    changeProduct(context, id, { precoUltimaCompra: last?.valorUnitario || last?.custoUnitario || before || 0 });
   }
 }

@@ -412,12 +412,12 @@ function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId 
 export function recostStock(
   context: Context,
   document: StockDocument,
-  costs: readonly Pick<StockLine, "lineId" | "custoUnitario">[],
+  costs: readonly Pick<StockLine, "lineId" | "custoUnitario" | "valorUnitario">[],
 ): void {
   context.transaction(() => {
     /** By product: what the lines so far do not account for. */
     const held = new Map<string, number>();
-    for (const { lineId, custoUnitario } of costs) {
+    for (const { lineId, custoUnitario, valorUnitario } of costs) {
       const { open } = stateOf(context, document, lineId);
       if (!open || open.tipo === "SAIDA" || !custoUnitario) continue;
       const product = storedProduct(context, open.produtoId!);
@@ -428,8 +428,9 @@ export function recostStock(
         held.set(id, exactly(left - there));
         correctAverage(context, id, there, custoUnitario - open.custoUnitario!);
       }
-      if (open.custoUnitario !== custoUnitario)
-        context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario });
+      const price = valorUnitario ?? open.valorUnitario;
+      if (open.custoUnitario !== custoUnitario || open.valorUnitario !== price)
+        context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario, valorUnitario: price });
     }
   });
 }
