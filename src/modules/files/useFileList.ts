@@ -48,7 +48,7 @@ interface PendingFile {
 type Raw = Record<string, unknown>;
 const isBlank = (value: unknown) => value === undefined || value === null || value === "" || value === 0;
 const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
-/** Some records carry the members as the schema spells them. */
+/** Some records have these members in snake_case. */
 const member = (file: Raw, name: string) => (isBlank(file[name]) ? file[snake(name)] : file[name]);
 
 /** A record's entry, completed by what the file manager knows of the file. */
@@ -92,7 +92,7 @@ export const listIcon = (name?: string): string =>
   listIcons.find(([, pattern]) => pattern.test(extensionOf(name)))?.[0] ?? "ri-file-line";
 export const isPicture = (name?: string): boolean => listIcon(name) === "ri-image-line";
 
-/** Of an entry without an id, its path tells it from the others. */
+/** Entries without an id are compared by their path. */
 const isSame = (one: FileJson, other: FileJson) =>
   one.id ? one.id === other.id : !other.id && one.path === other.path;
 

@@ -33,7 +33,7 @@ function open(): Promise<IDBDatabase> {
   return opening;
 }
 
-/** Browsers that keep nothing, such as in private windows, have it as long as the page lives. */
+/** Fallback in memory for browsers that store nothing, such as in private windows. */
 const here = new Map<string, KeptDelivery>();
 
 async function inStore<T>(

@@ -7,7 +7,7 @@ export interface PdvKey {
   run: () => unknown;
   /** What the key switches is on. */
   isOn?: boolean;
-  /** Missing: always there. */
+  /** Whether the key is available; missing: always. */
   when?: boolean;
 }
 

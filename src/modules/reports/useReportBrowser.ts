@@ -57,7 +57,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   const reports = ref<ReportJson[]>([]);
   const report = shallowRef<ReportJson>();
   const mode = ref<"reports" | "dashboards">("reports");
-  /** Of the open report: fetched, or resolved by the caller. */
+  /** Data of the open report: loaded here, or passed by the caller. */
   const data = ref("");
   const running = ref(0);
   const listing = useLoad();

@@ -15,7 +15,7 @@ interface OriginLink {
   carrega: ScreenLoader;
   /** The document's id, from its number or access key; nothing when there is none. */
   buscaId: (referencia: string) => Promise<string | undefined>;
-  /** Of whoever may open it. */
+  /** Permission that opening the document needs. */
   permission: string;
 }
 

@@ -40,7 +40,7 @@ export interface ActivityCount {
   completed: number;
 }
 
-/** By the deals on the board; an overdue activity is pending as well. */
+/** Counts pending and overdue activities by deal; an overdue one is pending as well. */
 export function countActivities(
   activities: readonly ActivityJson[],
   dealIds: ReadonlySet<string>,

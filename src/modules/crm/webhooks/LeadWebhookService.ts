@@ -12,7 +12,7 @@ export const providerTypes = [
   { value: "PROVIDER_TYPE_OUTRO", text: "Outro", color: "" },
 ];
 
-/** In the colour of its provider; without one, it says so. */
+/** A badge with the provider in its colour; "Não definido" where none is known. */
 function providerBadge(type?: string): string {
   const provider = providerTypes.find(({ value }) => value === type);
   if (!provider) return '<span class="status-badge status-badge--default">Não definido</span>';

@@ -20,7 +20,7 @@ const isApple = /iPhone|iPad/.test(agent) || (/Macintosh/.test(agent) && navigat
 export const isPhone = isApple || /Android/.test(agent);
 const isInstalled = () => isPhoneApp() || matchMedia("(display-mode: standalone)").matches;
 
-/** By hand, where the browser has no prompt of its own. */
+/** How to install by hand, if the browser has no prompt for it. */
 export const manualSteps = isApple
   ? [
       "Toque em Compartilhar, na barra do navegador.",

@@ -29,7 +29,7 @@ export function useDeviceCode(service: AuthService, { errorMsg, successMsg, rese
   const twoFactorCode = ref("");
   const confirming = useWork("", "inPlace");
   const resending = useWork("", "inPlace");
-  /** For whom the code was asked; the address in the form may be another by now. */
+  /** User name for which the code was sent; the form may hold another one by now. */
   let username = "";
 
   const resendSecondsLeft = ref(0);

@@ -131,7 +131,7 @@ export class UserService extends BaseCrudService<UserJson> {
     return (await this.call(SecurityService.listSessions, { userId })).sessions ?? [];
   }
 
-  /** Without a session's id all others end. */
+  /** Ends a session; without its id, all but the current one. */
   endSession(sessionId?: string, userId?: string) {
     return this.call(SecurityService.endSession, { sessionId, userId });
   }

@@ -110,7 +110,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       Object.assign(groupChange, { isOpen: false, groupId: "", search: "" });
   }
 
-  /** Whose profile stands open over the list. */
+  /** Id of the user whose profile is open over the list. */
   const profileOf = ref("");
 
   // --- Access code: shown once, kept nowhere

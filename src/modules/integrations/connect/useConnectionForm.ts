@@ -25,7 +25,7 @@ const kindOf = ({ name }: File) => (/\.(pfx|p12)$/i.test(name) ? "pfx" : "pem");
 /** What is typed into the form of one connection, beside what was stored when it was opened. */
 export function useConnectionForm(provider: () => ProviderEntry, current: Ref<IntegrationJson | undefined>) {
   const optionKey = ref("");
-  /** As the form was opened, or last saved. */
+  /** The option that was chosen when the form was opened or last saved. */
   const openedOption = ref("");
   const options = computed(() => authOptionsOf(provider()));
   const option = computed(() => options.value.find(({ key }) => key === optionKey.value));

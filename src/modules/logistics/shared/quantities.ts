@@ -5,7 +5,7 @@ import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import { rounded, whereaboutsOf } from "../../stock/shared/whereabouts.ts";
 
 export interface LoadRow {
-  /** Tells the rows apart. */
+  /** Unique key of the row. */
   id: string;
   orderId: string;
   orderNumber: number;

@@ -7,13 +7,13 @@ import type { Resource } from "#schema/permissions.ts";
 interface Facts {
   /** "NF-e" */
   nome: string;
-  /** Of its screen: "NF-e de entrada". */
+  /** Title of the screen: "NF-e de entrada". */
   titulo: string;
   /** Heading of its list. */
   plural: string;
   /** Prefix of the permission keys; nobody is granted the last one. */
   permission: Resource | "fiscal.outros";
-  /** Of its screen, without the slash. */
+  /** Path of the screen, without the slash. */
   path: string;
   /** Name under which lookups and dialogs open its form. */
   screen: string;
@@ -22,11 +22,11 @@ interface Facts {
   model: string;
   /** The official layout. Documents of the layout "NFe" are one record, `NfeJson`, with this kind as `tipo`. */
   layout: "NFe" | "NFSe" | "CTe" | "MDFe";
-  /** With what the names of its files begin. */
+  /** Beginning of the names of the note's files. */
   file: string;
   /** Key of its printed form. */
   report: string;
-  /** Others issued it to the company. */
+  /** Issued to the company by others. */
   isIncoming: boolean;
   /** Sold over the counter, to whoever pays. */
   isConsumerNote: boolean;
@@ -196,7 +196,7 @@ export const noteKind = (tipo?: string): Facts =>
 export const tipoDocumentoOf = (word?: string): TipoDocumento =>
   tiposDocumento.find((name) => name === word || kinds[name].path === word) ?? "nfe";
 
-/** With what the names of its files begin. */
+/** Beginning of the names of the note's files. */
 export const fileLabel = (tipo?: string): string => noteKind(tipo).file;
 
 /** What the model in an access key says of a document that the company issued. */

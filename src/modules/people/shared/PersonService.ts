@@ -112,7 +112,7 @@ export class PersonService extends BaseCrudService<PersonJson> {
     return { ...super.buildListRequest({ ...params, ...(conditions && { conditions }) }), ...(type ? { type } : {}) };
   }
 
-  /** Whoever bears this CPF or CNPJ. */
+  /** People with this CPF or CNPJ. */
   listaPorDocumento(document: string, conditions: FilterConditionJson[] = []): Promise<PersonJson[]> {
     return this.crudList({ conditions: [{ fieldName: "cpfCnpj", value: document }, ...conditions], limit: 2 });
   }

@@ -1,5 +1,5 @@
 import type { ConsumptionControlJson } from "#schema/config/sales_pb.js";
 
-/** The company has tables once it has said where they stand. */
+/** The company uses tables once a sector for them is set up. */
 export const hasConsumption = (consumo: ConsumptionControlJson | undefined): boolean =>
   Boolean(consumo?.sectors?.some(({ active }) => active));

@@ -26,7 +26,7 @@ export interface TableBlock {
   columns: TableColumn[];
   /** Paths by whose values the rows are put together. */
   groups?: string[];
-  /** What stands there without rows. */
+  /** Text for a table without rows. */
   empty?: string;
   /** Rules between the rows; missing: yes. */
   lines?: boolean;
@@ -48,7 +48,7 @@ export type Align = "left" | "center" | "right";
 export interface Style {
   bold?: boolean;
   italic?: boolean;
-  /** In points. */
+  /** Font size in points. */
   size?: number;
   align?: Align;
   /** "#c00" or "#cc0000". */
@@ -63,7 +63,7 @@ export interface Style {
 export interface Block extends Style {
   /** Path of a value; when it is empty, the block is left out. */
   when?: string;
-  /** Of a column: its share. Of a picture or a code: millimetres. */
+  /** For a column its share of the width, for a picture or a code millimetres. */
   width?: number;
   /** Of a picture or a bar code, in millimetres. */
   height?: number;

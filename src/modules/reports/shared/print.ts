@@ -85,7 +85,7 @@ interface PrintInput {
   title?: string;
   /** What the data leave open: the company, the title and the filter. */
   defaults?: Record<string, unknown>;
-  /** Under which the company knows the system; layouts name it in their foot. */
+  /** The system's name, as layouts show it in their footer. */
   brand?: Brand;
 }
 

@@ -159,7 +159,7 @@ interface Format {
   /** Of numbers: with so many decimals they are added up, and stand in a workbook. */
   decimals?: number;
   isMoney?: boolean;
-  /** Written otherwise in another currency. */
+  /** The text depends on the currency. */
   hasCurrency?: boolean;
 }
 

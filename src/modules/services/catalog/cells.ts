@@ -12,7 +12,7 @@ const tag = (text: string, style = "flex: none;") =>
 export function servicoCell(column: string, { nome, composto, tributacao }: ServicoJson): string | undefined {
   if (column === "servicoNFse" && tributacao) {
     const { codigoServicoNome, codigoServicoCodigo, cnaeCodigo } = tributacao;
-    // The name may be cut off; what tells one service from the other stays.
+    // Only the service's name is cut off; its code and CNAE stay whole.
     const tags = [
       codigoServicoNome && tag(codigoServicoNome, CUT),
       codigoServicoCodigo && tag(codigoServicoCodigo),

@@ -125,7 +125,7 @@ const facts = {
     ...no,
     document: { label: "Custódia", screen: "Custodia", permission: "estoque.custodia.consulta" },
   },
-  /** Shares among batches what is there. */
+  /** Distributes existing stock among batches. */
   LOTE: { word: "Lote", plural: "", ...no, document: "named" },
 } as const satisfies Record<string, Facts>;
 
@@ -137,5 +137,5 @@ export const sourceFacts = (origem = ""): Facts =>
   Object.hasOwn(facts, origem) ? facts[origem as StockSource] : { word: origem, plural: "", ...no, document: "named" };
 
 type Fact = keyof typeof no;
-/** The sources of which it is true, for queries. */
+/** All sources for which the fact is true, for queries. */
 export const sourcesWhere = (fact: Fact): StockSource[] => stockSources.filter((source) => facts[source][fact]);

@@ -4,7 +4,7 @@ import { defaultColors, defaultFont, newSectionId } from "./model.ts";
 
 export interface StoreTemplate {
   id: string;
-  /** With "ri-". */
+  /** Class name of the icon, with "ri-". */
   icon: string;
   name: string;
   description: string;

@@ -125,7 +125,7 @@ export function useCaseList(desk: Console, hooks: OpeningHooks) {
     let before = state.preferences.pinnedCaseIds;
     const pin = async () => {
       if (!state.hasPreferences) {
-        // Pins that never loaded would be lost with the first new one.
+        // The pinned cases may not be loaded yet: load them first, or the first new pin would delete them.
         before = (await operatorService.getMyPreferences()).pinnedCaseIds ?? [];
         state.hasPreferences = true;
       }

@@ -1,9 +1,9 @@
 /** Files of messages: which of them go, and how their addresses are fetched. */
 
 export interface AttachmentPolicy {
-  /** For each file. */
+  /** Limit for each file. */
   maxSizeBytes?: number;
-  /** For all files of one message. */
+  /** Limit for all files of one message. */
   maxTotalBytes?: number;
   maxAttachmentsPerMessage?: number;
   /** "image/png", "image/*" or ".pdf"; an empty list allows everything. */

@@ -555,7 +555,7 @@ function actionFault({ type, params = [] }: AutomationActionJson): string {
   }
 }
 
-/** In words for the user, and the field; nothing when the rule can act. */
+/** Why the rule cannot act, with the field that is wrong; nothing if it can. */
 export function falhaDaRegra(rule: AutomationJson): { text: string; field: string } | undefined {
   const {
     name = "",

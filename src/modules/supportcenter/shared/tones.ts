@@ -65,7 +65,7 @@ export const messageTones: Tones = {
 const signalTones: Tones = {
   enviado: [{ t: 0, d: 0.06, f: 900, g: 0.4 }],
   fim: [{ t: 0, d: 0.3, f: 440, to: 220 }],
-  /** Somebody calls. */
+  /** For an incoming call. */
   ring: repeated(
     [
       { t: 0, d: 0.4, f: 480, type: "triangle" },
@@ -74,7 +74,7 @@ const signalTones: Tones = {
     2,
     0.55,
   ),
-  /** We call, and it rings there. */
+  /** For an outgoing call that rings at the other side. */
   ringback: [{ t: 0, d: 1, f: 425, g: 0.35 }],
 };
 

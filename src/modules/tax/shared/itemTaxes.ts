@@ -100,7 +100,7 @@ export interface TaxCase {
     aliquotaEstadual?: Decimal;
     aliquotaMunicipal?: Decimal;
   };
-  /** In place of the published ones. */
+  /** Rates that replace the published ones. */
   rates?: ReformRates;
 }
 
@@ -110,7 +110,7 @@ export interface ItemTaxes {
   impostos: ImpostosJson;
   /** Price and quantity with discounts and additions: what taxes are computed on. */
   valor: number;
-  /** With the taxes that come on top. */
+  /** Total with the taxes that come on top. */
   total: number;
   /** Why the note cannot be issued like this, in words for the user. */
   faltas: string[];

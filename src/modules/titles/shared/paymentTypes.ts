@@ -12,7 +12,7 @@ interface Facts {
   bringsMoney: boolean;
   /** Whether more may be handed over than is owed, and the rest is given back. */
   givesChange: boolean;
-  /** How the layout of fiscal notes calls it. */
+  /** Code in the layout of fiscal notes. */
   noteCode: string;
   /** As what it is counted when a till is closed; "" is taken as the movements say, since nobody has it in his hands. */
   countedAs: "DINHEIRO" | "PIX" | "CARTAO CREDITO" | "CARTAO DEBITO" | "DUPLICATA" | "CHEQUE" | "";

@@ -3,7 +3,7 @@
  * client and gateway.
  */
 interface Facts {
-  /** As people read it. */
+  /** Name of the source, as people read it. */
   word: string;
   /** The title is income or expense by itself. Others stand for something that counts already, and would count it twice. */
   countsItself: boolean;

@@ -4,7 +4,7 @@ import type { TipoComponenteVprestJson, TomadorServicoJson } from "#schema/cte/c
 export interface NumberOption {
   value: number;
   text: string;
-  /** In the layout. */
+  /** Code in the official layout. */
   code?: string;
 }
 
