@@ -98,6 +98,17 @@ describe("the history", () => {
     // The first version after the quiet change holds its 30,000 characters once.
     expect(Number(size)).toBeLessThan(JSON.stringify(lines).length / 2);
   });
+
+  it("tells a record as the transaction that saved it has left it", () => {
+    const saved = (value: string) =>
+      store.transaction(() => {
+        put("a", `${value}, as sent`);
+        store.put(kind, "loja", { id: "a", data: { value } });
+      });
+    for (const value of ["first", "second"]) saved(value);
+    store.put(kind, "loja", { id: "a", data: { value: "quietly" } });
+    expect(store.versions(kind, "loja", "a").map(({ data }) => data.value)).toEqual(["second", "first"]);
+  });
 });
 
 describe("unique values", () => {

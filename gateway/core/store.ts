@@ -114,6 +114,8 @@ export class Store {
   private depth = 0;
   /** What the open transaction wrote; forgotten when it fails. */
   private written: [kind: string, row: number][] = [];
+  /** The versions that the open transaction has made, by their records. */
+  private made = new Map<string, number>();
   private madeTables = false;
   /** How many records the running work may still read. */
   private left = Infinity;
@@ -482,7 +484,7 @@ export class Store {
       this.makeTable(kind);
       const desc = messages.get(kind);
       const data = JSON.stringify(desc ? withoutDefaults(desc, next.data) : next.data);
-      this.keepState(kind, org, next.id, data);
+      this.keepState(kind, org, next.id, data, !history);
       const write = this.run(
         `INSERT INTO ${quote(kind)} (org, id, live, data, deleted_at, deleted_by) VALUES (?, ?, ?, ?, ?, ?)
          ON CONFLICT (org, id) DO UPDATE
@@ -498,32 +500,38 @@ export class Store {
       }
       if (history) {
         const { action, author } = history;
-        this.run(
+        const { version } = this.run(
           `INSERT INTO versions (kind, org, id, version, action, at, user_id, user_name)
-           SELECT ?1, ?2, ?3, coalesce(max(version), 0) + 1, ?4, ?5, ?6, ?7 FROM versions WHERE kind = ?1 AND org = ?2 AND id = ?3`,
-        ).run(kind, org, next.id, action, new Date().toISOString(), author.id, author.name);
+           SELECT ?1, ?2, ?3, coalesce(max(version), 0) + 1, ?4, ?5, ?6, ?7 FROM versions WHERE kind = ?1 AND org = ?2 AND id = ?3
+           RETURNING version`,
+        ).get(kind, org, next.id, action, new Date().toISOString(), author.id, author.name)!;
+        this.made.set(JSON.stringify([kind, org, next.id]), Number(version));
       }
       this.written.push([kind, row]);
       this.keep(kind, row, entry(next.id, next.data, next.deletedAt, next.deletedBy), data.length);
     });
   }
 
-  /** The newest version is what the record says; before that changes, the version notes the way back. */
-  private keepState(kind: string, org: string, id: string, next: string): void {
+  /**
+   * The newest version is what the record says; before that changes, the version notes the way back. What a rule completes in the
+   * transaction that made the version belongs to it, as the page reads it: there the one before notes the longer way.
+   */
+  private keepState(kind: string, org: string, id: string, next: string, isCompletion = false): void {
     const before = this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.data as
       string | undefined;
     if (before === undefined || before === next) return;
-    const newest = this.run(
-      "SELECT version, state FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC LIMIT 1",
-    ).get(kind, org, id) as { version: number; state: Uint8Array | null } | undefined;
-    if (!newest) return;
-    const state = olderState(readState(newest.state, before), next);
+    const made = isCompletion ? this.made.get(JSON.stringify([kind, org, id])) : undefined;
+    const kept = this.run(
+      "SELECT version, state FROM versions WHERE kind = ? AND org = ? AND id = ? AND version <> ? ORDER BY version DESC LIMIT 1",
+    ).get(kind, org, id, made ?? 0) as { version: number; state: Uint8Array | null } | undefined;
+    if (!kept) return;
+    const state = olderState(readState(kept.state, before), next);
     this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?").run(
       state,
       kind,
       org,
       id,
-      newest.version,
+      kept.version,
     );
   }
 
@@ -672,6 +680,7 @@ export class Store {
       throw error;
     } finally {
       this.depth--;
+      if (!isInner) this.made.clear();
       if (!isInner) this.settle();
     }
   }
