@@ -48,7 +48,7 @@ const nameOf = (record: JsonObject): string =>
       record.number ||
       "",
   );
-const quoted = (record: JsonObject): string => (nameOf(record) ? ` "${nameOf(record)}"` : "");
+const quoted = (record: JsonObject, name = nameOf(record)): string => (name ? ` "${name}"` : "");
 
 /** `company` is the name of another one of the group, which would lose the record as well. */
 export function demandUnused(context: Context, desc: DescMessage, id: string, company = ""): void {
@@ -66,7 +66,9 @@ export function demandUnused(context: Context, desc: DescMessage, id: string, co
     const count = those?.length ?? records.count(query);
     if (!count) return [];
     remedies.add(remedy ?? "Troque ali");
-    const first = quoted((those?.[0] ?? records.first(query)) as JsonObject);
+    const follower = (those?.[0] ?? records.first(query)) as JsonObject;
+    const number = one.endsWith("nº") ? follower.numero || follower.number : "";
+    const first = quoted(follower, number ? String(number) : undefined);
     return count === 1 ? `${one}${first}` : `${count.toLocaleString("pt-BR")} ${many}, como${first}`;
   });
   if (found.length)

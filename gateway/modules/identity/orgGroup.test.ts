@@ -162,7 +162,7 @@ describe("shared registers", () => {
     makeTitles(new Context(store, { orgId: "filial" }), { tipo: "rec", origem: "PEDIDO", origemId: "1" }, [
       { key: "1", descricao: "Venda", valor: 450, pessoaId: own.id },
     ]);
-    expect(await refusal(call("DELETE", `/pessoas/${own.id}`))).toContain("em uso em Empresa filial: a conta nº");
+    expect(await refusal(call("DELETE", `/pessoas/${own.id}`))).toContain('em uso em Empresa filial: a conta nº "1"');
   });
 
   it("keep what the others still have when the group says so, and tell it", async () => {

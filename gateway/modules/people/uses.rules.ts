@@ -2,7 +2,7 @@
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { livesOn } from "../../core/uses.ts";
 
@@ -10,7 +10,26 @@ livesOn({ of: PersonSchema, by: PersonSchema, at: "cliente.vendedorId", words: [
 livesOn({ of: PersonSchema, by: PaymentMethodSchema, at: "adquirenteId", words: ["a forma", "formas de pagamento"] });
 livesOn({ of: PersonSchema, by: FrentistaSchema, at: "pessoaId", words: ["o frentista", "frentistas"] });
 
-const open = { of: PersonSchema, only: [{ fieldName: "situacao", value: "PENDENTE" }], isElsewhere: true } as const;
-const remedy = "Resolva isso naquela empresa";
-livesOn({ ...open, by: ContasSchema, at: "pessoaId", words: ["a conta nº", "contas em aberto"], remedy });
-livesOn({ ...open, by: PedidoSchema, at: "pessoa.id", words: ["o documento nº", "documentos em aberto"], remedy });
+const elsewhere = { of: PersonSchema, isElsewhere: true, remedy: "Resolva isso naquela empresa" } as const;
+const pending = { fieldName: "situacao", value: "PENDENTE" };
+livesOn({ ...elsewhere, by: ContasSchema, at: "pessoaId", words: ["a conta nº", "contas em aberto"], only: [pending] });
+livesOn({
+  ...elsewhere,
+  by: PedidoSchema,
+  at: "pessoa.id",
+  words: ["o documento nº", "documentos em aberto"],
+  // Quotes and carts stay open for good, and bind nobody.
+  only: [pending, ...["orc", "cart"].map((value) => ({ fieldName: "tipo", value, not: true }))],
+});
+livesOn({
+  ...elsewhere,
+  by: PedidoSchema,
+  at: "pessoa.id",
+  words: ["o contrato nº", "contratos em andamento"],
+  only: [
+    { fieldName: "situacao", value: "FECHADO" },
+    { fieldName: "contract.status", value: "CONTRACT_STATUS_ACTIVE" },
+    { fieldName: "contract.recurrenceCreatedId", operator: "NULL" },
+  ],
+  where: ({ contract }: PedidoJson) => (contract?.recurrenceDueDate ?? "") >= new Date().toISOString(),
+});
