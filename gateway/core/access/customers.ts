@@ -24,6 +24,15 @@ export function openPortal(store: Store, orgId: string, area = "*"): PortalSetti
   return settings;
 }
 
+export function isPortalOpen(store: Store, orgId: string): boolean {
+  try {
+    return Boolean(openPortal(store, orgId));
+  } catch (error) {
+    if (error instanceof Refusal) return false;
+    throw error;
+  }
+}
+
 const SESSION = "gateway.PortalSession";
 const DAY = 24 * 60 * 60 * 1000;
 const IDLE = 30 * DAY;

@@ -24,7 +24,8 @@ leavesBehind((context, userId) => {
 followDeals((context, { id = "", dealData = {} }, _change, before) => {
   const { responsibleId = "", responsibleName = "", personId = "" } = dealData;
   const was = before?.dealData ?? dealData;
-  const isOthers = Boolean(was.responsibleId) && was.responsibleId !== responsibleId;
+  // Without a seller, the former one still has it to do: nobody else would see it.
+  const isOthers = Boolean(was.responsibleId && responsibleId) && was.responsibleId !== responsibleId;
   const isAbout = Boolean(was.personId) && was.personId !== personId;
   if (!isOthers && !isAbout) return;
   for (const activity of activities(context).list({ match: { dealId: id } })) {

@@ -19,6 +19,7 @@ import { renewBy } from "../contracts/shared/renewal.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders } from "../orders/shared/orders.ts";
+import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { lastCardOf, renewCard } from "./shared/cards.ts";
 
 /** What the staff writes into a card; all else follows from its cycles. */
@@ -119,7 +120,11 @@ joinSales("membershipCards", {
       status: sent.status ?? "CONTRACT_STATUS_ACTIVE",
       firstId: sent.firstId || order.id,
     };
-    return { ...order, contract, ...(before && isOther && { files: order.files?.map(withoutFace) }) };
+    return {
+      ...order,
+      contract,
+      ...(isOtherCustomer(before?.pessoa, order.pessoa) && { files: order.files?.map(withoutFace) }),
+    };
   },
   clone: (context, order, useCurrentPrices) => {
     demandRight(context, order, "cria");

@@ -1,5 +1,5 @@
 /** An authorization and its appointment are with the same professional, whichever of them is changed. */
-import { EventSchema } from "#schema/agenda/event/event_pb.js";
+import { EventSchema, type EventJson } from "#schema/agenda/event/event_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
@@ -76,13 +76,23 @@ joinSales("agreementAppointments", {
   },
 });
 
+/** What has taken place can't be given to anybody else. */
+const isOver = ({ recurrenceRule, seriesEnd, startTime, endTime }: EventJson): boolean =>
+  Boolean(recurrenceRule && seriesEnd) && timeOf(seriesEnd) - timeOf(endTime) + timeOf(startTime) <= Date.now();
+
 joinSales("appointmentCustomers", {
   /** Whoever the document is for by now comes, and hears of it. */
   stored: (context, { agendaEventId = "", pessoa = {} }, before) => {
     const former = before?.pessoa;
     if (!agendaEventId || !former?.id || !pessoa.id || pessoa.id === former.id) return;
     const event = events(context).find(agendaEventId);
-    if (event?.customerId !== former.id || isCancelled(event) || event.status === "EVENT_STATUS_COMPLETED") return;
+    if (
+      event?.customerId !== former.id ||
+      isCancelled(event) ||
+      event.status === "EVENT_STATUS_COMPLETED" ||
+      isOver(event)
+    )
+      return;
     const person = context.records(PersonSchema).find(pessoa.id);
     const { email = "", telefone = "" } = person ? customerOf(person) : {};
     const { id: customerId, nome: customerName = "" } = pessoa;

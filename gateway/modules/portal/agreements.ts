@@ -97,14 +97,15 @@ const hasService = ({ servicos = [] }: PedidoJson, serviceId = ""): boolean =>
 
 const takenId = ({ partnership }: Agreement, order: PedidoJson) => `${partnership.id} ${firstIdOf(order)}`;
 
-/** Whether a contract is one for the agreement. It stays so, whatever the company sells for it next year. */
+/** Whether a contract is one for the agreement. It stays so while it holds the same service, whatever is sold for it next year. */
 export const isTakenFor = ({ store, orgId }: Context, agreement: Agreement, order: PedidoJson): boolean =>
   hasService(order, agreement.person.contractServiceId) ||
-  Boolean(store.get(TAKEN_FOR, orgId, takenId(agreement, order)));
+  hasService(order, store.get(TAKEN_FOR, orgId, takenId(agreement, order))?.data.serviceId as string | undefined);
 
 export function noteTaken({ store, orgId }: Context, agreement: Agreement, order: PedidoJson): void {
-  const id = takenId(agreement, order);
-  if (!store.get(TAKEN_FOR, orgId, id)) store.put(TAKEN_FOR, orgId, { id, data: {} });
+  const [id, serviceId] = [takenId(agreement, order), agreement.person.contractServiceId];
+  if (hasService(order, serviceId) && store.get(TAKEN_FOR, orgId, id)?.data.serviceId !== serviceId)
+    store.put(TAKEN_FOR, orgId, { id, data: { serviceId } });
 }
 
 /** What the customer has of what is taken out for an agreement, the newest first. */

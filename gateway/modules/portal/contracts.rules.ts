@@ -210,8 +210,10 @@ joinSales("portalAgreements", {
 
 /** Whom the staff has entered stays. */
 function endHolder(context: Context, agreement: Agreement, { id, personId = "", contractId }: PartnershipContactJson) {
-  if (contractId && !isCovered(takenFor(context, agreement, personId)))
-    context.records(PartnershipContactSchema).remove(id!);
+  const taken = takenFor(context, agreement, personId);
+  // Tomorrow the company may sell another service for it.
+  for (const order of taken) noteTaken(context, agreement, order);
+  if (contractId && !isCovered(taken)) context.records(PartnershipContactSchema).remove(id!);
 }
 
 everyDay((context) => {

@@ -8,7 +8,7 @@ import {
   type PortalUserJson,
 } from "#schema/portal/users_pb.js";
 import { makeCredential } from "../../core/access/passwords.ts";
-import { openPortal } from "../../core/access/customers.ts";
+import { isPortalOpen, openPortal } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
@@ -107,7 +107,8 @@ function inviteAnew(context: Context, account: PortalUserJson, person: PersonJso
   // The staff may have given the account an address of its own.
   if (!before || !hasEmail(before.data as PersonJson, account.email)) return;
   const corrected = accounts(context).update(id, { ...account, email, linkId: newId() });
-  if (account.invitedAt) invite(context, corrected);
+  // An invitation to a closed portal leads nowhere.
+  if (account.invitedAt && isPortalOpen(context.store, context.orgId)) invite(context, corrected);
 }
 
 /** The list shows and finds customers as the register has them now. */
