@@ -61,7 +61,7 @@ export interface Proposal {
   body: JsonObject;
 }
 
-export interface WritingTool extends Base {
+interface WritingTool extends Base {
   level: "write";
   /** Nobody is bound by what it makes: outside applications may do it without a further question. */
   makesDraft?: true;
