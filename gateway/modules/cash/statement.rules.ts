@@ -68,9 +68,7 @@ rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const line = lines(context).get(id);
     demandFree(line);
-    // What somebody has launched stands in the account like anything typed; a title that was paid by nothing does not.
-    const isLaunched = Boolean(findMovement(context, "EXTRATO", id));
-    if (!isLaunched) takeBackFormer(context, line);
+    takeBackPaid(context, line);
     lines(context).delete(id, hard);
     // What the bank said of an account without any statement is nothing to compare with.
     const balances = context.records(SaldoBancoSchema);
@@ -460,6 +458,12 @@ function takeBackFormer(
   if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
 }
 
+/** What somebody has launched stands in the account like anything typed; a title that was paid by nothing does not. */
+function takeBackPaid(context: Context, line: ExtratoLancamentoJson): void {
+  const former = context.records(MovimentoCaixaSchema).find(line.movimentoCaixaId ?? "");
+  if (former?.source !== "EXTRATO") takeBackFormer(context, line);
+}
+
 const MOVED = "TRANSFERENCIA";
 
 /** Both sides of the transfer that has brought a movement of another account to where the bank has it. */
@@ -526,9 +530,16 @@ function change(context: Context, ids: readonly string[], from: string[], change
 rule(method.desconciliar, ({ lancamentoIds = [] }, context) => ({
   desconciliados: change(context, lancamentoIds, ["CONCILIADO", "IGNORADO"], { situacao: "PENDENTE", motivo: "" }),
 }));
-rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
-  ignorados: change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo }),
-}));
+rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) =>
+  context.transaction(() => {
+    // The match of such a line was undone, and nobody will match it again.
+    for (const id of lancamentoIds) {
+      const line = lines(context).get(id);
+      if (line.situacao === "PENDENTE") takeBackPaid(context, line);
+    }
+    return { ignorados: change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo }) };
+  }),
+);
 
 /** What was typed already, into this account or another one, such as the payment of a title. */
 function twinOf(

@@ -225,6 +225,10 @@ it("puts right a line that was matched or launched as something else", async () 
     expect([states(), balance() - before]).toEqual([expected, 310_00]);
     await undo();
   }
+  // Ignored, the line has paid nothing.
+  await post("ignorar", { lancamentoIds: [lancamentoId], motivo: "De outra empresa" });
+  expect([states(), balance() - before]).toEqual([["PENDENTE", "PENDENTE"], 0]);
+  await undo();
   await post("lancar", { lancamentoId, descricao: "Venda avulsa" });
   expect([states(), balance() - before]).toEqual([["PENDENTE", "PENDENTE"], 310_00]);
   await undo();
