@@ -193,6 +193,9 @@ it("tells the bank once which boletos nobody has to pay any more, and settles la
   const first = await send();
   await read(await bank(first));
   bookPayment(ana, gone.id!, {});
+  // The bank hears of it also when the wallet is used no more.
+  const wallets = ana.records(CarteiraSchema);
+  wallets.update(carteira.id, { ...wallets.get(carteira.id), inativa: true });
   const second = await send();
   expect([second.quantidade, await outcome(send())]).toEqual([1, expect.stringContaining("Nenhum boleto")]);
   expect((await bank(second)).toString("latin1").split("\r\n")[1]!.slice(108, 110)).toBe("09");
@@ -211,8 +214,6 @@ it("tells the bank once which boletos nobody has to pay any more, and settles la
   expect(answer).toMatchObject({ pagos: 2, problemas: [expect.stringContaining("100,00 pagos a mais")] });
   for (const { id = "" } of [late, double])
     expect(titles(ana).get(id)).toMatchObject({ situacao: "QUITADO", totalPago: 102 });
-  const wallets = ana.records(CarteiraSchema);
-  wallets.update(carteira.id, { ...wallets.get(carteira.id), inativa: true });
 });
 
 it("has no boleto for the day or the customer that a debt had before", async () => {

@@ -113,6 +113,8 @@ rule(CarteiraService.method.update, (request, context, generic) =>
 rule(CarteiraService.method.delete, ({ id = "" }, context, generic) => {
   if (boletos(context).exists({ match: { carteiraId: id, situacao: open } }))
     throw invalid("Esta carteira tem boletos em aberto. Marque-a como inativa.");
+  if (boletos(context).exists({ match: { carteiraId: id, baixaPendente: true } }))
+    throw invalid("O banco ainda não sabe de boletos baixados desta carteira. Gere antes a remessa dela.");
   return generic({ id });
 });
 
@@ -342,7 +344,8 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
 rule(BoletoService.method.gerarRemessa, ({ carteiraId }, context) =>
   context.transaction(() => {
     settle(context);
-    const wallet = walletFor(context, carteiraId);
+    // An inactive wallet gets no new boletos; the bank still has to hear of those that it has.
+    const wallet = carteiraId ? wallets(context).get(carteiraId) : walletFor(context);
     const waiting = boletos(context)
       .list({ match: { carteiraId: wallet.id, situacao: "EMITIDO" }, orderBy: [{ fieldName: "numero" }] })
       // The bank shows the debt to whoever has the number.
