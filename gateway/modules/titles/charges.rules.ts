@@ -165,12 +165,13 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   const typed = new Map(destinatarios.map((recipient) => [recipient.contaId, recipient]));
   const { parcels, falhas } = thoseToCharge(wanted, (id) => {
     const title = readTitle(context, id, "consulta");
-    const label = `${titleLabel(title)}${title.pessoaNome ? ` (${title.pessoaNome})` : ""}`;
-    if (title.tipo !== "rec" || title.situacao !== "PENDENTE") throw invalid(`${label} não está em aberto.`);
-    if (isCard(title.tipoPagamento)) throw invalid(`${label} é da operadora do cartão, que paga nos seus dias.`);
+    const label = titleLabel(title);
+    if (title.tipo !== "rec" || title.situacao !== "PENDENTE") throw invalid(`A${label.slice(1)} não está em aberto.`);
+    if (isCard(title.tipoPagamento))
+      throw invalid(`A${label.slice(1)} é da operadora do cartão, que paga nos seus dias.`);
     const parcel = parcelOf(context, title, channel, email.trim(), typed.get(id));
     if (!parcel.to)
-      throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+      throw invalid(`O cliente d${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
     return parcel;
   });
 

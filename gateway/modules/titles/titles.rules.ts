@@ -175,12 +175,12 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
       "contas.tipoMoeda",
     );
   // What was paid keeps its currency and its payer: it would count as dollars, or his credit would go to somebody else.
-  const booked = (stored.pagamentos ?? []).filter((payment) => isBooked(payment) && !isReturn(payment));
+  const booked = (stored.pagamentos ?? []).filter(isBooked);
   if (booked.length && !isSameCurrency(stored.tipoMoeda, next.tipoMoeda))
     throw invalid(`A conta nº ${stored.numero} tem pagamentos e mantém a moeda.`, "contas.tipoMoeda");
   const isOnCredit = ({ movimentoCaixaId, cartaCreditoId, formaPagamentoId }: PagamentoJson) =>
     cartaCreditoId || (!movimentoCaixaId && methodOf(context, formaPagamentoId)?.usarCarteiraCashback);
-  if (booked.some(isOnCredit) && !isSame("pessoaId", stored, next))
+  if (booked.some((payment) => !isReturn(payment) && isOnCredit(payment)) && !isSame("pessoaId", stored, next))
     throw invalid(
       `A conta nº ${stored.numero} foi paga com crédito de ${stored.pessoaNome}. Cancele esse pagamento antes de mudar a pessoa.`,
       "contas.pessoaId",

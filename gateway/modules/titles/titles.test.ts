@@ -285,7 +285,7 @@ it("sends each customer his own charges, and settles what he pays at his bank", 
   );
   expect([contasList.map(({ pessoaNome }) => pessoaNome), falhas]).toEqual([
     ["Ana", "Bia", "Ana"],
-    [expect.stringMatching(/\(Caio\) está sem e-mail/)],
+    [expect.stringMatching(/^O cliente da conta nº \d+ \(Caio, .* está sem e-mail/)],
   ]);
   expect(new Set(contasList.map(({ checkoutUrl }) => checkoutUrl)).size).toBe(3);
   const key = /conta=(\w+)/.exec(contasList[1].checkoutUrl!)![1];

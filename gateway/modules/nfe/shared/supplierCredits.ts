@@ -5,7 +5,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { lowersDebt } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
-import { isBooked } from "../../titles/shared/debt.ts";
+import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
 import {
@@ -146,7 +146,7 @@ function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): 
     // One that came over from a cancelled invoice still names that one.
     const isOwn = (payment: PagamentoJson) => isBooked(payment) && payment.id!.startsWith(`${id}:`);
     for (const lowered of title.pagamentos?.filter(isOwn) ?? []) {
-      if (title.faturaId) rest += toCents(lowered.valorDesconto);
+      if (title.faturaId) rest += toCents(paidInReais(title, { ...lowered, valor: lowered.valorDesconto }));
       else cancelPayment(context, title.id!, lowered.id!, reason);
     }
   }

@@ -41,7 +41,10 @@ export function givenForTitle(context: Context, title: ContasJson): Given {
   const payments = (title.pagamentos ?? []).filter(isBooked).map((payment) => givenWith(context, payment));
   const successors = title.baixadoSistema ? successorsOf(context, title) : [];
   if (!successors.length)
-    return inAll([...payments, { ...nothing, owed: title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0 }]);
+    return inAll([
+      ...payments,
+      { ...nothing, owed: title.situacao === "PENDENTE" ? Math.max(0, principalLeft(title)) : 0 },
+    ]);
   const later = inAll(successors.map((successor) => givenForTitle(context, successor)));
   const replaced = replacedBy(context, successors[0]).reduce((sum, part) => sum + principalLeft(part), 0);
   // Late charges may have gone into them; or they were agreed on for less.

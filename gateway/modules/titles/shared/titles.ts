@@ -488,7 +488,10 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
   ]);
 }
 
-/** Takes off a payable what is no longer owed though nobody paid it, such as goods that went back. Booked once under its id. */
+/**
+ * Takes off a payable what is no longer owed though nobody paid it, such as goods that went back. Booked once under its id;
+ * `amount` is in reais, whatever the payable is in.
+ */
 export function lowerPayable(
   context: Context,
   titleId: string,
@@ -500,10 +503,14 @@ export function lowerPayable(
     demandPayable(context, title);
     const { user } = context.caller;
     const now = new Date().toISOString();
+    const { tipoMoeda, cotacaoMoeda, valorAberto } = title;
+    const rate = isForeign(tipoMoeda) ? Number(cotacaoMoeda) : 0;
+    const off = !rate ? amount : amount < toCents(valorAberto) ? exchange(amount, 1, rate) : debtOn(title).open;
     const payment: PagamentoJson = {
       id,
       situacao: "EFETIVADO",
-      valorDesconto: fromCents(amount),
+      valorDesconto: fromCents(off),
+      ...(rate && { cotacaoMoeda: rate }),
       formaPagamentoNome: reason,
       dataHora: now,
       createdAt: now,
