@@ -15,7 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { joinedCents } from "../contracts/shared/contract.ts";
 import { passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
-import { joinedDiscounts } from "./shared/discounts.ts";
+import { joinedDiscounts, withDiscounts } from "./shared/discounts.ts";
 import { ofOneDocument } from "./shared/documents.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./linked.ts";
@@ -199,36 +199,33 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
     const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
     const header = headerOf(sources);
-    const created = createOrder(
-      context,
-      {
-        ...header,
-        ...(contract && { contract }),
-        id,
-        tipo,
-        // Glasses that are being made go on from where they are.
-        acompanhamento: sources.find(({ otica }) => otica?.receita?.tipo)?.acompanhamento ?? firstStage(context, tipo),
-        produtos: numbered(
-          sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false }))),
-        ),
-        servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
-        alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
-        // Of a document that cost nothing the rest of its discount takes nothing off the others.
-        descontoValor: fromCents(
-          sources.reduce((total, order) => total + Math.min(toCents(order.descontoValor), grossCents(order)), 0),
-        ),
-        acrescimoValor: sum("acrescimoValor"),
-        acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
-        acrescimoFixo: sources.some(({ acrescimoFixo }) => acrescimoFixo),
-        valorFrete: sum("valorFrete"),
-        ...joinedDiscounts(sources),
-        liberacao: releaseOf(sources),
-        limites: limitsOf(sources),
-        // The coupon's uses pass on by these.
-        pedidosVinculados: sources.map((source) => linkTo(source, source)),
-      },
-      lines.formerOf,
-    );
+    const asOne: PedidoJson = {
+      ...header,
+      ...(contract && { contract }),
+      id,
+      tipo,
+      // Glasses that are being made go on from where they are.
+      acompanhamento: sources.find(({ otica }) => otica?.receita?.tipo)?.acompanhamento ?? firstStage(context, tipo),
+      produtos: numbered(
+        sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false }))),
+      ),
+      servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
+      alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
+      // Of a document that cost nothing the rest of its discount takes nothing off the others.
+      descontoValor: fromCents(
+        sources.reduce((total, order) => total + Math.min(toCents(order.descontoValor), grossCents(order)), 0),
+      ),
+      acrescimoValor: sum("acrescimoValor"),
+      acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
+      acrescimoFixo: sources.some(({ acrescimoFixo }) => acrescimoFixo),
+      valorFrete: sum("valorFrete"),
+      ...joinedDiscounts(sources),
+      liberacao: releaseOf(sources),
+      limites: limitsOf(sources),
+      // The coupon's uses pass on by these.
+      pedidosVinculados: sources.map((source) => linkTo(source, source)),
+    };
+    const created = createOrder(context, withDiscounts(context, asOne, asOne), lines.formerOf);
     // The money was booked when it came in, so what follows payments hears nothing of them here.
     const paid = { ...created, pagamentos: sources.flatMap(({ pagamentos = [] }) => pagamentos) };
     for (const source of sources) {

@@ -33,6 +33,8 @@ export interface Sale {
 
 export interface Found {
   rule: DescontoJson;
+  /** Of all rules that give it, where there are several. */
+  ruleIds?: string[];
   cents: Cents;
   /** By the line's id. */
   shares: Map<string, Cents>;
@@ -224,6 +226,7 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
   const { id, somentePrimeiraCompra } = (chosen.find(({ rule }) => rule.somentePrimeiraCompra) ?? chosen[0]).rule;
   return {
     rule: { id, nome, somentePrimeiraCompra },
+    ruleIds: [...new Set(chosen.map(({ rule }) => rule.id!))],
     cents: total([...taken.values()]),
     shares: taken,
     percents: new Map(

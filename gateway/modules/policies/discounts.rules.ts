@@ -13,6 +13,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { asPercent, fromCents, toCents } from "../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import { Context } from "../../core/context.ts";
@@ -40,7 +41,7 @@ import {
   usedUp,
   withUses,
 } from "./coupons.ts";
-import { bestOf, holds, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
+import { bestOf, holds, isActive, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
 import {
   activeRules,
   applyDiscounts,
@@ -85,6 +86,38 @@ function largestPercent(
   );
 }
 
+/** Whether both can reduce the same line. */
+function canMeet(context: Context, one: DescontoJson, other: DescontoJson): boolean {
+  const isFor = ({ tipoGrupo, grupoId }: DescontoJson) => (tipoGrupo === "TIPO_GRUPO_PESSOAS" && grupoId) || "";
+  if (isFor(one) && isFor(other) && isFor(one) !== isFor(other)) return false;
+  const startsLater = (a: DescontoJson, b: DescontoJson) =>
+    Boolean(a.validadeAPartir && b.validadeAte && dayOf(a.validadeAPartir) > dayOf(b.validadeAte));
+  if (startsLater(one, other) || startsLater(other, one)) return false;
+  if (one.todosOsItens || other.todosOsItens) return true;
+  const categories = categoryFinder(context, [one, other]);
+  const goodsOf = ({ itens = [] }: DescontoJson) =>
+    itens
+      .filter(({ excecao }) => !excecao)
+      .map(({ itemId = "", tipoItem, categoriaId = "" }) =>
+        itemId
+          ? [itemId, ...categories(itemId, tipoItem === "TIPO_ITEM_SERVICO")]
+          : categories("", false, categoriaId || undefined),
+      );
+  const [own, others] = [goodsOf(one), goodsOf(other)];
+  return own.some((path) => others.some((known) => known.includes(path[0]!) || path.includes(known[0]!)));
+}
+
+/** What other rules may take off the same line beside this one. What somebody has agreed to is not asked for again. */
+function besides(context: Context, next: DescontoJson, id = ""): number {
+  const met = activeRules(context)
+    .filter((other) => other.id !== id && !other.autorizadoAcimaDoTeto && (next.cumulativo || other.cumulativo))
+    .filter((other) => canMeet(context, next, other));
+  const percents = (adds: boolean) =>
+    met.filter(({ cumulativo = false }) => cumulativo === adds).map((other) => largestPercent(context, other));
+  // Of those that add to nothing, a line takes one.
+  return Math.max(0, ...percents(false)) + percents(true).reduce((sum, percent) => sum + percent, 0);
+}
+
 /** For what, for whom and how long a rule holds: who agrees to half the price of one product agrees to no other's. */
 const reachOf = ({ todosOsItens = false, itens = [], grupoId = "", validadeAte = "" }: DescontoJson): string => {
   const goods = itens.map(({ itemId = "", categoriaId = "", excecao = false }) =>
@@ -109,7 +142,9 @@ defineApproval({
 /** A rule beyond the company's largest discount needs somebody's consent, and says whose. */
 function withConsent(context: Context, next: DescontoJson, stored: DescontoJson | undefined): DescontoJson {
   const limit = Number(salesSettings(context).descontoMaximo ?? 0);
-  const percent = largestPercent(context, next);
+  const own = largestPercent(context, next);
+  const more = limit && isActive(next) ? besides(context, next, stored?.id) : 0;
+  const percent = Math.min(100, own + more);
   const {
     autorizadoAcimaDoTeto: _1,
     autorizadoPorUserId: _2,
@@ -122,7 +157,7 @@ function withConsent(context: Context, next: DescontoJson, stored: DescontoJson 
   const isAgreed = stored?.autorizadoAcimaDoTeto && parte === reachOf(stored);
   if (isAgreed && percent <= Number(stored.percentualEfetivoAutorizado ?? 0)) return next;
   const recordId = stored?.id ?? `${NEW}${next.nome}`;
-  const reason = `A regra "${next.nome}" dá até ${percentText(percent)} de desconto, acima do máximo da empresa (${percentText(limit)}).`;
+  const reason = `A regra "${next.nome}" dá até ${percentText(percent)} de desconto${more ? ", com as outras que se somam a ela" : ""}, acima do máximo da empresa (${percentText(limit)}).`;
   demandApproval(context, { type: CEILING, recordId, reason, scope: { percentual: percent, limite: limit, parte } });
   const grant = context.can(CEILING)
     ? undefined

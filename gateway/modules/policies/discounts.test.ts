@@ -366,6 +366,62 @@ it.each(["rule", "coupon"])(
   },
 );
 
+it("keeps each of two offers that were deleted since, for what had them", async () => {
+  const rules = [
+    await makeRule({ nome: "Cestas", itens: [{ itemId: "cesta" }], descontoPercentual: 5 }),
+    await makeRule({ nome: "Mel", itens: [{ itemId: "mel" }], descontoPercentual: 4 }),
+  ];
+  const produtos = ["cesta", "mel"].map((produtoId) => ({ produtoId, quantidade: 1 }));
+  const { id, valorTotal } = await order({ produtos });
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  for (const rule of rules) await shop.call(ana, "DELETE", `/descontos/${rule.id}`);
+  const { pedido } = await post(`/pedidos/${id}/produtos`, { product: { produtoId: "casa", quantidade: 1 } });
+  expect([valorTotal, pedido.valorTotal]).toEqual([216.4, 236.4]);
+});
+
+it("costs at once what the whole costs, when sales or tables become one: a coupon once, at the customer's own prices", async () => {
+  await makeRule({
+    nome: "Vinte",
+    tipo: "TIPO_DESCONTO_CUPOM",
+    todosOsItens: true,
+    descontoValor: 20,
+    valorVendaMaiorQue: 100,
+    coupon: { code: "VINTE" },
+  });
+  const table = ana.records(TabelaPrecoSchema).create({
+    nome: "Clube",
+    aplicacao: "APLICACAO_AUTOMATICA",
+    clientes: [{ clienteId: "rita" }],
+    itens: [{ produtoId: "cesta", preco: 150 }],
+  });
+  const produtos = [{ produtoId: "cesta", quantidade: 1 }];
+  const sell = (id: string, number = 0) =>
+    order({
+      produtos,
+      pessoa: { id },
+      cupomCodigo: "VINTE",
+      ...(number && { consumptionControl: { type: "table", number } }),
+    });
+  const ids = [(await sell("saulo")).id, (await sell("saulo")).id];
+  expect((await post("/pedidos/mescla", { tipo: "ped", ids }, ana)).pedido.valorTotal).toBe(380);
+  const join = async (first: string, second: string) => {
+    const sources = [
+      { number: 1, orderId: (await sell(first, 1)).id },
+      { number: 2, orderId: (await sell(second, 2)).id },
+    ];
+    await post("/mesas/merge", { sources, targetNumber: 1 }, ana);
+    const { id, valorTotal, pessoa } = ana.records(PedidoSchema).get(sources[0]!.orderId!);
+    await post(`/pedidos/${id}/cancel`, { reason: "Foram embora" }, ana);
+    return [pessoa?.id, valorTotal];
+  };
+  expect([await join("saulo", "rita"), await join("rita", "saulo"), await join("", "rita")]).toEqual([
+    ["saulo", 380],
+    ["rita", 280],
+    ["rita", 280],
+  ]);
+  ana.records(TabelaPrecoSchema).remove(table.id!);
+});
+
 it("gives what it gave when a line was ordered, or the coupon typed, also once its terms have changed", async () => {
   const wait = () => new Promise((resolve) => setTimeout(resolve, 2));
   const produtos = [{ produtoId: "cesta", quantidade: 1 }];
@@ -398,20 +454,28 @@ it("gives what it gave when a line was ordered, or the coupon typed, also once i
   ]);
 });
 
-it("leaves a converted quote the offer under which it was written, also where another one was added since", async () => {
-  setTime("2026-03-06T09:00");
-  const validadeAte = "2026-03-06T12:00:00Z";
-  await makeRule({ nome: "Março", itens: [{ itemId: "cesta" }], descontoPercentual: 5, validadeAte });
-  const quote = await order({ tipo: "orc", produtos: [{ produtoId: "cesta", quantidade: 1 }] });
-  setTime("2026-03-07T09:00");
-  await makeRule({ nome: "Mel", itens: [{ itemId: "mel" }], descontoPercentual: 2, prioridade: 9 });
-  const add = async (id = "", produtoId = "mel") =>
-    (await post(`/pedidos/${id}/produtos`, { product: { produtoId, quantidade: 1 } })).pedido.valorTotal;
-  expect([quote.valorTotal, await add(quote.id)]).toEqual([190, 216.95]);
-  setTime("2026-03-09T09:00");
-  const { pedido } = await post(`/pedidos/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
-  expect(await add(pedido.id, "casa")).toBe(236.95);
-});
+it.each([0, 9])(
+  "leaves each line of a converted quote the offer under which it was written (%i)",
+  async (prioridade) => {
+    setTime("2026-03-06T09:00");
+    const validadeAte = "2026-03-06T12:00:00Z";
+    await makeRule({
+      nome: "Março",
+      itens: [{ itemId: "cesta" }, { itemId: "mel" }],
+      descontoPercentual: 5,
+      validadeAte,
+    });
+    const quote = await order({ tipo: "orc", produtos: [{ produtoId: "cesta", quantidade: 1 }] });
+    setTime("2026-03-07T09:00");
+    await makeRule({ nome: "Mel", itens: [{ itemId: "mel" }], descontoPercentual: 2, prioridade });
+    const add = async (id = "", produtoId = "mel") =>
+      (await post(`/pedidos/${id}/produtos`, { product: { produtoId, quantidade: 1 } })).pedido.valorTotal;
+    expect([quote.valorTotal, await add(quote.id)]).toEqual([190, 216.95]);
+    setTime("2026-03-09T09:00");
+    const { pedido } = await post(`/pedidos/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
+    expect(await add(pedido.id, "casa")).toBe(236.95);
+  },
+);
 
 it("tells why a coupon is refused, and slows down who guesses", async () => {
   await makeRule({ nome: "Metade", todosOsItens: true, descontoPercentual: 50 });
@@ -602,5 +666,13 @@ it("asks for consent to a rule beyond the company's largest discount", async () 
     "APPROVAL_REQUIRED",
   );
   ana.records(ApprovalSchema).remove(approval.id!);
+  // Rules that add up are one discount: nobody divides a large one into small ones.
+  const small = (nome: string, itens: DescontoJson["itens"]) =>
+    outcome(makeRule({ nome, itens, descontoPercentual: 3, cumulativo: true }, seller));
+  expect([
+    await small("Cafés", [{ categoriaId: "cafes" }]),
+    await small("Mel", [{ itemId: "mel" }]),
+    await small("Café", [{ itemId: "cafe" }]),
+  ]).toEqual(["done", "done", expect.stringMatching("APPROVAL_REQUIRED")]);
   expect(await outcome(makeRule({ nome: "Vazia", descontoPercentual: 3 }))).toMatch("Escolha os itens");
 });

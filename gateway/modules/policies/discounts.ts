@@ -76,20 +76,12 @@ const takesNone = ({ produtoId, comodato, postoNumBico, postoAbastecimentoIds }:
   !produtoId || comodato || Boolean(postoNumBico) || Boolean(postoAbastecimentoIds?.length);
 
 /** When each line was ordered. A cart has today's prices until it is paid. */
-function enteredTimes({ tipo, alteracoes = [], descontoAplicado }: PedidoJson): ReadonlyMap<string | undefined, Date> {
-  const entered = new Map(
+const enteredTimes = ({ tipo, alteracoes = [] }: PedidoJson): ReadonlyMap<string | undefined, Date> =>
+  new Map(
     alteracoes
       .filter((one) => tipo !== "cart" && one.tipo === ENTERED && one.createdAt)
       .map(({ id, createdAt }) => [id, new Date(createdAt!)]),
   );
-  // What a quote gave was agreed on before its order was made.
-  const { aplicadoEm, itens = [] } = descontoAplicado ?? {};
-  for (const { itemId } of aplicadoEm ? itens : []) {
-    const since = new Date(aplicadoEm!);
-    if ((entered.get(itemId) ?? since) > since) entered.set(itemId, since);
-  }
-  return entered;
-}
 
 const ended = (rule: DescontoJson, updatedAt: string | undefined): DescontoJson => ({
   ...rule,
@@ -302,7 +294,8 @@ function asAccepted(context: Context, coupon: DescontoJson, order: PedidoJson, b
 
 /** Rules from which the document has its discounts, and that were switched off or deleted since: what was agreed on stays. */
 function endedRules(context: Context, order: PedidoJson, before: PedidoJson | undefined): DescontoJson[] {
-  const ids = [before?.descontoAplicado?.id, before?.cupomAplicado?.cupomId].filter((id) => id !== undefined);
+  const { id, regras = [] } = before?.descontoAplicado ?? {};
+  const ids = [...regras, id, before?.cupomAplicado?.cupomId].filter((known) => known !== undefined);
   if (!ids.length || order.tipo === "cart") return [];
   const rules = context.records(DescontoSchema);
   const deleted = rules.hidden({ ids }).map(({ data, deletedAt }) => ended(data, deletedAt));
@@ -395,6 +388,7 @@ export function applyDiscounts(context: Context, order: PedidoJson, before: Pedi
         valor: fromCents(rule.cents),
         aplicadoEm,
         itens: sharesOf(rule, services),
+        ...(rule.ruleIds && { regras: rule.ruleIds }),
       },
     }),
     ...(coupon && {

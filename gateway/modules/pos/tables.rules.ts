@@ -9,10 +9,11 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
-import { joinedDiscounts } from "../orders/shared/discounts.ts";
+import { joinedDiscounts, withDiscounts } from "../orders/shared/discounts.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales, stepsOf } from "../orders/shared/joining.ts";
+import { withCustomersPrices } from "../orders/shared/lines.ts";
 import { joinLines } from "../orders/shared/ownLines.ts";
 
 const PERMISSION = "vendas.mesa";
@@ -278,10 +279,14 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
       (total, { consumptionControl }) => total + Number(consumptionControl?.guestsCount ?? 0),
       0,
     );
-    const joined = joinLines(others, target);
+    // Nobody keeps the prices of somebody else.
+    const customer = [target, ...others].find(({ pessoa }) => pessoa?.id)?.pessoa ?? target.pessoa;
+    const priced = (order: PedidoJson) => withCustomersPrices(context, { ...order, pessoa: customer }, order);
+    const joined = joinLines(others.map(priced), target);
     const discounts = joinedDiscounts([target, ...joined.sources]);
     for (const follow of stepsOf("merged", target)) follow(context, others, target, joined);
-    const taken = (order: PedidoJson): PedidoJson => {
+    const taken = (stored: PedidoJson): PedidoJson => {
+      const order = priced(stored);
       // Each line is new to this order, so its goods leave stock for it.
       const lines = joined.sources.flatMap(({ produtos = [] }) =>
         produtos.map((line) => ({ ...line, pedidoId: order.id, stockDecreaseApplied: false })),
@@ -295,21 +300,17 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
       ];
       const consumptionControl = { ...moved(context, order, targetNumber, at.sector), guestsCount: guests };
       const text = `Recebeu ${others.map((other) => other.consumptionControl?.displayName || documentLabel(other)).join(", ")}${reason ? `: ${reason}` : ""}`;
-      return withEvent(
-        context,
-        {
-          ...order,
-          produtos,
-          servicos,
-          alteracoes: [...(order.alteracoes ?? []), ...joined.sources.flatMap(({ alteracoes = [] }) => alteracoes)],
-          ...fee,
-          ...discounts,
-          descontoValor,
-          consumptionControl,
-        },
-        "PEDIDO_EVENT_TYPE_MERGED",
-        text,
-      );
+      const whole = {
+        ...order,
+        produtos,
+        servicos,
+        alteracoes: [...(order.alteracoes ?? []), ...joined.sources.flatMap(({ alteracoes = [] }) => alteracoes)],
+        ...fee,
+        ...discounts,
+        descontoValor,
+        consumptionControl,
+      };
+      return withEvent(context, withDiscounts(context, whole, whole), "PEDIDO_EVENT_TYPE_MERGED", text);
     };
     const merged = changeOrder(context, target.id!, taken, { formerOf: joined.formerOf });
     return { success: true, message: `Tudo está agora em ${merged.consumptionControl!.displayName}.` };

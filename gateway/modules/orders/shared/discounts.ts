@@ -53,7 +53,7 @@ export function asTyped<L extends Line>(
   );
 }
 
-/** What rules and a coupon gave stays in the lines until the next change; here stands from which of them it came. */
+/** What rules and a coupon have given in documents that become one. What they give in the whole, `withDiscounts` says then. */
 export function joinedDiscounts(sources: readonly PedidoJson[]): AppliedDiscounts {
   const joined = <
     Given extends { valor?: number | "NaN" | "Infinity" | "-Infinity"; itens?: DescontoItemAplicadoJson[] },
@@ -71,37 +71,50 @@ export function joinedDiscounts(sources: readonly PedidoJson[]): AppliedDiscount
     throw invalid(
       `Um documento leva um cupom só, e os escolhidos têm ${coupons[0]!.codigo} e ${other.codigo}. Retire um dos cupons, ou receba os documentos separados.`,
     );
+  const given = sources.flatMap(({ descontoAplicado }) => descontoAplicado ?? []);
+  const regras = [...new Set(given.flatMap(({ id, regras: own = [] }) => [...own, id!]))];
   const caption = [
     ...new Set(sources.map(({ descontosAplicadosCaption = "" }) => descontosAplicadosCaption).filter(Boolean)),
   ].join(" · ");
   return {
     cupomCodigo: sources.find(({ cupomCodigo }) => cupomCodigo)?.cupomCodigo,
     cupomAplicado: joined(coupons),
-    descontoAplicado: joined(sources.flatMap(({ descontoAplicado }) => descontoAplicado ?? [])),
+    descontoAplicado: given.length ? { ...joined(given), regras } : undefined,
     descontoAplicadosCaption: caption,
     descontosAplicadosCaption: caption,
   };
 }
 
-/** A document made from another keeps what the first one gave; `to` has the same lines in the same order under new ids. */
-export function keptDiscounts(from: PedidoJson, to: PedidoJson): AppliedDiscounts {
+/**
+ * A document made from another keeps what the first one gave, and since when its lines are agreed on; `to` has the same lines
+ * in the same order under new ids.
+ */
+export function keptDiscounts(from: PedidoJson, to: PedidoJson): AppliedDiscounts & Pick<PedidoJson, "alteracoes"> {
   const ids = new Map<string, string>();
   for (const member of ["produtos", "servicos"] as const)
     from[member]?.forEach((line, index) => ids.set(line.id!, to[member]?.[index]?.id ?? ""));
   const moved = <T extends { itens?: { itemId?: string }[] }>(given: T | undefined): T | undefined =>
     given && { ...given, itens: given.itens?.map((share) => ({ ...share, itemId: ids.get(share.itemId!) })) };
-  const { cupomCodigo, descontoAplicadosCaption, descontosAplicadosCaption, descontoAplicado, alteracoes = [] } = from;
-  // The new lines are entered today: what tells how long their discount has been agreed on is the first of the former ones.
-  const reduced = new Set(descontoAplicado?.itens?.map(({ itemId }) => itemId));
-  const agreed = alteracoes.flatMap(({ id, tipo, createdAt }) =>
-    tipo === ENTERED && reduced.has(id) && createdAt ? createdAt : [],
+  const { cupomCodigo, descontoAplicadosCaption, descontosAplicadosCaption } = from;
+  const descontoAplicado = moved(from.descontoAplicado);
+  const entered = new Map(
+    from.alteracoes?.flatMap((one) => (one.tipo === ENTERED ? [[ids.get(one.id!), one] as const] : [])),
   );
-  const [aplicadoEm] = [...agreed, descontoAplicado?.aplicadoEm ?? ""].filter(Boolean).toSorted();
+  // A cart has the prices of the day on which it is paid: what it gave is agreed on since then.
+  const reduced = new Set(descontoAplicado?.itens?.map(({ itemId }) => itemId));
+  const alteracoes = to.alteracoes?.map((one) =>
+    from.tipo !== "cart"
+      ? { ...one, ...entered.get(one.id), id: one.id }
+      : reduced.has(one.id)
+        ? { ...one, createdAt: descontoAplicado!.aplicadoEm ?? one.createdAt }
+        : one,
+  );
   return {
     cupomCodigo,
     descontoAplicadosCaption,
     descontosAplicadosCaption,
-    descontoAplicado: moved(descontoAplicado && { ...descontoAplicado, aplicadoEm }),
+    descontoAplicado,
     cupomAplicado: moved(from.cupomAplicado),
+    alteracoes,
   };
 }
