@@ -35,7 +35,7 @@ class DriverService extends BaseService {
     }
   }
 
-  /** What was begun for a stop that somebody else has closed is nobody's business any more; what was confirmed stays. */
+  /** Drops entries begun for stops that a colleague has closed; confirmed ones stay until they are sent. */
   private async tidy(found: readonly ShipmentJson[]): Promise<void> {
     const open = new Set(
       found.flatMap(({ id, orders = [] }) =>

@@ -14,7 +14,7 @@ import { isPastValidity } from "./shared/quoteReminders";
 type Sale = "ped" | "os";
 const nameOf = (tipo: Sale) => (tipo === "os" ? "Ordem de Serviço" : "Pedido");
 
-/** What was offered until a day that is over may cost more by now: whoever sells it decides that knowingly. */
+/** The warning before an expired quote is sold, whose prices may have risen. */
 async function expiryOf(service: PedidoService, id: string, tipo: Sale): Promise<string> {
   const [quote = {}] = await service.getRecordsByIds([id]).catch(() => []);
   if (!isPastValidity(quote)) return "";

@@ -34,7 +34,7 @@ export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson
     isEditing.value = true;
   }
 
-  /** The line as it stands now, with what was typed into one of its cells: a colleague may have changed another one since. */
+  /** The current line with the changed cell: a colleague may have changed another cell meanwhile. */
   const withCell = ({ data, field, value }: { data: Line; field: string; value: unknown }): Line => ({
     ...((service.record[kind] as Line[] | undefined)?.find(({ id }) => id === data.id) ?? data),
     [field]: value,

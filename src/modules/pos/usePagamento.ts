@@ -97,7 +97,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
   }
   const takeAmounts = () => pairs.forEach(takeAmount);
 
-  /** What was typed before a refusal: whoever closes the dialog to look at the sale finds it again. */
+  /** The payment forms as typed before a refusal, restored when the dialog is opened again. */
   let refused: { sale: string; forms: PaymentForm[] } | undefined;
   const unpaidSale = () => [...(props.pedidoIds ?? []), open.value].join();
   function keepRefused() {

@@ -9,7 +9,7 @@ import { statusChange, userStatusInfo } from "@/modules/identity/userStatus";
 /** What the commands need of the register screen. */
 interface UserScreen {
   selected: () => UserJson[];
-  /** The record in front of the user; what was open before he went back to the list is none. */
+  /** The user in the open form; nothing while the list is shown. */
   opened: () => UserJson | undefined;
   find: () => unknown;
   loadRecords: () => unknown;

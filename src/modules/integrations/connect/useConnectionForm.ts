@@ -79,7 +79,7 @@ export function useConnectionForm(provider: () => ProviderEntry, current: Ref<In
     openedOption.value = optionKey.value;
   }
 
-  /** What a colleague has changed since the form was opened stays, except where somebody has typed here. */
+  /** Takes over a colleague's newer changes, except in fields that were changed here. */
   function takeNewer(stored: IntegrationJson) {
     const [typed, before, now] = [values.value, loaded.value, loadValues(provider(), fields.value, stored)];
     const newer = <Value>(mine: Value, opened: Value, theirs: Value) => (mine === opened ? theirs : mine);

@@ -963,7 +963,7 @@ function lineOf(item: ItemModel): PedidoProdutoJson {
     id: lineId,
     produtoId: id ?? "",
     nome: nome ?? "",
-    // A price that nobody changed is the server's to say: it knows the customer's tables.
+    // Leave an unchanged price out: the server works it out by the customer's price table.
     valorUnitario: id && item.valorUnitario === item.valorUnitarioOriginal ? 0 : (item.valorUnitario ?? 0),
     variationProductId: item.variationProductId ?? "",
     // Pumps name their nozzles by numbers.

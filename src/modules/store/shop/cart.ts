@@ -113,7 +113,7 @@ export const useCartStore = defineStore("storeCart", () => {
       }
     });
 
-  /** A cart that somebody was sent the link of becomes his own; one that is over leaves him the cart that he has. */
+  /** Opens a cart from a shared link in place of the visitor's own, unless it is closed already. */
   const openCart = (id: string): Promise<Result> =>
     oneByOne(async () => {
       if (!storeSlug.value || id === cartId.value) return { success: true as const };

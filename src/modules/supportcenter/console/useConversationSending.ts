@@ -63,7 +63,7 @@ export function useConversationSending(
 ) {
   const { service, state, selected, messages, user, updateRow } = desk;
   const replyTargets = shallowReactive(new Map<string, ChatMessage>());
-  // What somebody wanted to answer before he looked into another conversation is forgotten by now.
+  // Opening a conversation again drops the message that was quoted there before.
   watch(
     () => state.selectedId,
     (id) => replyTargets.delete(id),
