@@ -241,6 +241,9 @@ it("leaves nothing of a card sale in the till whose acquirer has paid less, once
   await pay(ana, id, { id: "less", formaPagamentoId: "card", caixaId, valor: 45 });
   await shop.call(ana, "PUT", `/contas/${id}`, { id, contas: { valor: 45 }, updateMask: { paths: ["valor"] } });
   expect([titles(ana).get(id!).situacao, cards() - before]).toEqual(["QUITADO", 0]);
+  // It was not the acquirer's last word.
+  cancelPayment(ana, id!, "less", "Engano");
+  expect(cards() - before).toBe(50_00);
 });
 
 it("takes the fixed fee of a card once, however many titles it pays", async () => {

@@ -151,12 +151,21 @@ function postFee(
   });
 }
 
-/** The acquirer has paid less than was expected, and the title was lowered to that: it kept the rest. */
-function keepRest(context: Context, title: ContasJson): void {
+const REST = "resto-";
+
+/** The acquirer has paid less than was expected, and the title was lowered to that: it kept the rest, as long as nothing is owed. */
+function settleRest(context: Context, title: ContasJson, isSettled: boolean): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale || sale.reversedById) return;
+  if (!isSettled) {
+    const kept = context.records(MovimentoCaixaSchema).list({ match: { source: FEE, sourceId: title.id } });
+    for (const { id = "", sourceKey, reversedById, reversesId } of kept)
+      if (!reversedById && !reversesId && sourceKey?.includes(REST))
+        reverseMovement(context, id, "A conta está em aberto de novo", "");
+    return;
+  }
   const rest = grossOf(context, title, sold) - released(context, title, [SOURCE, FEE]);
-  if (rest > 0) postFee(context, sale, rest, { turnoId: "", sourceId: title.id!, key: newId() });
+  if (rest > 0) postFee(context, sale, rest, { turnoId: "", sourceId: title.id!, key: REST + newId() });
 }
 
 /** Makes the account of the title's sale hold `owed` for it. */
@@ -184,7 +193,8 @@ function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string
 export function followSale(context: Context, title: ContasJson, turnoId = ""): void {
   if (title.baixadoSistema) return;
   const all = soldWith(context, title);
-  if (title.situacao === "QUITADO") for (const part of all) if (isCard(part.tipoPagamento)) keepRest(context, part);
+  const isSettled = title.situacao === "QUITADO";
+  for (const part of all) if (isCard(part.tipoPagamento)) settleRest(context, part, isSettled);
   const parts = all.filter(({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento));
   const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
   if (parts[0] === title) return stand(context, title, owed, turnoId);
