@@ -248,8 +248,8 @@ export function receiveGoods(
     const there = brought.take(stockedAs(order, line), quantity);
     if (there) told.push(`${inWords(context, stockedAs(order, line), there)} já no estoque pela nota ${note!.numero}.`);
     const { unit } = itemOf(order, line);
-    const { nome, un } = context.records(ProdutoSchema).get(stockedAs(order, line));
-    if (unit && unit !== un)
+    const { nome, un } = context.records(ProdutoSchema).find(stockedAs(order, line)) ?? {};
+    if (unit && un && unit.toUpperCase() !== un)
       told.push(
         `${nome} foi pedido em ${unit} e agora é contado em ${un}: entraram ${quantityText(quantity)} ${un}. Confira o estoque.`,
       );
