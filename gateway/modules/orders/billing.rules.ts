@@ -23,7 +23,7 @@ import { changed } from "../../core/registers.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
-import { attach, chargeFor, isClaimed, PATIENCE, unheldClaims } from "../billing/shared/charges.ts";
+import { attach, billings, chargeFor, isClaimed, PATIENCE, unheldClaims } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
 import { attachmentsOf, type Attached } from "./attachments.ts";
 import { invoiceSeller } from "./sellerInvoices.ts";
@@ -65,13 +65,22 @@ function openDays(context: Context, plan: BillingPlanJson, document: Billable): 
   return chargeDays(plan, document.date).filter((day) => !done.includes(day));
 }
 
+/** Another plan has had its turn already: one that is closer was made since, or this one took its place. */
+const isChargedByOther = (context: Context, plan: BillingPlanJson, { id }: Billable, day: Day): boolean =>
+  billings(context)
+    .list({ match: { originId: id } })
+    .some(
+      ({ billingPlanId, status, createdAt = "" }) =>
+        billingPlanId && billingPlanId !== plan.id && status !== "BILLING_STATUS_FAILED" && dayOf(createdAt) === day,
+    );
+
 /** Whether the document is charged on the day: for it, or for one since `first` that was missed. One late charge stands for all. */
 const isDue = (context: Context, plan: BillingPlanJson, document: Billable, day: Day, first: Day): boolean =>
   openDays(context, plan, document).some(
     (wanted) =>
       wanted === day ||
       (wanted >= first && wanted < day && chargedDays(context, plan, document).every((charged) => charged < wanted)),
-  );
+  ) && !isChargedByOther(context, plan, document, day);
 
 /** Of two plans for the same document the closer one charges it; of equal ones the older. */
 function isOthers(

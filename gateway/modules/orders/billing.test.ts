@@ -125,6 +125,24 @@ it("keeps no plan whose charges never go out, and one that charges nothing takes
   ana.records(BillingPlanSchema).remove(idle.id!);
 });
 
+it("charges nobody twice on a day because a closer plan was made since, or the same one anew", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2032, 4, 10, 10) });
+  const order = await contract("rita", "2032-05-10T12:00:00-03:00");
+  const run = async (billingPlan: BillingPlanJson) => {
+    const made = (await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan })).billingPlan;
+    await runPlan(ana, made, "2032-05-10");
+    return made;
+  };
+  const daily: BillingPlanJson = { name: "Do dia", diasDeEnvio: [0] };
+  const first = await run(daily);
+  const closer = await run({ ...daily, pessoaId: "rita" });
+  for (const { id } of [first, closer]) await shop.call(ana, "DELETE", `/billing-plans/${id}`);
+  const last = await run(daily);
+  await shop.call(ana, "DELETE", `/billing-plans/${last.id}`);
+  vi.useRealTimers();
+  expect(ana.records(MessageSchema).count({ match: { documentId: order.id } })).toBe(1);
+});
+
 it("charges a customer's documents together on fixed days", async () => {
   const made = [
     await contract("rita", "2031-06-10T12:00:00-03:00"),
