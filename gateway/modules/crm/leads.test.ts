@@ -181,6 +181,21 @@ it("saves companies as leads, names those that fail, and makes nothing twice", a
   expect(deals()).toHaveLength(3);
 });
 
+it("two companies that name one accountant are two leads", async () => {
+  const shared = { email: "contador@x.example", phone: "31988887777" };
+  const [one, other] = [
+    { companyName: "Padaria Um Ltda", cnpj: "11222333000181", ...shared },
+    { companyName: "Mercado Dois Ltda", cnpj: "12345678000195", ...shared },
+  ];
+  await call("POST", "/prospects/leads", { prospects: [one, other], createDeal: true, pipelineId: "vendas" });
+  expect(people()).toHaveLength(2);
+  expect(
+    deals()
+      .map(({ dealData }) => dealData?.personName)
+      .toSorted(),
+  ).toEqual(["Mercado Dois Ltda", "Padaria Um Ltda"]);
+});
+
 it("keeps everybody whose contact was revealed, once", async () => {
   const { prospects } = await call<{ prospects: ProspectJson[] }>("POST", "/prospects/search", { porte: "EPP" });
   const [row] = prospects;

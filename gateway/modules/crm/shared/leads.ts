@@ -52,11 +52,16 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
     const found = people.first({ match: { cpfCnpj: bare } });
     if (found) return found;
   }
+  // Two companies may have one accountant, and write his address: with another document it is somebody else.
+  const mayBe = ({ cpfCnpj = "" }: PersonJson) => !bare || !cpfCnpj || onlyCpfCnpj(cpfCnpj) === bare;
   const address = email.trim().toLowerCase();
   if (isEmailAddress(address)) {
     const found = people
       .list({ main: address, limit: 50 })
-      .find(({ contacts = [] }) => contacts.some((contact) => contact.email?.trim().toLowerCase() === address));
+      .find(
+        (person) =>
+          mayBe(person) && person.contacts?.some((contact) => contact.email?.trim().toLowerCase() === address),
+      );
     if (found) return found;
   }
   const digits = phoneDigits(phone);
@@ -64,7 +69,7 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
   if (isPhoneNumber(phone))
     return people
       .list({ main: digits.slice(-4), limit: 2000 })
-      .find(({ contacts = [] }) => contacts.some((contact) => phoneDigits(contact.phone) === digits));
+      .find((person) => mayBe(person) && person.contacts?.some((contact) => phoneDigits(contact.phone) === digits));
   return undefined;
 }
 
