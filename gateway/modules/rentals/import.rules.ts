@@ -1,5 +1,5 @@
 /** Reservations of the outside system become rentals. What was changed here since stays: only dates, places, car and renter follow it. */
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import { VehicleSchema } from "#schema/produto/produto_pb.js";
 import { RentCarService, type ImportFailureJson } from "#schema/rentcar/rentcar_pb.js";
@@ -12,6 +12,7 @@ import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { workingConnection } from "../integrations/shared/connections.ts";
 import { newDocument } from "../orders/shared/documents.ts";
@@ -95,6 +96,18 @@ const shown = (context: Context, one: HqReservation): PedidoJson => ({
 
 const knownAs = (context: Context, hqRentalId: string) =>
   orders(context).first({ match: { tipo: TYPE, "rentCar.hqRentalId": hqRentalId } });
+
+/** Deleted and taken over anew, it is another rental by now. */
+beforeRestoring(PedidoSchema, (context, { id, tipo, rentCar }) => {
+  const match = { tipo: TYPE, "rentCar.hqRentalId": rentCar?.hqRentalId };
+  const other =
+    tipo === TYPE &&
+    rentCar?.hqRentalId &&
+    orders(context)
+      .list({ match })
+      .find((one) => one.id !== id);
+  if (other) throw invalid(`Esta reserva do HQ Rental já é a Locação Nº ${other.numero}.`);
+});
 
 /** Whom somebody has looked up in the register since stays, as long as he has the same name. */
 const isSameRenter = ({ pessoa }: PedidoJson, { renter }: HqReservation) =>
