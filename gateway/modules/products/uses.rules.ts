@@ -1,4 +1,5 @@
 /** What products, prices and recipes live on. */
+import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
@@ -25,6 +26,7 @@ livesOn({
   at: "grupos[*].grupoId",
   words: ["a tabela", "tabelas de preço"],
 });
+livesOn({ of: GrupoPessoaSchema, by: BillingPlanSchema, at: "grupoId", words: ["o plano", "planos de cobrança"] });
 livesOn({ of: GrupoPessoaSchema, by: DescontoSchema, at: "grupoId", words: ["o desconto", "descontos"] });
 
 livesOn({

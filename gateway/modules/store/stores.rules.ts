@@ -19,6 +19,7 @@ import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
+import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { seal } from "../../core/vault.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
@@ -139,6 +140,8 @@ function follow(context: Context, record: EcommerceJson, stored?: EcommerceJson)
     ? record
     : stores(context).update(record.id!, { ...record, isDefault: true });
 }
+
+restoresOneDefault(EcommerceSchema, "isDefault");
 
 const created = (context: Context, record: EcommerceJson): EcommerceJson =>
   context.transaction(() => {

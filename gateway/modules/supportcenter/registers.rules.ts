@@ -1,4 +1,5 @@
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { AutomationSchema } from "#schema/supportcenter/automation/automation_pb.js";
 import { AutoReplySchema, AutoReplyService } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import {
   SupportChannelSchema,
@@ -22,7 +23,9 @@ import { invalid } from "../../core/errors.ts";
 import { checkChanges } from "../../core/limits.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
+import { beforeRestoring, restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { livesOn } from "../../core/uses.ts";
 import { casesOf, isActive, OPEN } from "./cases.ts";
 import { checkHours, configOf, saveConfig } from "./config.ts";
 import { phrasesOf } from "./phrases.ts";
@@ -43,12 +46,19 @@ function named(context: Context, channel: SupportChannelJson): SupportChannelJso
   };
 }
 
-function checked(context: Context, channel: SupportChannelJson = {}, id = ""): SupportChannelJson {
-  const { type, integrationId, autoReply } = channel;
-  if (!type || type === "CHANNEL_UNSPECIFIED") throw invalid("Escolha o tipo do canal.", "supportChannel.type");
+/** What comes in by a connection belongs to one channel. */
+function demandOwnConnection(context: Context, channel: SupportChannelJson, id = channel.id): void {
+  const { integrationId } = channel;
   const others = integrationId ? context.records(SupportChannelSchema).list({ match: { integrationId } }) : [];
   const twin = isActive(channel) && others.find((other) => other.id !== id && isActive(other));
   if (twin) throw invalid(`A conexão já é do canal "${twin.name}".`, "supportChannel.integrationId");
+}
+beforeRestoring(SupportChannelSchema, demandOwnConnection);
+
+function checked(context: Context, channel: SupportChannelJson = {}, id = ""): SupportChannelJson {
+  const { type, autoReply } = channel;
+  if (!type || type === "CHANNEL_UNSPECIFIED") throw invalid("Escolha o tipo do canal.", "supportChannel.type");
+  demandOwnConnection(context, channel, id);
   if (autoReply?.enabled && !context.records(AutoReplySchema).find(autoReply.autoReplyId ?? ""))
     throw invalid("Escolha a resposta automática do canal.", "supportChannel.autoReply");
   return channel;
@@ -128,6 +138,16 @@ function tellDepartments(context: Context, { id = "", departmentIds = [] }: Oper
 }
 
 // Departments: one of them takes whoever chose no other.
+
+restoresOneDefault(DepartmentSchema, "isDefault");
+// Conversations that it hands over would stay where they are.
+livesOn({
+  of: DepartmentSchema,
+  by: AutomationSchema,
+  at: "actions[*].params",
+  words: ["a automação", "automações"],
+  only: [{ fieldName: "active", value: "true" }],
+});
 
 function keepOneDefault(context: Context, department: DepartmentJson): void {
   if (!department.isDefault) return;

@@ -76,6 +76,20 @@ it("offers nobody who has left the company, and rings for the others of his chan
   expect(item).toMatchObject({ ringOperatorId: "camila" });
 });
 
+it("what comes out of the bin takes nothing from what has its place by now", async () => {
+  const [departments, channels] = [camila.records(DepartmentSchema), camila.records(SupportChannelSchema)];
+  const channel = { type: "CHANNEL_WHATSAPP", integrationId: "zap", active: true } as const;
+  departments.create({ name: "Antes", isDefault: true }, "antes");
+  channels.create({ ...channel, name: "Antes" }, "antes");
+  departments.hide("antes");
+  channels.hide("antes");
+  departments.create({ name: "Agora", isDefault: true }, "agora");
+  channels.create({ ...channel, name: "Agora" }, "agora");
+  departments.restore("antes");
+  expect(departments.list({ match: { isDefault: true } })).toMatchObject([{ name: "Agora" }]);
+  expect(() => channels.restore("antes")).toThrow('já é do canal "Agora"');
+});
+
 it("keeps an automatic reply that a channel sends", async () => {
   camila.records(AutoReplySchema).create({ name: "Noite", message: "Abrimos às 8h." }, "noite");
   const channels = camila.records(SupportChannelSchema);

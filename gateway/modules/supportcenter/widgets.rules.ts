@@ -7,10 +7,13 @@ import { wholeBesideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { defaultWidget, widgetCode } from "./shared/widgets.ts";
 
 const { method } = WidgetConfigService;
+
+restoresOneDefault(WidgetConfigSchema, "isDefault");
 
 const withCode = (context: Context, widgetConfig: WidgetConfigJson) => ({
   widgetConfig,
