@@ -1,6 +1,7 @@
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { CaseService } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
 import { rule } from "../../core/rules.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { casesOf, channelOf, isActive, isOpen } from "./cases.ts";
@@ -10,7 +11,7 @@ import { kindOf } from "./contacts.ts";
 rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "" }, context) => {
   const integrations = context.records(IntegrationSchema);
   const kind = kindOf(integrations.get(toIntegrationId).channel);
-  const isGone = (id = "") => Boolean(id) && !integrations.find(id);
+  const isGone = (id = "") => Boolean(id) && id !== SYSTEM_SENDER.id && !integrations.find(id);
   const channels = context.records(SupportChannelSchema);
   // One connection belongs to one active channel.
   let isTaken = channels.list({ match: { integrationId: toIntegrationId } }).some(isActive);

@@ -9,6 +9,7 @@ import type {
 } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -165,7 +166,7 @@ function chooseWay(context: Context, item: CaseJson, { channelId, channel, recip
 
 /** Through a connection that is away nothing leaves, so whoever writes must not read that it has arrived. */
 export function demandConnection(context: Context, { name, integrationId }: SupportChannelJson = {}): void {
-  if (!integrationId) return;
+  if (!integrationId || integrationId === SYSTEM_SENDER.id) return;
   const account = context.records(IntegrationSchema).find(integrationId);
   if (!account)
     throw invalid(`A conexão do canal "${name}" foi excluída. Escolha outra nas configurações do canal.`, "channel");

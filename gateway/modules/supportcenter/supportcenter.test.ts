@@ -14,6 +14,7 @@ import type {
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
+import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -691,6 +692,11 @@ it("sends nothing through a connection that is away, and says so", async () => {
   connections.hide("balcao");
   expect(await outcome(send(camila, id, "Olá"))).toContain("foi excluída");
   expect((await spoken(id)).join()).not.toContain("Olá");
+  // Companies without a mailbox of their own write through the system's.
+  const channels = system.records(SupportChannelSchema);
+  channels.update("mail", { ...channels.get("mail"), integrationId: SYSTEM_SENDER.id });
+  const mail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!;
+  expect(await outcome(send(camila, mail.id!, "Olá"))).toBe("done");
 });
 
 it("shares phrases only after three operators used them, and none that say something about a customer", async () => {
