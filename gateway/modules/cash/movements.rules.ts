@@ -19,7 +19,7 @@ import { pick } from "../../core/pick.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { accountOf, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, withBalances } from "./shared/balances.ts";
-import { demandPostable } from "./shared/chart.ts";
+import { demandCentre, demandPostable } from "./shared/chart.ts";
 import { closingOf, recount } from "./shared/counted.ts";
 import { movementFacts, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { cashIn, currentTurn } from "./shared/turns.ts";
@@ -64,6 +64,7 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
   const { caixa, caixaNome, valor, operacao, descricao } = movimentoCaixa;
   if (!descricao?.trim()) throw invalid("Informe a descrição do lançamento.", "movimentoCaixa.descricao");
   demandPostable(context, movimentoCaixa.planoContaId, "movimentoCaixa.planoContaId");
+  demandCentre(context, movimentoCaixa.centroCustoId, "movimentoCaixa.centroCustoId");
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
@@ -110,6 +111,8 @@ rule(method.update, ({ id = "", movimentoCaixa = {}, updateMask }, context) => {
   const next: MovimentoCaixaJson = { ...stored, ...changes };
   if (next.planoContaId !== stored.planoContaId)
     demandPostable(context, next.planoContaId, "movimentoCaixa.planoContaId");
+  if (next.centroCustoId !== stored.centroCustoId)
+    demandCentre(context, next.centroCustoId, "movimentoCaixa.centroCustoId");
   return { movimentoCaixa: withBalances(context, [records.update(stored.id!, next)])[0] };
 });
 

@@ -80,6 +80,24 @@ function monthTotal(context: Context, tipo: TitleKind, month: Day): number {
   return fromCents(cents);
 }
 
+/** By month, what customers have paid by card of their own titles: the acquirer owes it since, and his title counts. */
+function paidByCard(context: Context, first: Day): Map<string, Cents> {
+  const owed = new Map<number, Cents>();
+  const match = { tipo: "rec", origem: "TITULO", situacao: ["PENDENTE", "QUITADO"] };
+  const conditions = [{ fieldName: "vencimento", fieldType: "DATE", operator: "GTE", value: first } as const];
+  for (const { numDocumento, valorVendido } of titles(context).iterate({ match, conditions }))
+    owed.set(Number(numDocumento), (owed.get(Number(numDocumento)) ?? 0) + toCents(valorVendido));
+  const months = new Map<string, Cents>();
+  if (!owed.size) return months;
+  for (const { numero = 0, vencimento, baixadoSistema } of titles(context).iterate({
+    match: { tipo: "rec", numero: [...owed.keys()] },
+  })) {
+    const month = dayOf(vencimento!).slice(0, 7);
+    if (!baixadoSistema) months.set(month, (months.get(month) ?? 0) + owed.get(numero)!);
+  }
+  return months;
+}
+
 rule(ContasService.method.dashboard, (_request, context) => {
   const kinds = visibleKinds(context);
   const day = today();
@@ -108,6 +126,9 @@ rule(ContasService.method.dashboard, (_request, context) => {
   const months = Array.from({ length: MONTHS }, (_, index) => addMonths(firstMonth, index));
   const has = (kind: TitleKind) => kinds.includes(kind);
   const nothing = new Summary().result;
+  const byCard = has("rec") ? paidByCard(context, firstMonth) : new Map<string, Cents>();
+  const receivable = (month: Day) =>
+    fromCents(toCents(monthTotal(context, "rec", month)) - (byCard.get(month.slice(0, 7)) ?? 0));
   const answer: DashboardResponseJson = {
     pagar: { hoje: due.pag.hoje.result, atrasada: due.pag.atrasada.result },
     receber: { hoje: due.rec.hoje.result, atrasada: due.rec.atrasada.result },
@@ -115,7 +136,7 @@ rule(ContasService.method.dashboard, (_request, context) => {
     recebido: { hoje: has("rec") ? paidOn(context, "rec", day) : nothing },
     pagarReceberPorMes: months.map((month) => ({
       mesAno: month.slice(0, 7),
-      receber: has("rec") ? monthTotal(context, "rec", month) : 0,
+      receber: has("rec") ? receivable(month) : 0,
       pagar: has("pag") ? monthTotal(context, "pag", month) : 0,
     })),
     proximosDias: [...days].map(([dia, { pag, rec }]) => ({ dia, receber: fromCents(rec), pagar: fromCents(pag) })),

@@ -11,7 +11,7 @@ import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { onlyCpfCnpj, withoutZeros } from "../../../src/core/format/text.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import {
   checkTwins,
   titleColumns,
@@ -120,7 +120,7 @@ function candidates(
  * Where there is no document, by person, due date and amount: the whole one, or what was left of it.
  */
 function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson | undefined {
-  const { numDocumento, parcela, vencimento = "", valor } = title;
+  const { numDocumento, parcela, parcelas = 1, vencimento = "", valor } = title;
   const day = dayOf(vencimento);
   const isDue = (other: ContasJson) => dayOf(other.vencimento!) === day;
   if (numDocumento) {
@@ -135,7 +135,9 @@ function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson |
     );
   }
   const sameDay = candidates(context, title, [{ fieldName: "vencimento", fieldType: "DATE", value: day }]);
-  return [whole, valor]
+  // In instalments, the first one stands on the day.
+  const [first] = split(toCents(valor), Math.max(1, parcelas), "first");
+  return [whole, valor, fromCents(first!)]
     .map((amount) => sameDay.find((other) => toCents(other.valor) === toCents(amount)))
     .find(Boolean);
 }

@@ -22,7 +22,7 @@ import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { demandPostable, groupsOthers } from "../cash/shared/chart.ts";
+import { demandCentre, demandPostable, groupsOthers } from "../cash/shared/chart.ts";
 import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { debtOn, isBooked, isReturn, settled } from "./shared/debt.ts";
@@ -82,6 +82,7 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "contas.parcelas");
   const days = dueDates(dayOf(title.vencimento!), count, "month");
   demandPostable(context, title.planoContaId, "contas.planoContaId");
+  demandCentre(context, title.centroCustoId, "contas.centroCustoId");
   const places = placesOf(title, usualPlaces(context, title.tipo === "rec"));
   const org = context.orgs.find(context.orgId);
   return context.transaction(() =>
@@ -159,6 +160,8 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   checkTitle(next);
   if ((next.planoContaId || "") !== (stored.planoContaId || ""))
     demandPostable(context, next.planoContaId, "contas.planoContaId");
+  if ((next.centroCustoId || "") !== (stored.centroCustoId || ""))
+    demandCentre(context, next.centroCustoId, "contas.centroCustoId");
   const moved = frozen.filter(([member]) => !isSame(member, stored, next));
   if (moved.length && stored.situacao !== "PENDENTE") {
     throw invalid(

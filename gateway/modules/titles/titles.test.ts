@@ -12,6 +12,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -524,6 +525,18 @@ it("adds up what is late, due and paid today", async () => {
     pagarReceberPorMes?.length,
   ]).toEqual([true, true, 15, 12]);
   expect(maioresAtrasos.every(({ diasAtraso }) => Number(diasAtraso) > 0)).toBe(true);
+
+  // Paid by card, the debt is the acquirer's, and counts once in the months.
+  const card = { nome: "Crédito", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3 };
+  const { id: formaPagamentoId } = admin.records(PaymentMethodSchema).create(card);
+  const { id } = await create();
+  const inAll = async () => {
+    const { pagarReceberPorMes: months = [] } = await send<DashboardResponseJson>("/contas/dashboard", {});
+    return months.reduce((sum, { receber }) => sum + toCents(receber), 0);
+  };
+  const before = await inAll();
+  await send("/contas/add-pagamento", { id, pagamento: { formaPagamentoId, valor: 100 } });
+  expect((await inAll()) - before).toBe(-3_00);
 });
 
 it.each([

@@ -1,4 +1,5 @@
 /** The chart of accounts for everybody who makes accounts or posts to them. Only accounts without others below take postings. */
+import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
@@ -15,8 +16,19 @@ export const childrenOf = (context: Context, parentId = ""): PlanoContaJson[] =>
 export const groupsOthers = (context: Context, id = ""): boolean =>
   Boolean(id) && chart(context).exists({ match: { parentId: id } });
 
+/** A form that was opened before names what a colleague has deleted since: no report would find the money there. */
+const isDeleted = (context: Context, desc: typeof PlanoContaSchema | typeof CentroCustoSchema, id: string): boolean =>
+  Boolean(id) && context.records(desc).hidden({ ids: [id] }).length > 0;
+
+export function demandCentre(context: Context, id = "", field = "centroCustoId"): void {
+  if (isDeleted(context, CentroCustoSchema, id))
+    throw invalid("Este centro de custo foi excluído. Escolha outro.", field);
+}
+
 /** For an account that somebody chooses; what the system posts by itself follows what was chosen once. */
 export function demandPostable(context: Context, id = "", field = "planoContaId"): void {
+  if (isDeleted(context, PlanoContaSchema, id))
+    throw invalid("Esta conta do plano foi excluída. Escolha outra.", field);
   if (groupsOthers(context, id)) throw invalid("Esta conta do plano agrupa outras. Escolha uma delas.", field);
 }
 
