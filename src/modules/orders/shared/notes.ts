@@ -62,6 +62,10 @@ export const goodsNoteOn = (order: PedidoJson): NoteOn | undefined =>
 /** A note that counts no more. */
 const isOver = /CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/;
 
+/** What its paper has to say then. */
+export const voidNoteText = ({ kind, situacao }: NoteOn): string =>
+  isOver.test(situacao) ? `${noteKinds[kind].nome} ${situacao} - SEM VALOR FISCAL` : "";
+
 export const standingNotesOn = (order: PedidoJson): NoteOn[] =>
   notesOn(order).filter(({ situacao }) => !isOver.test(situacao));
 

@@ -69,5 +69,8 @@ it("reads a note by the exact names of its elements", () => {
   const lettered = `35261212ABC34501DE35${"1".repeat(24)}`;
   expect(lines(geraCupomNfce(xml.replace(key, lettered), 64))).toContain(`${lettered.replace(/(.{4})(?=.)/g, "$1 ")}`);
   expect(coupon).toEqual(expect.arrayContaining(["EMITIDA EM CONTINGENCIA", "Pendente de autorizacao"]));
+  expect(lines(geraCupomNfce(xml, 48, "NFC-e CANCELADA - SEM VALOR FISCAL"))).toContain(
+    "NFC-e CANCELADA - SEM VALOR FISCAL",
+  );
   expect(() => geraCupomNfce("<nfe/>")).toThrow("XML da NFC-e sem chave de acesso");
 });

@@ -128,7 +128,8 @@ export function leXmlNfce(xml: string) {
 
 // --- Documents
 
-export function geraCupomNfce(xml: string, colunas = 48): Uint8Array {
+/** The document stays as it was signed: `voided` tells that the note counts no more. */
+export function geraCupomNfce(xml: string, colunas = 48, voided = ""): Uint8Array {
   const note = leXmlNfce(xml);
   if (!note.chave) throw new Error("XML da NFC-e sem chave de acesso");
   const { emitente, consumidor } = note;
@@ -137,6 +138,7 @@ export function geraCupomNfce(xml: string, colunas = 48): Uint8Array {
   coupon.centro(`CNPJ ${formatDocument(emitente.cnpj)}  IE ${emitente.ie}`);
   if (emitente.endereco) coupon.centro(emitente.endereco);
   coupon.separador().centro("DANFE NFC-e - Documento Auxiliar da Nota Fiscal de Consumidor Eletronica");
+  if (voided) coupon.centro(voided, true);
   if (note.homologacao) coupon.centro("EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL", true);
   if (note.contingencia) {
     coupon.centro("EMITIDA EM CONTINGENCIA", true);

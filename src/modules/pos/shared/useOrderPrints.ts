@@ -15,7 +15,7 @@ import { orTell } from "@/modules/orders/shared/orTell";
 import { offerReturnNote } from "@/modules/nfe/shared/offerReturnNote";
 import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
 import { documentType } from "@/modules/orders/shared/documentTypes";
-import { noteOn, sentNotesOn, serviceNotesOn } from "@/modules/orders/shared/notes";
+import { noteOn, sentNotesOn, serviceNotesOn, voidNoteText } from "@/modules/orders/shared/notes";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { ReportService } from "@/modules/reports/shared/ReportService";
@@ -161,7 +161,7 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     const xml = await service.downloadNfceXml(order);
     if (!xml) throw errorRecord("A NFC-e ainda não tem o XML assinado para imprimir.");
     const { geraCupomNfce } = await import("./cupomEscPos");
-    return geraCupomNfce(xml, colunas);
+    return geraCupomNfce(xml, colunas, voidNoteText(noteOn(order, "nfce")));
   }
 
   /** A connector that is opened later is found at the next note; one that stops answering is left alone until the form opens again. */
@@ -181,6 +181,8 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
         await connector.imprimirPdf(await service.danfeNfcePdf(order), receipts);
         return true;
       }
+      // The connector prints the document as it was signed: that of a cancelled note would pass for a valid one.
+      if (voidNoteText(noteOn(order, "nfce"))) return false;
       const xml = await service.downloadNfceXml(order);
       if (!xml.includes("<")) return false;
       await connector.imprimeNfce(xml, receipts);
