@@ -23,10 +23,10 @@ import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { cycleView } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { CARD, cardFacts, photoOf } from "../../../../src/modules/membershipcards/shared/cards.ts";
 import { objectOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 import { customerNotes } from "../../../../src/modules/orders/shared/customerNotes.ts";
 import type { Context } from "../../../core/context.ts";
 import { brandOf } from "../../identity/shared/brand.ts";
+import { offeredItems } from "../../orders/shared/offered.ts";
 import { checkoutPage } from "../../store/shared/checkoutPage.ts";
 import { inReais, isBooked, paidInReais, settled } from "../../titles/shared/debt.ts";
 
@@ -84,27 +84,12 @@ export function addressView({ address = [] }: PersonJson): PortalAddressJson {
   return { cep, logradouro, numero, complemento, bairro, cidade, uf };
 }
 
-const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): PortalItemJson[] => [
-  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({
-    descricao: [nome, measuresText(line)].filter(Boolean).join(" · "),
-    quantidade,
-    unidade: un,
-    valorUnitario,
-    valorTotal,
-  })),
-  ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({
-    descricao: servicoNome,
-    quantidade,
-    unidade: un,
-    valorUnitario,
-    valorTotal: total,
-  })),
-];
+const itemsOf = (order: PedidoJson): PortalItemJson[] => offeredItems(order).map(({ servico: _, ...item }) => item);
 
-/** Where he pays what is open, and where he goes on from there; empty where nothing is, or where the company takes no payments from afar. */
+/** Where a customer pays what is open, and where he goes on from there; empty where nothing is, or where the company takes no payments from afar. */
 export function payAddress(context: Context, order: PedidoJson, back: "portal" | "convenios" = "portal"): string {
   const address = order.situacao === "PENDENTE" && toCents(order.divida) > 0 ? checkoutPage(context, order) : "";
-  // Under the address at which he is.
+  // Under the address at which the customer is.
   return address && `${new URL(address).pathname}?volta=${back}`;
 }
 
