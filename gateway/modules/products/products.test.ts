@@ -189,6 +189,24 @@ it("what lies on the shelf is not made into something that is put together at th
   expect(await outcome(save({ ...get(id), ...recipe, composicaoFixa: true }))).toBe("done");
 });
 
+it("goods are counted by size or not at all: a product with stock of its own does not become one with variations", async () => {
+  const { id = "" } = await create({ nome: "Jaqueta" });
+  const move = (quantidade: number) =>
+    moveStock(context, { origem: "AJUSTE", origemId: crypto.randomUUID() }, [
+      { lineId: "1", produtoId: id, quantidade },
+    ]);
+  move(10);
+  const sizes = (quantity: number) => ({ p: { attributes: { Tamanho: "P" }, quantity } });
+  expect(await outcome(save({ ...get(id), variations: sizes(10) }))).toContain("Jaqueta tem 10 UN em estoque");
+  move(-10);
+  await save({ ...get(id), variations: sizes(10) });
+  expect(get(id).quantidadeEstoqueTotal).toBe(10);
+  // Out of sale and on again, the pieces are still those of their size.
+  await save({ ...get(id), variations: {} });
+  await save({ ...get(id), variations: { p: { attributes: { Tamanho: "P" } } } });
+  expect(get(id).quantidadeEstoqueTotal).toBe(10);
+});
+
 it("a form that was opened before names nothing that was deleted since", async () => {
   const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", {
     categoria: { nome: "Sazonais" },

@@ -12,7 +12,8 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { multiply, round } from "../../../src/core/money/money.ts";
 import { isKit, rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
-import type { Context } from "../../core/context.ts";
+import { companiesLosing } from "../../core/access/orgGroups.ts";
+import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { demandLiving } from "../../core/uses.ts";
@@ -120,6 +121,26 @@ export function demandOwnCodes(context: Context, product: ProdutoJson, stored: P
   }
 }
 
+const hasVariations = ({ variations = {} }: ProdutoJson) =>
+  Object.values(variations).some(({ active = true }) => active);
+
+/** From now on the stock is that of each variation: goods of none of them could neither be sold nor counted any more. */
+function demandNoneUnsized(context: Context, id: string, company = ""): void {
+  const products = context.records(ProdutoSchema);
+  const { nome, un, quantidadeEstoqueTotal = 0 } = products.find(id) ?? {};
+  if (!quantidadeEstoqueTotal) return;
+  // Variations that were taken out before have their own.
+  const left = round(
+    quantidadeEstoqueTotal - products.sum("quantidadeEstoqueTotal", { match: { "variation.parentId": id } }),
+    6,
+  );
+  if (left)
+    throw invalid(
+      `${nome} tem ${quantityText(left)} ${un} em estoque${company && ` em ${company}`} sem variação. Ajuste o estoque para 0 antes, e informe depois a quantidade de cada variação.`,
+      "produto.variations",
+    );
+}
+
 function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
   const { id = stored.id, ncm, composicao = [] } = product;
   if (ncm && ncm !== stored.ncm && !/^\d{8}$/.test(ncm)) throw invalid("O NCM deve ter 8 dígitos.", "produto.ncm");
@@ -140,6 +161,11 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
       `Há ${quantityText(left)} ${product.un} de ${product.nome} em estoque, e o que é montado na venda sai pelos seus componentes. Ajuste o estoque para 0 antes, ou marque "Ficha técnica fixa".`,
       "produto.composicao",
     );
+  if (stored.id && hasVariations(product) && !hasVariations(stored)) {
+    demandNoneUnsized(context, stored.id);
+    for (const { id: orgId, name } of companiesLosing(context.store, ProdutoSchema, context.orgId))
+      demandNoneUnsized(new Context(context.store, { orgId }), stored.id, name);
+  }
   const known = new Set(stored.composicao?.map(({ itemId }) => itemId));
   const circle = id && composicao.find(({ itemId }) => itemId && !known.has(itemId) && contains(context, itemId, id));
   if (circle)
