@@ -68,8 +68,11 @@ const MOST_APART = 50;
 rule(
   ProdutoService.method.getMovimentacaoEstoque,
   ({ filter = {}, produtoId = "", produtoIds = [], tipoMovimento, origem }, context) => {
-    const ids = produtoIds.length ? produtoIds : [produtoId].filter(Boolean);
-    if (!ids.length) throw invalid("A chamada não diz de qual produto são os movimentos.", "produtoId");
+    const asked = produtoIds.length ? produtoIds : [produtoId].filter(Boolean);
+    if (!asked.length) throw invalid("A chamada não diz de qual produto são os movimentos.", "produtoId");
+    // Variations that were taken out still count in the stock of their product.
+    const family = context.records(ProdutoSchema).list({ match: { "variation.parentId": asked } });
+    const ids = [...new Set([...asked, ...family.flatMap(({ id }) => id || [])])];
     const conditions: FilterConditionJson[] = [
       ...(tipoMovimento ? [{ fieldName: "tipo", value: tipoMovimento }] : []),
       ...(origem ? [{ fieldName: "origem", value: origem }] : []),

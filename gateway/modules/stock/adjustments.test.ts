@@ -7,7 +7,8 @@ import {
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -106,6 +107,27 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
   expect(await set(2)).toMatchObject({ totalContados: 2, totalProdutos: 4 });
   await ask("/finaliza", { ajusteId });
   expect(produtos.map(({ produtoId }) => stock(produtoId!))).toEqual([0, 7, 10, 4]);
+});
+
+it("a size that was taken out of its product is counted as long as some of it is there, and stands in its history", async () => {
+  const categoriaId = ana.records(CategoriaSchema).create({ nome: "Meias" }).id;
+  const size = (Tamanho: string) => ({ attributes: { Tamanho }, quantity: 5 });
+  const save = async (produto: ProdutoJson, id = "") =>
+    (await shop.call<{ produto: ProdutoJson }>(ana, id ? "PUT" : "POST", "/produtos", { id, produto })).produto;
+  const socks = await save({ nome: "Meia", categoriaId, variations: { p: size("P"), g: size("G") } });
+  const [kept, gone] = Object.values(socks.variations!);
+  await save({ ...socks, variations: { kept: kept! } }, socks.id);
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/categoria", { ajusteId, categoria: { categoriaId } });
+  const { produtos = [] } = await ask(`/${ajusteId}`, {}, "GET");
+  expect(produtos.map(({ variationProductId }) => variationProductId)).toEqual([kept!.id, gone!.id]);
+  const { movimentoList } = await shop.call<{ movimentoList: MovimentoEstoqueJson[] }>(
+    ana,
+    "POST",
+    "/produtos/get-movimento-estoque",
+    { produtoIds: [socks.id, kept!.id] },
+  );
+  expect(new Set(movimentoList.map(({ produtoId }) => produtoId))).toEqual(new Set([kept!.id, gone!.id]));
 });
 
 it("who says what he knows gets only what changed since, until a line goes", async () => {

@@ -65,7 +65,16 @@ const isToCount = (product: ProdutoJson | undefined, estoqueId: string, isOnSale
 
 /** What there is to count of a product: each variation, each batch that holds something, and what belongs to none. */
 function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
-  const family = Object.values(product.variations ?? {}).filter(
+  const sizes = Object.values(product.variations ?? {});
+  const known = new Set(sizes.map(({ id }) => id));
+  // One that was taken out of the product may still lie there.
+  const takenOut = sizes.length
+    ? context
+        .records(ProdutoSchema)
+        .list({ match: { "variation.parentId": product.id }, limit: 0 })
+        .flatMap(({ id }) => (known.has(id) ? [] : { id, active: false }))
+    : [];
+  const family = [...sizes, ...takenOut].filter(
     ({ id = "", active }) => id && isToCount(context.records(ProdutoSchema).find(id), estoqueId, active),
   );
   const goods = family.length

@@ -235,7 +235,7 @@ rule(method.abreLinkDownload, async ({ token = "", tipo }, { store }) => {
   const { context, data } = openManifestLink(store, token);
   const mdfe = manifests(context).get(data.id);
   const org = context.orgs.get(context.orgId);
-  const { id, numero, serie, chave, ufCarregamento, ufDescarregamento, dataHoraEmissao } = mdfe;
+  const { id, numero, serie, chave, ufCarregamento, ufDescarregamento, dataHoraEmissao, situacao } = mdfe;
   const file =
     tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_XML"
       ? xmlFile(context, mdfe)
@@ -245,7 +245,16 @@ rule(method.abreLinkDownload, async ({ token = "", tipo }, { store }) => {
   return {
     empresa: org.orgCodinome || org.name,
     logo: org.logoLink,
-    mdfe: { id, numero, serie, chave, ufCarregamento, ufDescarregamento, dataHoraEmissao },
+    mdfe: {
+      id,
+      numero,
+      serie,
+      chave,
+      ufCarregamento,
+      ufDescarregamento,
+      dataHoraEmissao,
+      cancelado: situacao === "CANCELADO",
+    },
     arquivo: file && {
       nome: file.name,
       contentType: file.contentType,

@@ -323,6 +323,8 @@ describe("a manifest", () => {
     expect(Buffer.from(arquivo!.conteudo!, "base64").toString()).toContain(mdfe.protocolo);
     expect((await open("TIPO_ARQUIVO_LINK_DOWNLOAD_PDF")).arquivo!.contentType).toBe("application/pdf");
     expect(await outcome(open(undefined, "outro"))).toMatch(/não vale mais/);
+    await ask("POST", `/mdfe/${mdfe.id}/cancelar`, { motivoCancelamento: "A carga não saiu do depósito" });
+    expect((await open()).mdfe!.cancelado).toBe(true);
   });
 
   it("knows vehicles from earlier trips, and from the registered carriers", async () => {
