@@ -7,6 +7,7 @@ import { invalid } from "../../core/errors.ts";
 import { groupOfOrg } from "../../core/access/orgGroups.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { refuseKit } from "../stock/shared/kits.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { bookCounted } from "../stock/shared/openCounts.ts";
 
@@ -26,6 +27,8 @@ rule(ProdutoService.method.addMovimentacaoEstoque, ({ inputMovimento = [] }, con
           pessoaId,
           pessoaNome,
         };
+        if (tipo === "ENTRADA")
+          refuseKit(context.records(ProdutoSchema).find(line.variationProductId || produtoId), `${path}.produtoId`);
         return moveStock(context, document, [
           { ...line, lineId: "1", produtoId, quantidade: tipo === "SAIDA" ? -quantidade : quantidade },
         ]);

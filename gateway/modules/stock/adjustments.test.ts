@@ -69,6 +69,8 @@ it("what is put together at the sale is neither counted nor entered by hand: its
   expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "saco", quantidade: 1 } }))).toContain(
     "montado na venda",
   );
+  const counted = { ajusteEstoque: [{ produtoId: "saco", quantidade: 1 }] };
+  expect(await outcome(shop.call(ana, "POST", "/produtos/ajusta-estoque", counted))).toContain("montado na venda");
   const entry = { type: "INPUT", produtos: [{ produtoId: "saco", quantidade: 1 }] };
   expect(await outcome(shop.call(ana, "POST", "/stock-movement", { stockMovement: entry }))).toContain(
     "montado na venda",

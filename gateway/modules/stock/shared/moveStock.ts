@@ -399,7 +399,7 @@ const storedProduct = (context: Context, id: string) =>
   context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data as ProdutoJson | undefined;
 
 /** An adjustment may also empty what a product held before it got variations. */
-function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId }: StockLine): void {
+export function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId }: StockLine): void {
   if (id === produtoId && Object.values(variations).some(({ active }) => active)) {
     throw invalid(`Escolha a variação de ${nome}: o estoque é de cada uma delas.`, "variationProductId");
   }

@@ -7,7 +7,9 @@ import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
 import { byBatch } from "./batches.ts";
+import { refuseKit } from "./kits.ts";
 import {
+  checkVariation,
   followMovedAgain,
   followTakenBack,
   keepRest,
@@ -182,6 +184,12 @@ export function bookCounted(
   lines: readonly StockLine[],
 ): MovimentoEstoqueJson[] {
   context.demand(COUNT_STOCK);
+  // Whoever counts names what stands on a shelf. What has got onto another product all the same can be taken off it.
+  for (const line of lines.filter(({ quantidade }) => quantidade > 0)) {
+    const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId);
+    refuseKit(product, "quantidade");
+    if (product) checkVariation(product, line);
+  }
   const contadoEm = new Date().toISOString();
   return context.transaction(() => {
     const moved = moveStock(context, document, lines);
