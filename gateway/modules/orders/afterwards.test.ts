@@ -185,6 +185,18 @@ it("whoever got a document by mistake reads nothing of the next customer, and wh
   expect([await read(wrong), await read(right)]).toEqual([expect.stringContaining("não vale mais"), "done"]);
 });
 
+it("is not sent to an address that its customer gave up", async () => {
+  const people = ana.records(PersonSchema);
+  const lia = people.create({ name: "Lia Reis", contacts: [{ id: "1", email: "lia@antigo.example" }] });
+  const { id } = await make({ tipo: "orc", pessoa: { id: lia.id, nome: lia.name, email: "lia@antigo.example" } });
+  people.update(lia.id!, { ...lia, contacts: [{ id: "1", email: "lia@novo.example" }] });
+  const send = (destEmail: string) => outcome(ask("POST", `/pedidos/${id}/send-by-email`, { destEmail }));
+  expect([await send("lia@antigo.example"), await send("lia@novo.example")]).toEqual([
+    expect.stringContaining("agora tem lia@novo.example"),
+    "done",
+  ]);
+});
+
 it("links to merged documents lead to the whole, where it can be paid", async () => {
   const parts = [await make({ tipo: "ped" }), await make({ tipo: "ped" })].map(({ id = "" }) => id);
   const { publicDownloadLink = "" } = await ask<{ publicDownloadLink?: string }>(

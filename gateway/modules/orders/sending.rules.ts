@@ -22,6 +22,7 @@ import {
   thoseToCharge,
 } from "../billing/shared/charges.ts";
 import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
+import { demandOwnAddress } from "../people/shared/contacts.ts";
 import { putRight } from "../people/shared/corrections.ts";
 import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
@@ -158,6 +159,8 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
   const order = readOrder(context, id);
   if (!destEmail.trim() && !whatsappNumero.trim())
     throw invalid("Informe o e-mail ou o WhatsApp do cliente.", "destEmail");
+  demandOwnAddress(context, order.pessoa ?? {}, "email", destEmail.trim());
+  demandOwnAddress(context, order.pessoa ?? {}, "phone", whatsappNumero.trim());
   const event = eventType || sentEvent(order);
   const sent: { canal: string; destino: string }[] = [];
   let whatsappWebMessage = "";

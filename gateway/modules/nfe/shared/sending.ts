@@ -12,7 +12,7 @@ import { escapeHtml } from "../../../core/pages.ts";
 import { inPortions } from "../../../core/pieces.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import { templateFor } from "../../messages/shared/chosenTemplate.ts";
-import { addressNow } from "../../people/shared/contacts.ts";
+import { demandOwnAddress } from "../../people/shared/contacts.ts";
 import { followMessages, followUp, send, whatsAppOf } from "../../messages/shared/sending.ts";
 
 export interface Recipients {
@@ -212,19 +212,6 @@ export function demandRecipient({ email = "", whatsappNumero = "" }: Recipients)
   if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
 }
 
-/** Documents name the address that their customer had then. One that he gave up may be somebody else's by now. */
-function demandHis(
-  context: Context,
-  { customer = "", customerId }: SentDocuments,
-  member: "email" | "phone",
-  address = "",
-): void {
-  const now = addressNow(context, customerId, member, address);
-  if (now === address) return;
-  const news = now ? `, que agora tem ${now}. Troque o contato` : ". Informe outro";
-  throw invalid(`${address} não está mais no cadastro de ${customer || "quem recebe"}${news} e envie de novo.`, member);
-}
-
 /** Sends them to whoever is named. The answer is the text for the user's own WhatsApp, where no account sends it. */
 export async function sendDocuments(
   context: Context,
@@ -232,8 +219,9 @@ export async function sendDocuments(
   recipients: Recipients,
 ): Promise<string> {
   demandRecipient(recipients);
-  demandHis(context, documents, "email", recipients.email);
-  demandHis(context, documents, "phone", recipients.whatsappNumero);
+  const customer = { id: documents.customerId, nome: documents.customer };
+  demandOwnAddress(context, customer, "email", recipients.email);
+  demandOwnAddress(context, customer, "phone", recipients.whatsappNumero);
   if (recipients.email) await sendByMail(context, documents, recipients);
   return recipients.whatsappNumero ? sendByWhatsApp(context, documents, recipients) : "";
 }

@@ -4,6 +4,7 @@
  */
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
 
 /** What is known of an address, and holds for this one alone. */
 export const proofsOf = {
@@ -25,6 +26,19 @@ export function addressNow(context: Context, personId = "", member: "email" | "p
     contacts.some((contact) => bareOf(contact[member], member) === bareOf(address, member));
   if (!person || has(person) || !people.versions(personId).some(({ data }) => has(data as PersonJson))) return address;
   return person.contacts?.find((contact) => contact[member])?.[member] ?? "";
+}
+
+/** Documents name the address that their customer had then: they are not sent to one that he gave up. */
+export function demandOwnAddress(
+  context: Context,
+  { id, nome }: { id?: string; nome?: string },
+  member: "email" | "phone",
+  address = "",
+): void {
+  const now = addressNow(context, id, member, address);
+  if (now === address) return;
+  const news = now ? `, que agora tem ${now}. Troque o contato` : ". Informe outro";
+  throw invalid(`${address} não está mais no cadastro de ${nome || "quem recebe"}${news} e envie de novo.`, member);
 }
 
 /** The contact with an address that the customer typed; what was proven of the one before does not hold for it. */
