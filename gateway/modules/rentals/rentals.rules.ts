@@ -9,6 +9,7 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { isRateLine, lateDays, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
 import { carOf } from "../../../src/modules/rentals/shared/vehicle.ts";
 import { Context } from "../../core/context.ts";
@@ -170,7 +171,11 @@ joinSales("rentals", {
     };
     return newDocument(
       context,
-      copyOf(context, { ...order, servicos: withoutOwnLines(order), rentCar }, useCurrentPrices),
+      copyOf(
+        context,
+        { ...order, servicos: withoutOwnLines(order), rentCar },
+        useCurrentPrices || !context.can(PRICE_RIGHT),
+      ),
       undefined,
       { typed: false },
     );
