@@ -122,7 +122,7 @@ export const messageEvents: MessageEvent[] = [
     group: "Vendas",
     variables: [...order, ...delivery],
     subject: "Não conseguimos entregar o pedido {{pedido.numero}}",
-    text: "Passamos para entregar o pedido {{pedido.numero}}, mas não foi possível. Fale com a gente para combinar outro momento.\nAcompanhe aqui: {{pedido.link}}",
+    text: "Não conseguimos entregar o pedido {{pedido.numero}}. Fale com a gente para combinar outro momento.\nAcompanhe aqui: {{pedido.link}}",
   },
   {
     id: "vendas.pedido.novo_prazo",
