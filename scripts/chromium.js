@@ -28,7 +28,7 @@ const inPath = (name) =>
     .find(isProgram);
 const onThisMachine = () => names.map(inPath).find(Boolean) ?? places.find(isProgram);
 
-/** Where the browser library puts a browser of its own. */
+/** Path of the browser that playwright-core has installed, if there is one. */
 function ownBrowser() {
   const { stdout } = spawnSync(node, ["-p", "require('playwright-core').chromium.executablePath()"], {
     cwd: root,
@@ -47,8 +47,8 @@ const installByApt = (...packages) =>
   });
 
 /**
- * The browser without windows, made for tests: it needs a good part less of the processor. Nothing where there is none,
- * or where a setting names the browser.
+ * The headless shell: a build of the browser for tests that needs less of the processor. Nothing if it is missing, or if a setting names the
+ * browser.
  */
 export function headlessShell() {
   if (process.env.ORBIVA_CHROMIUM) return undefined;

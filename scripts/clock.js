@@ -4,7 +4,7 @@
 const BEGINNING = Date.parse("2027-03-31T23:20:00-03:00");
 
 const RealDate = Date;
-// Whoever comes first says by how much the clock is moved; his threads and child processes get it from him.
+// The first process sets by how much the clock is moved; its threads and child processes inherit it.
 const ahead = Number((process.env.ORBIVA_TEST_CLOCK ??= String(BEGINNING - RealDate.now())));
 const now = () => RealDate.now() + ahead;
 

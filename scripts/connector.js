@@ -18,7 +18,7 @@ const bluetooth = [
   { endereco: "00:11:22:33:44:66", nome: "Impressora portátil" },
 ];
 
-/** Of the company's own network, and never this machine: whoever asks could reach its services otherwise. */
+/** Whether an address is in the local network. This machine itself is refused: a caller could reach its services otherwise. */
 export const isPrivate = (host) =>
   /^(10\.\d+|192\.168|172\.(1[6-9]|2\d|3[01]))\.\d+\.\d+$/.test(host) &&
   host.split(".").every((part) => Number(part) < 256);
@@ -96,7 +96,7 @@ export async function startConnector({ port = 5000, folder }) {
         .some((off) => off && name.toLowerCase().includes(off.toLowerCase()));
       if (isOff) throw new Refusal("A impressora não respondeu. Confira se está ligada e com papel.");
       const content = Buffer.from(String(bytes ?? ""), "base64").toString("latin1");
-      // As paper shows it: without the commands between the lines.
+      // The text without the printer's commands.
       const text = content.replace(/\x1d\(k..1[ACEQ].{1,2}|\x1d\(k..1P0/gs, "").replace(/\x1b@|\x1b[aE].|\x1dV./gs, "");
       print("recibo", "txt", `${name}${porta ? `:${porta}` : ""}\n\n${text}`);
     },
@@ -144,7 +144,7 @@ export async function startConnector({ port = 5000, folder }) {
       };
       transactions.set(transacaoId, { valor, status: "PENDENTE", chave, answer });
       note(`Cartão: ${money(valor)} aprovado`);
-      // The card is charged, and whoever asked never hears of it.
+      // Simulates a lost answer: the card is charged, but the caller is never told.
       if (devices.cartao === "perde") throw new LostAnswer();
       return answer;
     },
@@ -211,7 +211,7 @@ export async function startConnector({ port = 5000, folder }) {
         return send(200, types[file[2]], readFileSync(join(prints, file[1])));
       if (!Object.hasOwn(commands, path))
         return send(404, "application/json", JSON.stringify({ message: "O Corvane não conhece esta operação." }));
-      // A picture or link on any page sends a GET: it may look, not act.
+      // A GET request may read only: a picture or link on any page can send one.
       if (request.method !== "POST" && path !== "/api/info")
         return send(405, "application/json", JSON.stringify({ message: "Use POST." }));
       const answer = await commands[path](await readBody(request));
@@ -234,7 +234,7 @@ export async function startConnector({ port = 5000, folder }) {
 
 const isLocal = (host = "") => /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/.test(host);
 
-/** Pages of this machine only: any other site could print, charge cards and open the drawer. */
+/** Only pages of this machine may call: any other site could print, charge cards and open the drawer. */
 function isFromThisMachine({ headers }) {
   return isLocal(headers.host) && (!headers.origin || isLocal(headers.origin.replace(/^https?:\/\//, "")));
 }
@@ -250,7 +250,7 @@ async function readBody(request) {
     const body = JSON.parse(Buffer.concat(parts).toString() || "{}");
     if (typeof body === "object" && body !== null) return body;
   } catch {
-    // Said below.
+    // The refusal follows below.
   }
   throw new Refusal("O Corvane não entendeu o pedido.");
 }

@@ -6,7 +6,7 @@ import { build, Failure, main, testEnvironment } from "./project.js";
 const FEW = 5;
 /** Each worker has a server and a browser. */
 const MEMORY_FOR_ONE = 1.2e9;
-/** Each keeps more than one core busy. */
+/** Each worker keeps more than one core busy. */
 const SIDE_BY_SIDE = Math.max(
   1,
   Math.min(Math.ceil(availableParallelism() * 0.75), Math.floor(totalmem() / MEMORY_FOR_ONE)),
@@ -26,12 +26,12 @@ main(async () => {
   Object.assign(process.env, testEnvironment);
   await build();
   let failed = await work(process.argv.slice(2), SIDE_BY_SIDE);
-  // On a busy machine one may run out of time: a few are tried once more, by themselves.
+  // On a busy machine a file may time out: retry a few failed ones by themselves.
   if (failed.length && failed.length <= FEW) {
     console.log(`\nOnce more, by themselves: ${failed.join(", ")}`);
     failed = await work(failed, 1);
   }
-  // A failure that was made good is none.
+  // The retry succeeded: the run has not failed.
   process.exitCode = 0;
   if (failed.length) throw new Failure(`Failed: ${failed.join(", ")}`);
 });

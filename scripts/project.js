@@ -13,16 +13,13 @@ const bin = join(root, "node_modules/.bin");
 /** The Node that the project brings, so that everything runs on the same one everywhere. */
 export const node = join(root, "node_modules/node/bin", windows ? "node.exe" : "node");
 
-/**
- * For the gateway's process. Compiled scripts are kept, so that the next start is ready sooner. On Linux every thread would
- * hold on to freed memory of its own, and all of them to that of large files.
- */
+/** Environment of the gateway: a cache of compiled scripts for quicker starts and, on Linux, malloc settings that give freed memory back. */
 export const gatewayEnvironment = {
   MALLOC_ARENA_MAX: "2",
   MALLOC_TRIM_THRESHOLD_: "1000000",
   NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"),
 };
-/** Nobody needs the data of tests after a power cut, and they take memory in large pieces rather than sparingly. */
+/** Environment of tests: data need not survive a power cut, and large memory pages are quicker. */
 export const testEnvironment = {
   NODE_COMPILE_CACHE: gatewayEnvironment.NODE_COMPILE_CACHE,
   GLIBC_TUNABLES: "glibc.malloc.hugetlb=1",
@@ -77,7 +74,7 @@ function isInstalled(withTests) {
   );
 }
 
-/** Whoever only runs the system needs none of the packages that serve the tests, which are a third of all. */
+/** Installs the packages. Those that only tests need, a third of all, can be left out. */
 export function install({ withTests = true } = {}) {
   if (isInstalled(withTests)) return;
   console.log("Installing what the project needs …");
@@ -180,14 +177,14 @@ export async function build() {
       console.log("Building the client …");
       await Promise.all([
         viteBuild("Building the client"),
-        // Apart: who comes to buy on a slow phone loads nothing that the staff works with.
+        // Built apart, so that buyers on slow phones load none of the staff's screens.
         viteBuild("Building the online store and the chat", "--config", "vite.shop.config.ts"),
       ]);
     },
   });
 }
 
-/** Who ends npm ends its shell, and nobody tells the script that it runs. */
+/** Runs `work` when npm is ended: npm ends its shell with it, but does not tell this script. */
 export function whenNpmEnds(work) {
   if (!process.env.npm_lifecycle_event) return;
   const shell = process.ppid;

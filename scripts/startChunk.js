@@ -69,7 +69,7 @@ export function startChunk({ entry, parts, next, around, daily }) {
       }
       for (const [id, places] of users) {
         const count = others.get(id) ?? 0;
-        // A screen doesn't wait for what stands around it.
+        // Parts that many screens share, or that belong to the frame around the page, do not go into a screen's own file.
         if (places.length >= MOST_SCREENS || count > MOST_PAGES || third.has(id)) second.add(id);
         else shares.set(id, `daily${places}${count ? "shared" : ""}`);
       }

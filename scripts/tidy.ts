@@ -3,7 +3,7 @@ import { settings } from "../src/core/settings.ts";
 
 const usual = { ...settings };
 
-// The next file of tests finds the world as this one has found it.
+// Restore globals, timers and settings, so that the next test file starts with the usual ones.
 afterAll(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();

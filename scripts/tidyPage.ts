@@ -4,7 +4,7 @@ import { afterAll, afterEach } from "vitest";
 const address = location.href;
 enableAutoUnmount(afterEach);
 
-// The next file of tests gets an empty page.
+// Restore an empty page for the next test file.
 afterAll(() => {
   disableAutoUnmount();
   (window as unknown as { happyDOM: { setURL(url: string): void } }).happyDOM.setURL(address);

@@ -50,7 +50,7 @@ function piecesOf(files) {
     pieces[Math.floor((before / total) * pieces.length)].push(file);
     before += texts[index].length;
   }
-  // What holds everywhere without an import.
+  // Files with global declarations, which every piece needs without an import.
   const everywhere = files.filter((_file, index) => /^declare (global|module)\b/m.test(texts[index]));
   return { pieces, everywhere };
 }
@@ -82,7 +82,7 @@ function check(names) {
 
 async function checkAll() {
   const waiting = piecesOf(readConfig().fileNames).pieces.map((_piece, index) => index);
-  // What others work with on this machine is not to be pushed out.
+  // Run only as many checks at once as fit into the free memory.
   const places = Math.min(totalmem() / MEMORY_FOR_ONE, process.availableMemory() / MEMORY_TO_BEGIN);
   const atOnce = Math.max(1, Math.min(availableParallelism(), Math.floor(places)));
   let failed = false;

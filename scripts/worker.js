@@ -13,7 +13,7 @@ const withVersions = (html, folder) =>
     return existsSync(file) ? `${name}="/${path}?v=${fingerprint(readFileSync(file))}"` : attribute;
   });
 
-/** What runs before the first drawing holds up the page, so it comes with the page. */
+/** Inline the scripts that run before the first drawing: a request for them would hold up the page. */
 const withScripts = (html, folder) =>
   html.replace(
     /<script src="\/([^"]+)"><\/script>/g,

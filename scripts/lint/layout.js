@@ -7,7 +7,7 @@ const place = (file) => relative(root, file).replaceAll("\\", "/");
 const areaOf = (path) => /^(?:src|gateway)\/modules\/([^/]+)\//.exec(path)?.[1];
 const isShared = (path) => /^(?:src|gateway)\/modules\/[^/]+\/shared\//.test(path);
 
-/** What start-up finds by its name, and nobody imports: it brings the area itself, not something plain to use. */
+/** Entry files of an area, which start-up finds by their names; other files must not import them. */
 const isEntry = (path) =>
   /\/(?:module|publicRoutes|[^/]+\.(?:rules|catalog|samples|permissions|lessons|reports))(?:\.ts)?$/.test(path);
 
@@ -48,7 +48,7 @@ const fileOf = (path) =>
     .map((end) => path + end)
     .find((file) => /\.(?:ts|vue)$/.test(file) && existsSync(join(root, file)));
 
-/** What a file imports, late or as types only too. */
+/** All files that a file imports, dynamic and type-only imports included. */
 const importsOf = (file) =>
   [...readFileSync(join(root, file), "utf8").matchAll(/\b(?:from|import)\s*\(?\s*"((?:@\/|\.)[^"]+)"/g)].flatMap(
     ([, name]) => fileOf(target(file, name)) ?? [],
@@ -82,7 +82,7 @@ function readDoors() {
 
 let doors;
 
-/** Whether what the other area shares is built on this one, which is about to build on it. */
+/** Whether the import would make a circular dependency: what the other area shares is built on this one already. */
 function closesCircle(from, to) {
   const [own, other] = [modulesOf(from), modulesOf(to)];
   if (!own || !other || own === other) return false;
@@ -95,7 +95,7 @@ function closesCircle(from, to) {
 
 const SMALL = 4000;
 
-/** Every start waits for the entries of all modules, so what they bring along must be small and bring nothing else. */
+/** Every start waits for the entries of all modules, so a file that they import must be small and import no module itself. */
 function isHeavy(from, to) {
   const file = /^src\/modules\/.*\/module\.ts$/.test(from) && modulesOf(to) && fileOf(to);
   return Boolean(file) && (statSync(join(root, file)).size > SMALL || importsOf(file).some(modulesOf));

@@ -22,7 +22,7 @@ const entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/**/m
 /** Brings in every module. One that fails is reported, and the others start. */
 export async function installModules(router: Router): Promise<void> {
   registerShellMenus();
-  // One that fails spoils the common file; then each comes by itself.
+  // One faulty module breaks the common file; then load each module by itself.
   const together = await import("./moduleEntries").then(
     (file) => file.default,
     () => undefined,
@@ -39,7 +39,7 @@ export async function installModules(router: Router): Promise<void> {
     () => useAppStore().isAuthenticated,
     (isSignedIn) => isSignedIn || endOrg(),
   );
-  // Icons that only records name.
+  // Load the icons that are named only in records.
   void afterFirstScreen()
     .then(() => import("virtual:icons/others.css"))
     .catch((error) => console.warn("Ícones adicionais não carregados:", error));

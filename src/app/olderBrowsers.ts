@@ -1,4 +1,4 @@
-// Phones and machines of a few years ago lack it, and every call to the server asks it.
+// Polyfill for browsers of a few years ago: every call to the server uses `URL.parse`.
 URL.parse ??= (address, base) => {
   try {
     return new URL(address, base);

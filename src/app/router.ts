@@ -29,7 +29,7 @@ const visitorPages = Object.values(
 ).flatMap((file) => file.default);
 for (const page of visitorPages) {
   page.meta = { ...page.meta, requiresAuth: false };
-  // Icons come with the modules otherwise.
+  // Public pages load the icons here; all others get them with the modules.
   page.beforeEnter ??= () => void import("virtual:icons/used.css");
 }
 
@@ -78,14 +78,14 @@ function startModules(router: Router): Promise<void> {
       };
     })
     .catch((error) => {
-      // The next page tries again; without modules there would be no menu.
+      // Forget the failed attempt, so that the next page tries again; without modules there would be no menu.
       modulesReady = undefined;
       throw error;
     });
   return modulesReady;
 }
 
-/** Where an address of a company's own begins, by what it is for. */
+/** Start pages of companies' own addresses, by the purpose of the address. */
 const ownHomes: Record<string, string> = {
   DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL: "/portal",
   DOMAIN_USAGE_TYPE_PARTNER_PORTAL: "/parceiro",
@@ -96,7 +96,7 @@ export function createAppRouter(): Router {
 
   router.beforeEach(({ path, query, hash }) => {
     const home = path === "/" ? ownHomes[window.__ORG_DOMAIN_RESOLUTION__?.usage ?? ""] : undefined;
-    // The query goes on too, such as the seller to whom a visitor's registration belongs.
+    // Keep the query: it may name the seller to whom a visitor's registration belongs.
     return home ? { path: home, query, hash } : true;
   });
 
@@ -113,7 +113,7 @@ export function createAppRouter(): Router {
     }
     if (isPublic || (isUnknown && !store.isAuthenticated)) return true;
     if (!store.isAuthenticated) return { name: "Login", query: to.fullPath === "/" ? {} : { redirect: to.fullPath } };
-    // The screen's own files come meanwhile; the navigation tells when they don't.
+    // Load the screen's files meanwhile. A failure is ignored here, since the navigation reports it.
     loadRouteLocation(to).catch(() => undefined);
     const { openSession } = await import("@/core/session/open");
     await openSession(router);

@@ -10,9 +10,9 @@ export function fetchFirstScreen(): void {
     import("@/app/layout/MainLayout.vue"),
     import("@/app/layout/TopBar.vue"),
     import("@/app/home/Home.vue"),
-    // The largest file of all, and sooner or later everybody opens a list; the first rows are drawn without it.
+    // Load the grid a little later: it is the largest file, and the first rows are drawn without it.
     new Promise((resolve) => setTimeout(resolve, 200)).then(() => import("@/core/kit/grid/engine")),
   ];
-  // A part that fails now is asked for again, and reported, when it is needed.
+  // Ignore failures: a part that is missing is loaded again, and reported, when it is needed.
   for (const part of parts) part.catch(() => undefined);
 }

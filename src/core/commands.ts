@@ -1,4 +1,4 @@
-/** What can be done on a screen. Each command is a row: its name, when it is there, and the window that it opens. */
+/** The commands of a screen. Each is a row of a table: its name, when it is offered, and the window that it opens. */
 import { type Component, computed, type ComputedRef, shallowRef } from "vue";
 import type { MenuOption } from "./crud/host";
 import { guestComponent, installed } from "./guests";
@@ -6,25 +6,25 @@ import { iconClass } from "./kit/icons";
 import type { Guest } from "./module";
 import type { OptionsMenuEntry } from "./kit/OptionsMenu.vue";
 
-/** `Subject` is what the screen says of the records that its commands are about. */
+/** `Subject` holds what the commands need to know of the screen, such as the open or selected records. */
 export interface Command<Subject> {
   cmd: string;
-  /** Missing: it stands in no menu; a button of the screen asks for it. */
+  /** Text of the menu entry; missing: the command is in no menu, and a button runs it. */
   text?: string | ((subject: Subject) => string);
   icon?: string;
-  /** The heading under which it stands; those of other areas join the one of the same name. Missing: before all of them. */
+  /** Heading of the command's group, which commands of several areas may share. Missing: it stands before all groups. */
   group?: string;
-  /** Smaller first within its group; 100 when missing. */
+  /** Position within its group, smallest first; 100 when missing. */
   order?: number;
-  /** Missing: always there. */
+  /** Whether the command is offered; missing: always. */
   when?: (subject: Subject) => unknown;
-  /** The command is there, but can't be chosen now; a text says why. */
+  /** Disables the command; a text says why. */
   isOff?: (subject: Subject) => boolean | string;
-  /** What it does at once, where it has no window. */
+  /** Runs a command that has no window. */
   run?: (subject: Subject) => unknown;
   /** The command's window, which `<CommandWindow>` opens: "sucesso" tells the screen that something has changed, "done" closes it as well. */
   component?: Guest["component"];
-  /** What else the window needs. Nothing: it does not open, and the user knows why. */
+  /** Further props of the window. Nothing: it does not open, and the user has been told why. */
   props?: (subject: Subject) => object | undefined | Promise<object | undefined>;
 }
 
@@ -34,11 +34,11 @@ const title = (text: string): OptionsMenuEntry => ({
   header: true,
 });
 
-/** The form's menu entries for the menu of the list. */
+/** Converts the menu entries of the form into those of the list. */
 export const forList = (entries: readonly OptionsMenuEntry[]): MenuOption[] =>
   entries.map(({ cmd, icon, ...entry }) => ({ ...entry, command: cmd, iconClass: icon && iconClass(icon) }));
 
-/** The rows that are there for this subject, under the headings of these groups; others come last. */
+/** The commands that are offered for this subject, grouped in the order of `groups`; other groups come last. */
 export function menuOf<Subject>(
   commands: readonly Command<Subject>[],
   subject: Subject,
@@ -65,7 +65,7 @@ function entryOf<Subject>({ cmd, text = "", icon, isOff }: Command<Subject>, sub
   };
 }
 
-/** What other modules hang into a screen. */
+/** Commands that other modules add to a screen. */
 const foreignCommands = <Subject>(screen: string): Command<Subject>[] =>
   installed.flatMap((module) => module.commands?.[screen] ?? []) as Command<Subject>[];
 
@@ -88,7 +88,7 @@ export function useCommands<Subject>(
   const listItems = computed(() => forList(items.value));
 
   let choices = 0;
-  /** Does what the command says: opens its window, or closes it when it is chosen again. On a slow line the last choice counts. */
+  /** Runs the command or opens its window; a second choice closes the window. If props load slowly, the last choice wins. */
   async function choose(cmd: string, more?: object): Promise<void> {
     const command = commands.find((one) => one.cmd === cmd);
     if (open.value && open.value.cmd === cmd) return close();
@@ -99,7 +99,7 @@ export function useCommands<Subject>(
       open.value = { cmd, view: guestComponent(command as Pick<Guest, "component">), props: { ...props, ...more } };
   }
   const close = () => void (open.value = undefined);
-  /** Which windows are open, by the names under which others ask for that: `flags({ mostraImportaXML: "importaXml" })`. */
+  /** Which windows are open, under names for the template: `flags({ mostraImportaXML: "importaXml" })`. */
   const flags = <Name extends string>(names: Record<Name, string>) =>
     Object.fromEntries(
       Object.entries<string>(names).map(([name, cmd]) => [name, computed(() => open.value?.cmd === cmd)]),

@@ -2,7 +2,7 @@ import { isShown } from "@/core/kit/dialog/focus";
 import { openWindows } from "@/core/kit/dialog/topWindow";
 
 const GAP = 8;
-/** A bar that begins further down is one at the foot, such as that of the till on a phone. */
+/** Bars that begin below this part of the window's height are at its foot, such as that of the till on a phone. */
 const FOOT = 0.6;
 
 const CONTROLS = "button, input, select, textarea, [role=button], [role=combobox], [role=tab]";
@@ -20,7 +20,7 @@ function freePlace(start: number, { left, height }: { left: number; height: numb
   return place <= last ? place : start;
 }
 
-/** Where a notice can still be read. */
+/** Smallest width in which a notice can be read. */
 const NARROWEST = 200;
 
 /** The room beside the window in front, where notices stand so that they cover nothing of it; nothing where it is too little. */
@@ -47,7 +47,7 @@ export function topOfNotices(box: HTMLElement | null): number {
     .map(({ bottom }) => bottom);
   const below = Math.max(GAP, Math.min(Math.max(start, ...ends) + GAP, innerHeight - height - GAP));
   if (!height) return below;
-  // Looked for once for each notice and window: it must not wander about while somebody reads.
+  // Work out the place once for each notice and window: a notice must not move while somebody reads it.
   const key = [below, height, innerWidth, innerHeight, openWindows().length].map(Math.round).join();
   if (box !== known.box || key !== known.key)
     known = { box, key, place: freePlace(below, { left: innerWidth - width - GAP, height }) };

@@ -21,9 +21,9 @@ export interface SelectorSource {
   infoLogin: Pick<InfoLogin, "orgs" | "defaultOrgId">;
   currentOrg: OrgRecord;
   grupoInfo?: OrgGroupInfo | null;
-  /** Used while the session has no list of its own. */
+  /** Companies to list while the session has no list of its own. */
   fallback?: OrgRecord[];
-  /** Without the CNPJ. */
+  /** Leaves out the CNPJ. */
   compact?: boolean;
   mayAddOrg?: boolean;
 }

@@ -1,7 +1,7 @@
 import { onScopeDispose, ref } from "vue";
 import { useRouter } from "vue-router";
 
-/** Most screens are there at once; a sign for those would only flicker. */
+/** Show the sign only after this delay: most screens load sooner, and it would flicker. */
 const DELAY_MS = 250;
 
 /** True while a screen that was asked for is still on its way. */

@@ -2,7 +2,7 @@ import { menuGroups } from "@/core/menu/groups";
 import { hasModuleAccess, isModuleEnabled, type OrgRecord } from "@/core/stores/app";
 import { type MenuBuilder, type MenuEntry, useMenuStore } from "@/core/stores/menu";
 
-/** The maker's own organisation. */
+/** Id of the organisation of the system's maker. */
 const MAKER = "tavensa";
 
 const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [

@@ -1,6 +1,6 @@
 export type Rgb = [number, number, number];
 
-/** Of "#rrggbb". */
+/** Red, green and blue of a "#rrggbb" colour. */
 export function rgbOf(color = ""): Rgb | undefined {
   const [, digits] = /^#?([\da-f]{6})$/i.exec(color.trim()) ?? [];
   return digits ? ([0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16)) as Rgb) : undefined;

@@ -6,7 +6,7 @@ function brand(): { name: string; siteUrl: string } {
     const { systemName, siteUrl } = useWhiteLabel();
     return { name: systemName.value, siteUrl: siteUrl.value };
   } catch {
-    // Public pages may ask before there is a store; the product's own brand shows then.
+    // Public pages may ask before the store exists: show the product's own brand.
     return { name: PRODUCT_NAME, siteUrl: settings.siteUrl };
   }
 }

@@ -10,8 +10,8 @@ export const isDomainBlocked = (): boolean => window.__ORG_DOMAIN_RESOLUTION__?.
 let ready: Promise<void> | undefined;
 
 /**
- * Dresses a public page in the brand of its address, once; on the product's own address in that of the company whose id, or
- * link, the page has. Without an answer it wears the product's own.
+ * Applies the brand of the page's address, once; on the product's own address that of the company whose id or link is given. Falls back to the
+ * product's brand.
  */
 export function applyDomainBrand(owner = ""): Promise<void> {
   ready ??= (async () => {

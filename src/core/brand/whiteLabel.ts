@@ -12,7 +12,7 @@ export function setPageBrand(brand: WhiteLabelRecord | null): void {
 }
 
 const year = ref(new Date().getFullYear());
-// A till stays open over New Year.
+// Update the year hourly: a till stays open over New Year.
 setInterval(() => (year.value = new Date().getFullYear()), 3_600_000);
 
 /** Name, logo, site and rights notice as the user's company sees them. */
@@ -31,7 +31,7 @@ export function useWhiteLabel() {
     logoUrl,
     logoSmallUrl,
     faviconUrl: valueOf("faviconUrl", () => logoSmallUrl.value || logoUrl.value),
-    // A reseller's customers are not sent to the product's own site.
+    // A white-label brand without a site has no link, instead of one to the product's site.
     siteUrl: valueOf("siteUrl", () => (whiteLabel.value.systemName ? "" : settings.siteUrl)),
     footerText: valueOf("footerText", () => `© ${year.value} ${systemName.value}. Todos os direitos reservados.`),
   };

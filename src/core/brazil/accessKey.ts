@@ -13,7 +13,7 @@ interface AccessKeyParts {
   series: number;
   number: number;
   emissionType?: number;
-  /** Eight digits that only the issuer knows beforehand; other than the number. */
+  /** Eight random digits, other than the number, so that the key cannot be guessed. */
   code: string;
 }
 

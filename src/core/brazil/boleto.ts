@@ -2,9 +2,9 @@ import { addDays, type Day, daysBetween } from "../money/dueDates.ts";
 import type { Cents } from "../money/money.ts";
 
 export interface Boleto {
-  /** What the bars hold: 44 digits. */
+  /** The digits behind the bars: 44. */
   barcode: string;
-  /** What people type: 47 digits in their groups. */
+  /** The typeable line: 47 digits in groups. */
   line: string;
 }
 
@@ -46,7 +46,7 @@ export function makeBoleto(bankCode: string, dueDate: Day, amount: Cents, freeFi
   return { barcode: bank + digit + value + freeField, line: [...fields, digit, value].join(" ") };
 }
 
-/** The bars behind a line that people type. */
+/** Converts the typeable line back to the digits of the bars. */
 export function barcodeOfLine(line: string): string {
   const digits = line.replace(/\D/g, "");
   return (

@@ -2,17 +2,17 @@
 import type { Cents } from "../money/money.ts";
 import { modulo10 } from "./boleto.ts";
 
-/** Where a boleto's digit would be 0, it writes 1; a guide leaves the 0. */
+/** A check digit of 0 is written as 1 in boletos, but stays 0 in guides. */
 function modulo11(digits: string): string {
   const sum = [...digits].reverse().reduce((total, digit, index) => total + Number(digit) * (2 + (index % 8)), 0);
   const rest = sum % 11;
   return String(rest < 2 ? 0 : 11 - rest);
 }
 
-/** The third digit says how the check digits are made. */
+/** The third digit says by which method the check digits are made. */
 const checkDigitOf = (barcode: string) => (["6", "7"].includes(barcode[2]!) ? modulo10 : modulo11);
 
-/** `owner` is the number of who collects, in 4 digits; the free field has 25. */
+/** `owner` is the 4-digit number of the authority that collects; the free field has 25 digits. */
 export function makeGuideBarcode(owner: string, amount: Cents, freeField: string): string {
   if (!/^\d{4}$/.test(owner) || !/^\d{25}$/.test(freeField) || !(amount >= 0 && amount <= 99_999_999_999)) {
     throw new Error("A guide takes an owner of 4 digits, a free field of 25, and up to R$ 999.999.999,99.");

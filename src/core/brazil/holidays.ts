@@ -4,7 +4,7 @@ import { addDays, type Day } from "../money/dueDates.ts";
 interface Holidays {
   /** Name by day. */
   national: Map<Day, string>;
-  /** Banks are closed as well, though the law leaves it to each town. */
+  /** Further days on which banks are closed, such as carnival; other businesses follow their town. */
   banks: Set<Day>;
 }
 const years = new Map<number, Holidays>();

@@ -7,7 +7,7 @@ interface PixCharge {
   merchant: string;
   city: string;
   amount: Cents;
-  /** Up to 25 letters and digits, by which the payment is found again. */
+  /** Identifier of the payment: up to 25 letters and digits. */
   txid: string;
 }
 
@@ -15,7 +15,7 @@ interface PixCharge {
 export const pixCode = ({ key, merchant, city, amount, txid }: PixCharge): string =>
   generatePixPayload({ key, merchantName: merchant, merchantCity: city, amount: fromCents(amount), txid }) ?? "";
 
-/** What a Pix code charges; nothing where the text is none, or the payer types it. */
+/** Amount of a Pix code; nothing if the text is no such code, or leaves the amount to the payer. */
 export const amountOfPix = (code: string): Cents | undefined => {
   const amount = getPixPayloadInfo(code)?.amount;
   return amount ? toCents(amount) : undefined;

@@ -2,15 +2,15 @@ import { isValidIe } from "@brazilian-utils/brazilian-utils/is-valid-ie";
 
 /** States whose whole rule is known: a number that breaks it is wrong. */
 const sure = ["AM", "BA", "CE", "ES", "MG", "MT", "PB", "PI", "PR", "RJ", "RS", "SC", "SE", "SP"];
-/** These states open series with other beginnings as they need them: of a number, only the check digit is sure. */
+/** Of these states only the check digit is certain: they open series with new beginnings as they need them. */
 const sureDigit = ["AL", "AP", "GO", "MA", "MS", "PA", "RN"];
 /** These states publish no whole rule, or numbers of an earlier one are still about. */
 const unsure = ["AC", "DF", "PE", "RO", "RR", "TO"];
 const states = [...sure, ...sureDigit, ...unsure];
 
-/** Digits of a number, where they are not nine. */
+/** Number of digits, for states where it is not nine. */
 const lengths: Record<string, number> = { AC: 13, DF: 13, MG: 13, MT: 11, PR: 10, RJ: 8, RO: 14, RS: 10, SP: 12 };
-/** A state that asks of nine digits nothing but the check digit which most of them share. */
+/** Its check digit is the one that most states share for nine digits, and it asks nothing else. */
 const PLAIN = "SC";
 
 const stateOf = (uf: string) => uf.trim().toUpperCase();
@@ -19,14 +19,14 @@ const stateOf = (uf: string) => uf.trim().toUpperCase();
 export function isValidStateRegistration(uf: string, registration: string): boolean {
   if (/^isent[oa]$/i.test(registration.trim())) return true;
   const state = stateOf(uf) as Parameters<typeof isValidIe>[0];
-  // Leading zeros get lost in spreadsheets, and some people leave them out.
+  // Leading zeros are optional: spreadsheets drop them, and so do some people.
   const number = registration.replace(/\D/g, "").replace(/^0+/, "");
   return (
     number.length > 5 && (isValidIe(state, registration) || isValidIe(state, number.padStart(lengths[state] ?? 9, "0")))
   );
 }
 
-/** What to say beside a field that holds this number. Before its state is known, any state may have given it out. */
+/** Warning beside the field for an invalid number. Without a state, the number may be valid in any of them. */
 export function registrationWarning(uf = "", registration = ""): string {
   const state = stateOf(uf);
   const possible = states.filter((one) => !state || one === state);
@@ -35,7 +35,7 @@ export function registrationWarning(uf = "", registration = ""): string {
   return state ? `Não é válida em ${state}` : "Confira os números";
 }
 
-/** Why no document may go out with this number; false where it may be right. `owner` is "do destinatário" and the like. */
+/** Why a document with this number must not be issued; false if the number may be right. `owner` is "do destinatário" and the like. */
 export function registrationFault(owner: string, uf = "", registration = ""): string | false {
   const state = stateOf(uf);
   const accepting = sure.includes(state) ? [state] : sureDigit.includes(state) ? [state, PLAIN] : [];

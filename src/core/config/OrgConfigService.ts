@@ -16,7 +16,7 @@ import { type CompleteConfig, completeConfig, newConfig } from "./model";
 
 export interface ConfigValidator {
   validate: () => boolean | ValidationResult | Promise<boolean | ValidationResult>;
-  /** Waits for fields that still look for what was typed in them. */
+  /** Resolves once lookups have finished searching for what was typed. */
   settle?: () => Promise<void>;
 }
 
@@ -26,9 +26,9 @@ function bodyOf<Body>(answer: { data?: Body } | null | undefined): Body {
   return answer.data;
 }
 
-/** The configuration of the company: read whole and saved whole, with what others have saved meanwhile. */
+/** The company's configuration, read and saved as a whole; changes that others saved meanwhile are merged in. */
 export class OrgConfigService extends BaseService<CompleteConfig> {
-  /** Set by the screen that edits the record; nothing is sent while it refuses. */
+  /** Validation of the screen's form, set by the screen; an invalid form is not sent. */
   declare formValidation?: ConfigValidator;
 
   constructor(options?: ServiceOptions) {
@@ -51,7 +51,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
     return this.record;
   }
 
-  /** The stored record, or nothing when the form refuses. */
+  /** Saves the configuration. Answers with the stored record, or nothing if the form is invalid. */
   async saveConfig(): Promise<CompleteConfig | undefined> {
     try {
       await this.formValidation?.settle?.();
@@ -65,10 +65,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
     }
   }
 
-  /**
-   * Saves the settings, the typed ones of the outgoing mail among them. The server sends no mail for it, so success
-   * says nothing about whether the mail server takes them.
-   */
+  /** Saves the settings, the outgoing mail's among them. No mail is sent, so success does not prove that the mail server accepts them. */
   async testSmtp(): Promise<{ success: true }> {
     try {
       await this.sendRecord();
@@ -79,7 +76,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
     }
   }
 
-  /** Two people may have the settings open: who saves last must not undo what the first has saved. */
+  /** Merges with what others have saved since the record was loaded, so that nobody's changes are lost. */
   private async withOthersChanges(): Promise<CompleteConfig> {
     if (!this.record.id) return this.record;
     const { config } = bodyOf(await this.GET(ConfigService.get.path));
@@ -90,7 +87,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
     return bodyOf(await this.POST(ConfigService.set.path, { config })).config;
   }
 
-  /** Takes from a company lookup what the record lacks. */
+  /** Fills empty fields of the record from a company lookup. */
   preencheDadosDoCnpj(lookup: Partial<CompanyLookupRecord>): void {
     fillFromLookup(this.record, lookup);
   }

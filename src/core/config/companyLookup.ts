@@ -22,7 +22,7 @@ function regimeOf({ regime, simples }: Partial<CompanyLookupRecord>): string {
   return simples ? "SIMPLES" : "NORMAL";
 }
 
-/** Fills in what the record lacks. What a person has typed stands, and a gap in the lookup clears nothing. */
+/** Fills empty fields from the lookup; typed values stay. */
 export function fillIdentity(record: ConfigJson, lookup: Partial<CompanyLookupRecord>): void {
   for (const [member, source] of Object.entries(sources) as [
     keyof typeof sources,

@@ -1,6 +1,6 @@
 import { documentKind } from "@/core/kit/company/document";
 
-/** Rules for what somebody changes. A value that still is the stored one was taken under other rules, and stands. */
+/** The rules for a changed value only: a stored one may have been accepted under other rules. */
 export const unlessStored = <Rule>(rules: Rule[], value: string | undefined, stored: string | undefined): Rule[] =>
   value && value === stored ? [] : rules;
 

@@ -31,7 +31,7 @@ export const newConfig = (): ConfigJson => ({
   smtp: { port: 587, starttls: true },
 });
 
-/** Series and numbers of transport documents start at 1, also where a company stored none. */
+/** Fills in series and numbers of transport documents, which start at 1. */
 const transportConfig = ({ mdfeConfig = {}, cteConfig = {} }: NonNullable<ConfigJson["dfe"]> = {}) => ({
   mdfeConfig: {
     ...mdfeConfig,
@@ -47,7 +47,7 @@ const transportConfig = ({ mdfeConfig = {}, cteConfig = {} }: NonNullable<Config
   },
 });
 
-/** A prescription is never valid for 0 months; the other members may be 0. */
+/** Fills in the optics settings. A prescription's validity is never 0 months; the other members may be 0. */
 const completeOptics = (stored: OticaConfigJson = {}): OticaConfigJson => ({
   oticoResponsavelNome: stored.oticoResponsavelNome ?? "",
   oticoResponsavelRegistro: stored.oticoResponsavelRegistro ?? "",
@@ -60,7 +60,7 @@ const completeOptics = (stored: OticaConfigJson = {}): OticaConfigJson => ({
   diasAdaptacao: stored.diasAdaptacao || 30,
 });
 
-/** The sections that screens write into; they are there whether or not the company has stored them. */
+/** Sections that screens write into, added where the company has not stored them. */
 const sections = {
   logomarca: {},
   vendas: { contractSettings: {}, consumo: {}, otica: {}, integracoes: { nfe: {} } },
@@ -95,7 +95,7 @@ function complete(section: Record<string, unknown>, shape: object): void {
   for (const [name, inner] of Object.entries(shape)) complete((section[name] ??= {}) as Record<string, unknown>, inner);
 }
 
-/** Makes what is missing of a loaded configuration; nothing that is there changes. */
+/** Fills in the missing parts of a loaded configuration; existing values stay. */
 export function completeConfig(config: ConfigJson): CompleteConfig {
   complete(config as Record<string, unknown>, sections);
   const { vendas, dfe } = config as CompleteConfig;

@@ -7,9 +7,9 @@ type Flag = {
 
 export interface PortalArea {
   caption: string;
-  /** The setting that hides it. */
+  /** The setting that hides the area. */
   hide?: Flag;
-  /** The setting that hides its past documents. */
+  /** The setting that hides the area's past documents. */
   hideHistory?: Flag;
 }
 
@@ -38,7 +38,7 @@ export function isAreaOpen(settings: PortalSettingsJson, key: string): boolean {
   return Boolean(area) && !(area!.hide && settings[area!.hide]);
 }
 
-/** Whether customers see there what is over, beside what is pending and the newest one. */
+/** Whether the area also shows past documents, beside pending ones and the newest. */
 export function showsHistory(settings: PortalSettingsJson, key: string): boolean {
   const flag = areaOf(key)?.hideHistory;
   return !(flag && settings[flag]);

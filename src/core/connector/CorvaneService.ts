@@ -29,13 +29,13 @@ export interface TefResult {
   codigoControle: string;
 }
 
-/** Whoever signs in on a machine without a connector doesn't wait for it. */
+/** Timeout of the search for a connector, so that signing in on a machine without one is not held up. */
 const PROBE_MS = 1_000;
-/** A connector that was just opened, and a device that was just switched on, are found without reloading the page. */
+/** Ask again after this time, so that newly started connectors and devices are found without a reload. */
 const ASK_AGAIN_MS = 30_000;
 const DEVICE_MS = 10_000;
 const PRINT_MS = 60_000;
-/** The customer looks for the card and types the password meanwhile. */
+/** Timeout of a card payment: the customer looks for the card and types the password. */
 const CARD_MS = 5 * 60_000;
 
 const STORAGE_KEY = "corvane";
@@ -48,7 +48,7 @@ const unknown: ConnectorInfo = {
   cupomNfcePdf: false,
 };
 
-/** What the connector last said, so that a screen knows its devices before the connector has answered again. */
+/** The connector's last answer from storage, so that a screen knows its devices at once. */
 function remembered(): Partial<ConnectorInfo> {
   try {
     return JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "{}") as Partial<ConnectorInfo>;
@@ -61,7 +61,7 @@ function remember(info: ConnectorInfo): void {
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify(info));
   } catch {
-    // Without storage the next page asks again.
+    // Storage is not available: the next page asks the connector again.
   }
 }
 
@@ -125,7 +125,7 @@ export class CorvaneService extends ServiceTransport {
   private async probe(): Promise<boolean> {
     try {
       const { data } = await this.GET("/info", null, { timeout: PROBE_MS });
-      // Another program's page at the same port is no connector.
+      // Another program may answer at the same port.
       if (typeof data !== "object") throw new TypeError("No connector");
       const info: ConnectorInfo = { ...unknown, ...data };
       Object.assign(state, info, { online: true });
@@ -147,7 +147,7 @@ export class CorvaneService extends ServiceTransport {
       await this.command("/etiqueta/imprime", etiqueta, PRINT_MS);
     } catch (failure) {
       if ((failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
-      // The label dialog offers the installer when it reads "com o servidor".
+      // Keep "com o servidor" in the message: the label dialog then offers the installer.
       throw errorRecord("Falha na comunicação com o servidor de impressão (Corvane) neste computador.", {
         code: "NO_RESPONSE",
       });
@@ -184,7 +184,7 @@ export class CorvaneService extends ServiceTransport {
     await this.command("/escpos/imprime", { ...printer, bytes: btoa(String.fromCharCode(...bytes)) }, PRINT_MS);
   }
 
-  /** What lies on the scale; 0 or less: nothing. */
+  /** Weight on the scale; 0 or less if it is empty. */
   async lePeso(): Promise<number> {
     return Number((await this.command<{ peso?: number }>("/balanca/peso", {}, DEVICE_MS)).peso) || 0;
   }
@@ -230,12 +230,12 @@ export class CorvaneService extends ServiceTransport {
     await this.command("/tef/cancela-todas", {}, CARD_MS);
   }
 
-  /** Cancels the card transaction of one payment, which the terminal finds by its receipt. */
+  /** Cancels the card transaction of a payment, found by its receipt. */
   async cancelaTransacaoTef({ cartaoComprovante }: { cartaoComprovante?: string }): Promise<void> {
     await this.command("/tef/cancela", { cartaoComprovante }, CARD_MS);
   }
 
-  /** Every command runs by itself: two equal sales are two charges, and two equal labels are two prints. */
+  /** Sends a command. Equal commands are never joined: two equal sales are two charges. */
   private async command<Answer = unknown>(path: string, body: object, timeout: number): Promise<Answer> {
     try {
       const { data } = await this.POST(path, body, { timeout, skipDedup: true });
