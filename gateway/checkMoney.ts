@@ -259,7 +259,7 @@ function checkCounterparts(
   }
 }
 
-/** A running system keeps its file to itself, so a copy is read. */
+/** Copies the data first, since a running system locks its file. */
 function checkFolder(folder: string): number {
   const copy = mkdtempSync(join(tmpdir(), "orbiva-money-"));
   for (const name of ["orbiva.db", "orbiva.db-wal"])

@@ -1,10 +1,10 @@
-/** What people call a field, for all that the gateway tells them about it. */
+/** Captions of fields, for messages to users. */
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import { captions } from "#schema/captions.ts";
 import { fieldCaptions } from "../../src/core/crud/fieldCaptions.ts";
 import { fieldPhrase } from "../../src/core/fields/phrase.ts";
 
-/** Fields of requests, and of records that no form of ours shows. */
+/** Captions of fields that stand in no form, such as those of requests, by their names in JSON. */
 const others: Readonly<Record<string, string>> = {
   acrescimoValor: "Acréscimo",
   address: "Endereço",
@@ -194,7 +194,7 @@ const others: Readonly<Record<string, string>> = {
   zipCode: "CEP",
 };
 
-/** By the table of fields of its record; a request also speaks of the record for which it asks. */
+/** The caption of a field: that of its message, of the record that the request is about, or of `others`. */
 export const captionOf = ({ parent, jsonName }: DescField, record?: DescMessage): string =>
   captions[parent.typeName]?.[jsonName] ??
   (record && captions[record.typeName]?.[jsonName]) ??

@@ -8,7 +8,7 @@ import type { JsonObject } from "./protoJson.ts";
 import { findRegister, registerByRecord, type Register } from "./schema.ts";
 
 export interface CatalogPreset {
-  /** Unique in its module; users' sessions remember it. */
+  /** Id of the preset, unique in its module; users' sessions remember it. */
   id: string;
   name: string;
   description?: string;
@@ -17,7 +17,7 @@ export interface CatalogPreset {
    * "BETWEEN" with a date preset for dates, "IN" and "EQUALS" for the rest.
    */
   conditions: FilterFieldJson[];
-  /** Some companies have no use for it. */
+  /** Whether the company is offered the preset; missing: always. */
   isOffered?: (context: Context) => boolean;
 }
 
@@ -36,17 +36,17 @@ export interface Catalog {
    */
   where?: (context: Context, filter: FilterJson) => FilterJson;
   /**
-   * What a filter that only this list knows stands for, such as "late"; any other comes back as it is. Alternatives
-   * among them have a `filterOperator`, the first "AND_GROUP".
+   * Translates a condition that only this list knows, such as "late", into conditions on stored fields; any other comes back
+   * unchanged. Alternatives among them have a `filterOperator`, the first "AND_GROUP".
    */
   meaning?: (condition: FilterConditionJson) => FilterConditionJson[];
-  /** What records without a value in a field count as, such as reais; `meaning` finds them by it. */
+  /** What an empty field counts as, such as reais for a missing currency; `meaning` finds the records by it. */
   emptyAs?: Readonly<Record<string, string>>;
-  /** Asked by a list of its own, where the register names none. */
+  /** The permission that reading the list needs, if its register names none. */
   permission?: string;
-  /** The records themselves, where they come from elsewhere; it refuses users who may not see them. */
+  /** The records, if they come from elsewhere than the store; refuses users who may not see them. */
   list?: (context: Context) => object[];
-  /** What a record belongs to that no sum counts, such as "canceladas"; nothing for all others. */
+  /** The group of a record that no sum counts, such as "canceladas"; nothing for records that count. */
   leftOut?: (record: JsonObject) => string | undefined;
 }
 
@@ -54,13 +54,13 @@ const files = (await collect("catalog")) as { default: Catalog | Catalog[] }[];
 
 export const catalogs = new Map(files.flatMap((file) => file.default).map((catalog) => [catalog.module, catalog]));
 
-/** The register with the module's list. Several may keep the same kind of record, as deals and messages do. */
+/** The register behind the module's list. Several may keep the same kind of record, as deals and messages do. */
 export function registerOf({ module, record }: Pick<Catalog, "module" | "record">): Register | undefined {
   const named = findRegister(module);
   return named?.record === record ? named : registerByRecord.get(record.typeName);
 }
 
-/** The filter as the register's records can be asked. */
+/** The filter with its conditions translated by `meaning`, so that the store can answer it. */
 export function understood(filter: FilterJson, meaning?: Catalog["meaning"]): FilterJson {
   if (!meaning || !filter.conditions) return filter;
   const { all = [], any = [] } = Object.groupBy(filter.conditions.flatMap(meaning), ({ filterOperator }) =>

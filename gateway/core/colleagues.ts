@@ -1,4 +1,7 @@
-/** Two people at one record: a page saves what it read some time ago, or does what a colleague has done already. */
+/**
+ * Edit conflicts between two people (optimistic locking): a page saves what it read some time ago, or repeats a step that a
+ * colleague has done already.
+ */
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import { dayOf, dayText, today } from "../../src/core/money/days.ts";
@@ -11,7 +14,7 @@ import { type JsonObject, readMessage } from "./protoJson.ts";
 const changedAt = ({ fields, updatedAt }: JsonObject): number =>
   Date.parse(String((fields as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
 
-/** The record as it was when the page read it, where somebody has written it since. `orgId` is for records of no company. */
+/** The version of the record that the page has read, if somebody has written it since. `orgId` is for records of no company. */
 export function asRead<Row extends object>(
   context: Context,
   desc: DescMessage,
@@ -27,8 +30,8 @@ export function asRead<Row extends object>(
 }
 
 /**
- * A whole record as a page sends it, of which most is what it has read: there, what colleagues have changed since stays. Where
- * both changed the same, the later one stands.
+ * Merges a whole record sent by a page with what colleagues have changed since the page read it (three-way merge). Where
+ * both changed the same member, the later change wins.
  */
 export function wholeBesideColleagues(
   context: Context,
@@ -37,13 +40,13 @@ export function wholeBesideColleagues(
   sent: JsonObject,
 ): JsonObject {
   const read = asRead(context, desc, stored, sent);
-  // Writes without a version leave none. Beside an older one, what they have added would look as if both had added it.
+  // Merge only with exactly the version that was read: with an older one, a colleague's rows would seem added by both.
   return read && changedAt(read) === changedAt(sent) ? joinChanges(read, sent, stored) : sent;
 }
 
 /**
- * Of the lists in the mask, the rows that were added, changed or removed since the page read them, in another tab of the same
- * user as well: a list is sent whole, and would take them away. Where both changed the same, the later one stands here.
+ * Merges the lists in the mask with rows that were added, changed or removed since the page read them, also in another tab
+ * of the same user: a list is sent whole, and would undo that. Where both changed the same row, the later change wins.
  */
 export function withOthersRows(context: Context, desc: DescMessage, sent: JsonObject, mask: FieldMaskJson): JsonObject {
   const lists = desc.fields
@@ -52,7 +55,7 @@ export function withOthersRows(context: Context, desc: DescMessage, sent: JsonOb
     .filter((name) => isRows(sent[name] ?? []));
   const now = lists.length ? (context.records(desc).find(String(sent.id)) as JsonObject | undefined) : undefined;
   const read = now && asRead(context, desc, now, sent);
-  // Writes without a version leave none, and what they have added would look as if both had added it.
+  // Merge only with exactly the version that was read: with an older one, others' rows would seem added by both.
   if (!read || changedAt(read) !== changedAt(sent)) return sent;
   const joined = lists
     .filter((name) => isRows(now[name]) && isRows(read[name] ?? []))
@@ -71,12 +74,12 @@ function captionAt(record: DescMessage, path: readonly string[]): string {
   return caption;
 }
 
-/** For pages that send their record whole. */
+/** The mask with all fields of a record, for pages that send it whole. */
 export const wholeRecord = (desc: DescMessage): FieldMaskJson => ({ paths: desc.fields.map(({ name }) => name) });
 
 /**
- * The fields of the mask with what others have changed in them meanwhile. Where both changed the same, the save is
- * refused, so that nobody's work is replaced unseen. `apart` names members that are settled in another way.
+ * Merges the fields of the mask with what others have changed in them meanwhile. Where both changed the same, the save is
+ * refused, so that no work is overwritten unseen. `apart` names members that are merged in another way.
  */
 export function besideColleagues<Desc extends DescMessage>(
   context: Context,
@@ -92,10 +95,10 @@ export function besideColleagues<Desc extends DescMessage>(
   const versions = context.records(desc).versions(String(now.id));
   const known = versions.findIndex(({ data }) => changedAt(data) <= readAt);
   const colleague = versions.slice(0, Math.max(known, 0)).find(({ userId }) => userId !== context.caller.user?.id);
-  // Another tab of the same user: what he typed last stands, beside the rest of its block.
+  // Changes from another tab of the same user: what he typed last wins, and the rest of the block is merged.
   const isOwnTab = !colleague && known > 0 && changedAt(versions[known]!.data) === readAt;
   if (!colleague && !isOwnTab) return sent;
-  // With its defaults, as the page has read it: an option that nobody touched is no choice.
+  // Fill in defaults, as the page has read them: an option that nobody touched is no change.
   const before = readMessage(desc, versions[known].data);
   const both = new Set<string>();
   const named = desc.fields.filter(
@@ -117,12 +120,12 @@ export function besideColleagues<Desc extends DescMessage>(
 
 const written = new Map<string, readonly string[]>();
 /**
- * Registers of what takes long to write, such as a contract or a mail: the later save does not replace a colleague's unseen.
- * `apart` names members that are settled in another way.
+ * Marks registers whose records take long to write, such as contracts or mails: a save that would overwrite a colleague's
+ * change is refused. `apart` names members that are merged in another way.
  */
 export const tellsWriters = (desc: DescMessage, ...apart: string[]): void => void written.set(desc.typeName, apart);
 
-/** What an update of such a register stores; of any other, what it sends. */
+/** The record as an update stores it: merged with colleagues' changes for registers marked by `tellsWriters`, otherwise as sent. */
 export function besideWriters(
   context: Context,
   desc: DescMessage,
@@ -135,9 +138,9 @@ export function besideWriters(
 }
 
 /**
- * For steps that cannot be taken back, such as issuing or approving what stands on a page: who has another one on his screen than
- * the stored one is told so first. `contents` names what he must have seen. True where the page holds the newest record, and
- * whatever differs was typed there.
+ * For steps that cannot be undone, such as issuing or approving: refuses if the stored record differs from the one on the
+ * user's screen. `contents` names the members that he must have seen. True if the page holds the newest record, so that any
+ * difference was typed there.
  */
 export function demandSeen<Row extends object>(
   stored: Row,
@@ -152,8 +155,8 @@ export function demandSeen<Row extends object>(
 }
 
 /**
- * For steps that hand out money, goods or a voucher, and are done already: whoever did it may have lost the answer, and gets it
- * again. Anybody else reads whose work it was, so that nobody is given anything twice. `what`: "A devolução nº 3 já foi finalizada".
+ * For steps that hand out money, goods or a voucher, and are done already: who did it gets the answer again, since he may
+ * have lost it. Anybody else is told whose work it was. `what`: "A devolução nº 3 já foi finalizada".
  */
 export function demandOwnWork<Desc extends DescMessage>(
   context: Context,

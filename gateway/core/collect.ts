@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs";
 import { basename } from "node:path";
 
-/** What the files of an area bring, by how their names end: `person.rules.ts`, `person.samples.ts` … */
+/** Kinds of files that an area consists of, by the ending of their names: `person.rules.ts`, `person.samples.ts` … */
 type Kind = "rules" | "catalog" | "samples" | "permissions" | "lessons" | "reports";
 
 const gateway = new URL("..", import.meta.url);
@@ -15,10 +15,10 @@ const names = ["core", "modules"]
 export const collect = async (kind: Kind): Promise<Record<string, unknown>[]> =>
   (await collectNamed(kind)).map(([, file]) => file);
 
-/** As `collect`, with what the files are called: "person" for `person.samples.ts`. */
+/** As `collect`, with the name of each file: "person" for `person.samples.ts`. */
 export async function collectNamed(kind: Kind): Promise<[name: string, file: Record<string, unknown>][]> {
   const files: [string, Record<string, unknown>][] = [];
-  // One after the other: rules import each other, and side by side the test runner may run such a file twice.
+  // Import in sequence: rules import each other, and in parallel the test runner may run such a file twice.
   for (const name of names.filter((name) => name.endsWith(`.${kind}.ts`)))
     files.push([basename(name, `.${kind}.ts`), await import(new URL(name, gateway).href)]);
   return files;

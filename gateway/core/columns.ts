@@ -9,7 +9,7 @@ import type { JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
 
 export interface Column {
-  /** NULL is an empty text, a missing time, and a number that is optional and missing. */
+  /** SQL expression of the value; NULL for an empty text, a missing time, and an optional number that is missing. */
   sql: string;
   type: "text" | "number" | "time";
 }
@@ -30,14 +30,14 @@ const longs = new Set([
   ScalarType.SFIXED64,
 ]);
 
-/** Nothing for what only a function of filter.ts can read: lists, maps, and most of what lies in messages inside. */
+/** The SQL column of a path; nothing for lists, maps and most members of inner messages, which only filter.ts can read. */
 export function columnOf({ field, steps, isPlain }: Path): Column | undefined {
   if (!isPlain) return undefined;
   const value = (path: string) => `json_extract(data, ${literal(path)})`;
   const path = `$.${steps.join(".")}`;
   if (field.message) {
     if (field.message.typeName === "google.protobuf.Timestamp") return { sql: value(path), type: "time" };
-    // The id stands for a record that another one holds.
+    // A record inside another one is compared by its id.
     const hasId = field.message.fields.some(
       ({ jsonName, scalar }) => jsonName === "id" && scalar === ScalarType.STRING,
     );
@@ -45,7 +45,7 @@ export function columnOf({ field, steps, isPlain }: Path): Column | undefined {
   }
   if (field.scalar === ScalarType.STRING) return { sql: `fold(${value(path)})`, type: "text" };
   if (field.scalar === ScalarType.BOOL) return { sql: `coalesce(${value(path)}, 0)`, type: "number" };
-  // A default is not stored; without the message around it, it isn't there either.
+  // Defaults are not stored, and inside a message SQL cannot tell a default from a missing message.
   if (steps.length > 1 || field.scalar === ScalarType.BYTES) return undefined;
   const isOptional = field.presence !== 2;
   if (field.enum) {
@@ -67,7 +67,7 @@ const columnNamed = (desc: DescMessage, fieldName: string): Column => {
 export const textsColumn = (desc: DescMessage, { steps }: Path): string =>
   `lines(${literal(`${desc.typeName} ${steps.join(".")}`)}, data -> ${literal(`$.${steps[0]}`)})`;
 
-/** As it stands among them. */
+/** A text in the form in which `textsColumn` holds it. */
 export const lineOf = (text: string): string => fold(text).replaceAll("\n", " ");
 
 export const readTexts = (desc: DescMessage, fieldName: string, json: string): string => {
@@ -111,15 +111,15 @@ export function indexesOf(kind: string, desc: DescMessage | undefined): Map<stri
   const name = nameField(desc);
   add("list", [...(name ? [columnNamed(desc, name).sql] : []), "row", searchColumn(desc)]);
   for (const field of desc.fields) {
-    // Of the stamps, when the record was made.
+    // Index the stamps of a record by its creation time.
     const path = field.message?.typeName === "metadata.RecordFields" ? `${field.jsonName}.createdAt` : field.jsonName;
     if (isIndexed(field)) {
       const { sql } = columnNamed(desc, path);
-      // Most records name no document, say. Counted among the others, they would make the index look useless to SQLite.
+      // Leave out empty ids: most records name no document, and SQLite would think the index useless.
       add(field.jsonName, [sql], { where: /(_id|Id)$/.test(field.name) ? ` WHERE ${sql} IS NOT NULL` : "" });
     }
     if (!hasOption(field, unique)) continue;
-    // SQLite takes no two NULL for the same: hidden records and empty values may come twice.
+    // In a unique index SQLite allows several NULL: hidden records and empty values may repeat.
     const { sql, type } = columnNamed(desc, field.jsonName);
     const others = optionOf(field, unique).with.map((other) => `coalesce(${columnNamed(desc, other).sql}, '')`);
     add(`${field.jsonName} unique`, [type === "number" ? `nullif(${sql}, 0)` : sql, ...others], {
@@ -134,7 +134,7 @@ export function indexesOf(kind: string, desc: DescMessage | undefined): Map<stri
   return indexes;
 }
 
-/** What the user reads when SQLite refuses an equal value; its message names the index. */
+/** The refusal for a duplicate value, from SQLite's message, which names the index. */
 export function twinRefusal(desc: DescMessage, message: string, data: JsonObject): Refusal {
   const field = desc.fields.find(({ jsonName }) => message.includes(`'${desc.typeName} ${jsonName} unique'`))!;
   const fields = [field, ...optionOf(field, unique).with.map((name) => findPath(desc, { fieldName: name }).first)];
@@ -148,7 +148,7 @@ export function twinRefusal(desc: DescMessage, message: string, data: JsonObject
   );
 }
 
-/** A value as people write it. An id stands for a record: they know that by its name, which most records keep beside it. */
+/** The value as people know it: for an id the name of that record, which most records keep beside it. */
 function shownValue(member: string, data: JsonObject): string {
   const stem = /^(.+)Id$/.exec(member)?.[1];
   const value = String((stem ? (data[`${stem}Nome`] ?? data[`${stem}Name`]) : data[member]) ?? "");

@@ -1,7 +1,7 @@
 /** An answer that is a file's content instead of JSON. */
 import type { ServerResponse } from "node:http";
 
-// What a browser shows without running anything in it.
+// Types that a browser can show without running scripts in them.
 const shown = new Set([
   "image/jpeg",
   "image/png",
@@ -22,7 +22,7 @@ export class Content {
   readonly bytes: Uint8Array;
   readonly type: string;
   readonly name: string;
-  /** Not kept by the browser: its address is for the moment. */
+  /** Tells the browser not to cache the file. */
   readonly isPrivate: boolean;
 
   constructor(bytes: Uint8Array, type: string, name: string, isPrivate = false) {
@@ -46,9 +46,9 @@ export function sendContent(response: ServerResponse, { bytes, type, name, isPri
   response.end(bytes);
 }
 
-/** An answer that goes on until its work is done: events as they come, for programs that follow it by HTTP. */
+/** An answer as a stream of server-sent events, for programs that follow a piece of work by HTTP. */
 export class EventStream {
-  /** Sends what has happened and what will; answers the call that stops it, when nobody listens any more. */
+  /** Subscribes a listener to past and future events; returns the function that ends the subscription. */
   readonly follow: (send: (event: string, data: object) => void, end: () => void) => () => void;
 
   constructor(follow: EventStream["follow"]) {

@@ -1,4 +1,4 @@
-/** Who asks, for which company, and the records that this opens. One is made for each call. */
+/** The context of one call: its caller, his company, and the records that he can reach. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
@@ -24,15 +24,15 @@ export const MAKER = "tavensa";
 
 export interface Caller {
   user?: UserJson;
-  /** A customer in the company's portal, in the place of a user. */
+  /** The customer who is signed in to the company's portal, instead of a user. */
   customer?: PortalUserJson;
-  /** An accountant in the partners' portal, in the place of a user. He has no company: each call names those he means. */
+  /** The accountant who is signed in to the partners' portal, instead of a user. He has no company: each call names those he means. */
   partner?: UserJson;
   /** The company that the call is for; empty on public paths. */
   orgId?: string;
   session?: OpenSession;
   token?: string;
-  /** Under this id the caller wants his work done once, even if he has to ask again. */
+  /** Idempotency key of the call: sent again with it, the work is done only once. */
   requestId?: string;
   ip?: string;
   /** The browser's own description of itself. */
@@ -43,10 +43,10 @@ export interface Caller {
 }
 
 const OF_PORTAL = " (portal)";
-/** Of a record without a user: a customer has written it in his portal. */
+/** Whether a customer wrote the record in his portal, by the name of its author. */
 export const isPortalAuthor = (userName = ""): boolean => userName.endsWith(OF_PORTAL);
 
-/** Who asks, for what is counted or shared out: a person, or the address of a stranger. */
+/** Key of the caller for rate limits: a person, or the IP address of a stranger. */
 export const senderOf = ({ user, customer, partner, ip = "" }: Caller): string =>
   user?.id ?? customer?.id ?? partner?.id ?? ip;
 
@@ -64,13 +64,13 @@ export class Context {
     return this.caller.user;
   }
 
-  /** Who is signed in to the company's portal: a call of his answers what is his, and nothing else. */
+  /** The customer signed in to the company's portal; his calls may answer only what is his. */
   get customer(): PortalUserJson {
     if (!this.caller.customer) throw sessionEnded();
     return this.caller.customer;
   }
 
-  /** Who is signed in to the partners' portal. What he sees of a company, `follows` decides. */
+  /** The accountant signed in to the partners' portal. `follows` decides which company's data he sees. */
   get partner(): UserJson {
     if (!this.caller.partner) throw sessionEnded();
     return this.caller.partner;
@@ -106,7 +106,7 @@ export class Context {
     return this.records(OrgSchema, "");
   }
 
-  /** The access by which the user works in a company that is not his; nothing in his own. */
+  /** The support access by which the user works in another company; nothing in his own. */
   get support(): SupportAccessJson | undefined {
     if (this.user.orgs?.[this.orgId]) return undefined;
     const org = this.orgs.find(this.orgId);
@@ -114,11 +114,11 @@ export class Context {
     return access === "ended" ? undefined : access;
   }
 
-  /** "*" answers for the keys that are not named. */
+  /** The user's permissions; "*" stands for all keys that are not named. */
   permissions(): Record<string, boolean> {
     const { support } = this;
     if (!support) return granted(groupOf(this.store, this.user, this.orgId));
-    // Support may do what the user may who let it in.
+    // Support has the permissions of the user who let it in.
     const host = this.users.find(support.targetUserId!);
     return {
       ...granted(host ? groupOf(this.store, host, this.orgId) : { administrator: support.waiver }),
@@ -135,7 +135,7 @@ export class Context {
     if (!this.can(permission)) throw forbidden(undefined, permission);
   }
 
-  /** The one place where a call is let through or refused. */
+  /** Checks whether the caller may make this call; all calls pass here. */
   admit({ permission, makerOnly, portal, partner }: Access): void {
     if (portal) {
       if (this.customer.status !== "active") throw sessionEnded();
@@ -152,7 +152,7 @@ export class Context {
     if (keys.length && !keys.some((key) => this.can(key))) this.demand(keys[0]);
   }
 
-  /** A company that closes to the user while he works in it ends his session; at the sign-in he learns what to do. */
+  /** Ends the session if the company was closed to the user meanwhile; the sign-in tells him what to do. */
   private stay(): void {
     try {
       enterOrg(this.store, this.user, this.orgId, this.caller.session?.deviceId);
@@ -167,7 +167,7 @@ export class Context {
   }
 
   /**
-   * Does the work and takes all of it back: whatever would refuse it refuses now. For what is asked before a step outside
+   * Dry run: does the work in a transaction and rolls it back, so that any refusal comes now. Use it before an outside step
    * that can't be undone, such as the cancellation of a note.
    */
   rehearse(work: () => void): void {
@@ -182,7 +182,7 @@ export class Context {
     }
   }
 
-  /** Runs once the transaction is stored, and not when it fails: for what cannot be taken back, such as a word to open pages. */
+  /** Runs the work after the transaction is committed, and never if it fails: for what cannot be undone, such as news to open pages. */
   afterwards(work: () => void): void {
     this.store.afterwards(work);
   }
@@ -207,14 +207,14 @@ export function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJ
 
 const noAccess = () => forbidden("Você não tem acesso a esta empresa.");
 
-/** Why nobody works in the company now, or nothing. */
+/** Why the company is closed to everybody, or nothing. */
 export function closedBecause({ status, blockedReason, signupReview }: OrgJson): string | undefined {
   if (status !== "STATUS_ACTIVE") return `O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim();
   const isHeld = signupReview?.reasons?.length && !signupReview.releasedAt;
   return isHeld ? "O cadastro da sua empresa está em análise. Assim que for liberado, você poderá entrar." : undefined;
 }
 
-/** For support neither hours nor devices count: the client said yes to this person, for now. */
+/** Lets support into the client's company. Hours and devices are not checked: the client has allowed this person. */
 function enterAsSupport(store: Store, user: UserJson, org: OrgJson): OrgJson {
   const access = supportIn(store, user, org);
   if (!access) throw noAccess();
@@ -246,7 +246,7 @@ export function demandMember(store: Store, user: UserJson, orgId: string): OrgJs
   return org.data as OrgJson;
 }
 
-/** As `demandMember`, for who works there himself: it also has to be his hour, and one of his devices. */
+/** As `demandMember`, for a user who signs in himself: his working hours and his device are checked too. */
 export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId = ""): OrgJson {
   const org = demandMember(store, user, orgId);
   if (!user.orgs?.[orgId]) return org;

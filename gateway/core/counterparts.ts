@@ -23,16 +23,16 @@ export interface Objection<Code extends string = string> {
   text: string;
 }
 
-/** One of the two stands there. */
+/** What a service decided: either its answer or its refusal. */
 export type Decision<Answer> = { answer: Answer; refused?: undefined } | { refused: Objection; answer?: undefined };
 
-/** `detail` follows the official text, such as the item that is wrong. */
+/** A refusal by its code. `detail` follows the official text, such as the item that is wrong. */
 export interface Refused<Code extends string = string> {
   refused: Code;
   detail?: string;
 }
 
-/** No answer came. Whether it was decided, only `find` tells; after "down" it surely was not. */
+/** The service did not answer. After "down" the request surely did not arrive; after "timeout" only `find` tells what was decided. */
 export class NoAnswer extends Error {
   readonly reason: "down" | "timeout";
 
@@ -54,7 +54,7 @@ export interface Condition {
   mode: keyof typeof modes;
   /** How long a slow answer takes, and how long a caller waits for a lost one; tests set 0. */
   seconds?: number;
-  /** With which code it refuses, and with which text if it is none that it knows. */
+  /** The code of its refusals, and the text if the code is not among `refusals`. */
   code?: string;
   text?: string;
 }
@@ -64,23 +64,22 @@ interface Definition<Request, Answer extends object, Code extends string> {
   title: string;
   /** Official code and text. */
   refusals: Record<Code, string>;
-  /** Decides as the real one would, in one go and without waiting; what it changes goes into the same transaction. */
+  /** Decides like the real service, synchronously; what it changes is stored in the same transaction. */
   decide: (request: Request, context: Context) => Answer | Refused<Code>;
-  /** What it says to something that it has accepted before. Without this, it repeats its answer. */
+  /** Answers a request that was accepted before (same idempotency key); missing: the first answer again. */
   decideAgain?: (request: Request, before: Answer, context: Context) => Answer | Refused<Code>;
-  /** How long its callers wait. */
+  /** Seconds after which callers give up. */
   timeoutSeconds?: number;
 }
 
 export interface Counterpart<Request, Answer extends object> {
-  /** A call over the network: it takes its time, and throws `NoAnswer`. The key is an idempotency key. */
+  /** Sends a request, with its idempotency key. Takes its time like a network call, and throws `NoAnswer`. */
   ask: (context: Context, key: string, request: Request) => Promise<Decision<Answer>>;
-  /** Asks how it stands under this key: the last decision, or nothing if it never arrived. Throws `NoAnswer` as well. */
+  /** The decision on the request with this key, or nothing if it never arrived. Throws `NoAnswer` as well. */
   find: (context: Context, key: string) => Promise<Decision<Answer> | undefined>;
   /**
-   * Brings up once what is registered once. What was decided counts, also when that answer was lost or went to somebody who
-   * asked at the same moment. `request` is made, and may refuse, while nothing is decided yet. With `isFirst` nobody has
-   * asked before, and it is brought up at once.
+   * Registers something once: if a decision exists for this key, also one whose answer was lost, that one is answered.
+   * Otherwise `request` is made, which may refuse, and sent. `isFirst` skips the look-up, where nobody has asked before.
    */
   askOnce: (
     context: Context,
@@ -88,7 +87,7 @@ export interface Counterpart<Request, Answer extends object> {
     request: () => Request,
     options?: { isFirst?: boolean },
   ) => Promise<Decision<Answer>>;
-  /** What happens on its side afterwards, such as a customer paying his boleto. */
+  /** Changes the stored answer by what happens later on the service's side, such as a customer paying his boleto. */
   amend: (context: Context, key: string, answer: Answer) => void;
 }
 
@@ -118,7 +117,7 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
   const keep = ({ store, orgId }: Context, key: string, decision: Decision<Answer>) =>
     store.put(decisions, orgId, { id: key, data: decision as unknown as JsonObject });
 
-  /** The way there and back, with what happens to calls on it. */
+  /** Simulates the network: the service may be down, slow or silent. */
   async function call<T>({ store }: Context, work: (condition: Condition) => T): Promise<T> {
     const condition = conditionOf(store, name);
     const { mode, seconds } = condition;
@@ -139,7 +138,7 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
     { mode, code = "", text }: Condition,
   ): Decision<Answer> {
     const before = stored(context, key);
-    // What it has accepted stays accepted, whatever it says to a second call.
+    // A request that was accepted stays so, whatever a second call is answered.
     const isAccepted = before?.answer !== undefined;
     if (mode === "refusing" && !isAccepted) {
       return { refused: { code, text: text || refusals[code as Code] || "Recusado" } };
@@ -164,7 +163,7 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
       const before = isFirst ? undefined : await counterpart.find(context, key);
       if (before?.answer) return before;
       const decision = await counterpart.ask(context, key, request());
-      // Refused as known already: somebody else was quicker, and got the answer that counts.
+      // Refused as a duplicate: another caller was quicker, and its answer counts.
       const first = decision.refused ? await counterpart.find(context, key) : undefined;
       return first?.answer ? first : decision;
     },

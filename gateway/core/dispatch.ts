@@ -1,7 +1,7 @@
 /**
- * Documents on their way to an authority, each exactly once: what goes out is stored before it is sent, and from then on
- * it waits for its answer, is asked for, and takes no changes. `defineDispatch` issues them; `defineSteps` does what comes
- * afterwards, such as a cancellation, one step at a time.
+ * Sends documents to an authority, each exactly once: a document is stored before it is sent, and then takes no changes
+ * until its answer is known. `defineDispatch` issues them; `defineSteps` does what comes afterwards, such as a cancellation,
+ * one step at a time.
  */
 import { Context } from "./context.ts";
 import { NoAnswer, type Counterpart, type Decision, type Objection } from "./counterparts.ts";
@@ -10,7 +10,7 @@ import type { JsonObject } from "./protoJson.ts";
 import { everyMinute } from "./starting.ts";
 import type { Store } from "./store.ts";
 
-/** For work that nobody waits for: what gets no answer, or is refused, is tried at the next turn. */
+/** Runs background work: a refusal or a missing answer is ignored, since it is tried again at the next turn. */
 export async function quietly(work: () => Promise<unknown>): Promise<void> {
   try {
     await work();
@@ -37,37 +37,37 @@ function makeSingleFlight<Result>() {
 // --- Issuing
 
 export interface Dispatch<Document, Request, Answer extends object> {
-  /** Names the list of those that wait, one for the whole installation. */
+  /** Name of the collection of waiting documents, one for the whole installation. */
   name: string;
   counterpart: (document: Document) => Counterpart<Request, Answer>;
   find: (context: Context, id: string) => Document;
   isPending: (document: Document) => boolean;
   /**
-   * Stores it as one that waits, with its number; what was sent before comes back as it is. When something is missing, a
-   * refusal is thrown, or answered where what was stored beside it shall stay.
+   * Stores the document as waiting, with its number; one that was sent before comes back unchanged. If something is missing,
+   * it throws a refusal, or answers it where what was stored beside it shall stay.
    */
   start: (context: Context, id: string) => Document | Refusal;
   /** The idempotency key at the authority: the same document always has the same one, and is decided once. */
   idempotencyKeyOf: (document: Document) => string;
   requestOf: (context: Context, document: Document) => Request;
-  /** Takes the answer in. */
+  /** Stores the authority's decision in the document. */
   settle: (context: Context, document: Document, decision: Decision<Answer>) => Document;
   /**
-   * How it goes on when the first sending gets no answer: open again, where the authority has surely not seen it, or
-   * with another key, and then it is sent at once. Without this it waits.
+   * What becomes of the document when the first sending gets no answer: it is opened again, if the authority has surely not
+   * seen it, or gets another idempotency key and is sent again at once. Missing: it waits.
    */
   withoutAnswer?: (context: Context, document: Document, isUnseen: boolean) => Document;
   /**
-   * The document as the authority has taken it, which `settle` keeps beside the record: one that the disk has lost comes
-   * back when somebody asks how the document stands.
+   * The document as the authority has accepted it, which `settle` keeps as a file. If the file is lost, it is restored when
+   * somebody asks for the document's state.
    */
   proof?: {
     isLost: (context: Context, document: Document) => boolean;
     keep: (context: Context, document: Document, answer: Answer) => void;
   };
-  /** The document counts already, and is sent by itself while nobody waits for it. */
+  /** Whether the document was issued offline: it is valid already, and is sent in the background. */
   isOffline?: (document: Document) => boolean;
-  /** Tells that the document was decided when nobody waited for it any more. */
+  /** Notifies the sender that the document was decided after he had stopped waiting. */
   tellLate?: (context: Context, document: Document, senderId: string) => void;
 }
 
@@ -81,7 +81,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
   const settle = (context: Context, id: string, key: string, decision: Decision<Answer>): Document =>
     context.transaction(() => {
       const document = steps.find(context, id);
-      // The document went on with another key, which has its own answer.
+      // This decision belongs to an earlier idempotency key; the document has got another one.
       if (isPending(document) && idempotencyKeyOf(document) !== key) return document;
       context.store.remove(waiting, "", id);
       return isPending(document) ? steps.settle(context, document, decision) : document;
@@ -93,7 +93,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
     return settle(context, id, key, await steps.counterpart(document).ask(context, key, request));
   }
 
-  /** What was decided counts; only what never arrived is sent again, unchanged. */
+  /** Asks for the decision; only a document that never arrived is sent again, unchanged. */
   async function pursue(context: Context, id: string, document: Document): Promise<Document> {
     const key = idempotencyKeyOf(document);
     const request = () => steps.requestOf(context, document);
@@ -161,7 +161,7 @@ export function defineDispatch<Document extends object, Request, Answer extends 
   async function settleAll(store: Store): Promise<void> {
     for (const { id, data } of store.list(waiting, "")) {
       const context = new Context(store, { orgId: String(data.orgId) });
-      // Whoever is sending it right now hears the answer himself.
+      // Skip documents that are being sent right now: their sender gets the answer.
       if (flights.isBusy(flightOf(context, id))) continue;
       await quietly(async () => {
         const document = await followUp(context, id);
@@ -174,22 +174,22 @@ export function defineDispatch<Document extends object, Request, Answer extends 
   everyMinute(settleAll);
 
   return {
-    /** Sends it, and answers as it then stands: decided, or still waiting. */
+    /** Sends the document, and answers it as it then stands: decided, or still waiting. */
     issue: (context: Context, id: string): Promise<Document> =>
       flights
         .alone(flightOf(context, id), () => issue(context, id))
         .catch((error: unknown) => {
-          // Somebody was asking for it already, and got no answer.
+          // Another caller was asking for the same document, and got no answer.
           if (!(error instanceof NoAnswer)) throw error;
           return steps.find(context, id);
         }),
-    /** Asks how it stands; throws `NoAnswer`. */
+    /** Asks the authority for its decision; throws `NoAnswer`. */
     followUp,
-    /** Takes in what was decided where somebody else brings it, such as the file of an authorised document. */
+    /** Stores a decision that came another way, such as with the file of an authorised document. */
     takeDecision: (context: Context, id: string, decision: Decision<Answer>): Document =>
       settle(context, id, idempotencyKeyOf(steps.find(context, id)), decision),
     settleAll,
-    /** The whole way in one step, for sample data alone. */
+    /** Issues a document in one step, for sample data only. */
     issueAtOnce(context: Context, id: string, judge: (request: Request) => Decision<Answer>): Document {
       const document = begin(context, id);
       if (!isPending(document)) return document;
@@ -203,32 +203,32 @@ export function defineDispatch<Document extends object, Request, Answer extends 
 // --- What comes afterwards
 
 export interface Steps<Document, Step, Request, Answer extends object> {
-  /** Names the list of steps under way, one for the whole installation. */
+  /** Name of the collection of steps under way, one for the whole installation. */
   name: string;
   counterpart: Counterpart<Request, Answer>;
   find: (context: Context, id: string) => Document;
   /** The idempotency key at the authority: the same step always has the same one, and is decided once. */
   idempotencyKeyOf: (document: Document, step: Step) => string;
-  /** What is asked. Refuses a step that the document, as it stands now, does not allow. */
+  /** Makes the request. Refuses a step that the document, as it stands now, does not allow. */
   start: (context: Context, document: Document, step: Step) => Request;
-  /** Takes in that the step is done. */
+  /** Stores in the document that the step is done. */
   settle: (context: Context, document: Document, step: Step, answer: Answer) => Document;
-  /** Why nothing else can happen to the document while this step is under way. */
+  /** The refusal of any other step while this one is under way. */
   busy: (document: Document, step: Step) => string;
-  /** What is told when no answer came. */
+  /** Message when no answer came. */
   silent: string;
-  /** How a refusal of the authority is told. */
+  /** The message for a refusal by the authority. */
   refusal?: (objection: Objection) => string;
   /**
-   * The refusal may tell that the document ended already, by another system: takes that in, and answers with the document
-   * where it is what was asked for.
+   * Handles a refusal that says that another system has ended the document already: stores that, and answers the document if
+   * that is what was asked for.
    */
   endedElsewhere?: (context: Context, document: Document, step: Step, objection: Objection) => Document | undefined;
 }
 
 /**
- * Steps of a document that the authority has. The step is marked on the document before it is asked for, in the same
- * transaction that tests whether it is allowed, and keeps every other one out until it is decided.
+ * Steps of an issued document, such as its cancellation. The step is marked on the document before it is sent, in the same
+ * transaction that checks whether it is allowed; the mark locks out all other steps until it is decided.
  */
 export function defineSteps<Document extends object, Step extends object, Request, Answer extends object>(
   steps: Steps<Document, Step, Request, Answer>,
@@ -250,7 +250,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
     if (step) throw invalid(steps.busy(steps.find(context, id), step));
   }
 
-  /** Marks the step on the document. One whose answer was lost goes on as it was first asked for. */
+  /** Marks the step on the document. If an earlier answer was lost, the first request is continued. */
   const begin = (context: Context, id: string, wanted: Step) =>
     context.transaction(() => {
       const document = steps.find(context, id);
@@ -264,7 +264,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
       return { step: wanted, key: idempotencyKeyOf(document, wanted), request };
     });
 
-  /** The request never arrived: the step is asked for anew, if it is still allowed. */
+  /** The request never arrived: make it again, if the step is still allowed. */
   function again(context: Context, id: string, step: Step): Request {
     try {
       return context.transaction(() => steps.start(context, steps.find(context, id), step));
@@ -274,7 +274,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
     }
   }
 
-  /** Does here what comes of the step, without asking for it: for a trial that is taken back. */
+  /** Applies the step's result without asking the authority, for a dry run. */
   function rehearse(context: Context, id: string, step: Step, answer: Answer): void {
     if (!underWay(context, id)) steps.start(context, steps.find(context, id), step);
     steps.settle(context, steps.find(context, id), step, answer);
@@ -302,7 +302,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
       throw new Refusal(400, "REJECTED", refusal(refused));
     } catch (error) {
       if (!(error instanceof NoAnswer)) throw error;
-      // Nothing went out.
+      // The request was not sent: remove the mark.
       if (isFirst && error.reason === "down") context.store.remove(marks, "", id);
       throw invalid(steps.silent);
     }
@@ -311,7 +311,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
   const flightOf = (context: Context, id: string, step: Step) =>
     `${context.orgId} ${id} ${idempotencyKeyOf(steps.find(context, id), step)}`;
 
-  /** What the authority did counts, though nobody asks for it again; what it never saw is over. */
+  /** Completes steps whose answer was lost; those that the authority never received are dropped. */
   async function settleAll(store: Store): Promise<void> {
     for (const { id, data } of store.list(marks, "")) {
       const context = new Context(store, { orgId: String(data.orgId) });
@@ -319,7 +319,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
         const step = data.step as unknown as Step;
         if (flights.isBusy(flightOf(context, id, step))) return;
         const decision = await counterpart.find(context, idempotencyKeyOf(steps.find(context, id), step));
-        // Meanwhile somebody may have asked again.
+        // Somebody may have asked again in the meantime.
         if (flights.isBusy(flightOf(context, id, step))) return;
         if (decision?.answer) settle(context, id, step, decision.answer);
         else store.remove(marks, "", id);
@@ -329,7 +329,7 @@ export function defineSteps<Document extends object, Step extends object, Reques
   everyMinute(settleAll);
 
   return {
-    /** Asks for the step; answers with the document after it, or refuses. */
+    /** Takes the step; answers the document after it, or refuses. */
     take: (context: Context, id: string, step: Step): Promise<Document> =>
       flights.alone(flightOf(context, id, step), () => take(context, id, step)),
     rehearse,

@@ -13,7 +13,7 @@ export class Refusal extends Error {
   readonly status: number;
   readonly code: string;
   readonly details: ErrorDetail[];
-  /** Further members of the body, for answers in the form of an outside service. */
+  /** Further members of the error body, for answers in the format of an outside service. */
   readonly more: JsonObject;
 
   constructor(status: number, code: string, message: string, details: ErrorDetail[] = [], more: JsonObject = {}) {
@@ -29,7 +29,7 @@ export class Refusal extends Error {
 export const invalid = (reason: string, field?: string) =>
   new Refusal(400, "INVALID_ARGUMENT", reason, field ? [{ reason, metadata: { field } }] : []);
 
-/** An authority did not take it: screens know such a refusal by its first word. */
+/** A rejection by an authority: screens know it by its first word. */
 export const rejected = (code: string | number | undefined, text: string | undefined) =>
   new Refusal(400, "REJECTED", `Rejeicao ${code}: ${text}`);
 
@@ -45,7 +45,7 @@ export const inconsistent = (faults: readonly string[]) =>
 export const notFound = (message = "Registro não encontrado. Ele pode ter sido excluído por outra pessoa.") =>
   new Refusal(404, "NOT_FOUND", message);
 
-/** A refusal within the work names the record that it is about: among thousands nobody would find it. */
+/** Puts the name of the record before a refusal thrown by the work, so that it can be found among thousands. */
 export function naming<Result>(record: string, work: () => Result): Result {
   try {
     return work();
@@ -74,7 +74,7 @@ export const sessionEnded = () => new Refusal(401, "SESSION_EXPIRED", "Invalid T
 export const unavailable = (what: string) =>
   new Refusal(501, "NOT_AVAILABLE_HERE", `${what} não está disponível neste servidor de demonstração.`);
 
-/** A part of an address as it was meant, "%C3%A9" as "é". */
+/** Decodes a part of an address: "%C3%A9" is "é". */
 export function decodePart(part: string): string {
   try {
     return decodeURIComponent(part);
@@ -87,10 +87,10 @@ export function decodePart(part: string): string {
 export const validation = (entries: { Message: string; Field?: string }[]) =>
   new Refusal(400, "VALIDATION", JSON.stringify({ Validations: entries }));
 
-/** What keeps the gateway from storing anything and is no fault of ours: people can do something about it. */
+/** The message for storage faults that people can mend, such as a full disk. */
 export function storageFault(error: unknown): Refusal | undefined {
   const { code = "", errcode = 0 } = error as { code?: string; errcode?: number };
-  // Codes of SQLite; the rest of the number says more.
+  // The low byte of SQLite's code is the kind of error.
   const kind = errcode & 255;
   if (/^(ENOSPC|EDQUOT)$/.test(code) || kind === 13)
     return new Refusal(

@@ -9,7 +9,7 @@ interface ExportTable<Row extends object> {
   name: string;
   columns: readonly TableColumn<Row>[];
   records: readonly Row[];
-  /** What JSON holds instead of the records. */
+  /** Records for JSON, in place of the table's rows. */
   whole?: readonly object[];
 }
 
@@ -18,7 +18,7 @@ const today = () => new Date().toLocaleDateString("sv-SE");
 const decimalsOf = (value: Cell): number =>
   typeof value === "number" ? (String(value).split(".")[1] ?? "").length : 0;
 
-/** The records as a file; all exports answer it. */
+/** Writes the records into a file; all exports use it. */
 export function exportTable<Row extends object>(
   format: ExportFormatJson | undefined,
   table: ExportTable<Row>,

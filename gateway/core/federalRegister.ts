@@ -1,4 +1,4 @@
-/** What the federal register says of companies: here a few made-up ones, with those of the samples among them. */
+/** Stand-in for the federal register of companies: a few made-up ones, with those of the samples among them. */
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { onlyCpfCnpj } from "../../src/core/format/text.ts";
 
@@ -72,7 +72,7 @@ const companies: Company[] = [
 export const knownCompany = (cnpj: string): Company | undefined =>
   companies.find((candidate) => candidate.cnpj === onlyCpfCnpj(cnpj));
 
-/** What a company's own record keeps of it. */
+/** What a company's record takes over from the register: its activities and partners. */
 export function registeredFacts(cnpj = ""): Pick<OrgJson, "atividades" | "socios"> {
   const company = knownCompany(cnpj);
   return {

@@ -1,4 +1,4 @@
-/** The client: built, or from its sources while it is being developed. */
+/** Serves the client: the built one, or its sources during development. */
 import { createHash } from "node:crypto";
 import { createReadStream, readFileSync, statSync } from "node:fs";
 import { readFile, rename, writeFile } from "node:fs/promises";
@@ -35,13 +35,13 @@ const types: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
-/** The scripts that stand in a built page itself, as its policy names them. */
+/** Hashes of the inline scripts of a page, for its content security policy. */
 const ownScripts = (html: string) =>
   [...html.matchAll(/<script>(.*?)<\/script>/gs)]
     .map(([, code]) => ` 'sha256-${createHash("sha256").update(code!).digest("base64")}'`)
     .join("");
 
-// Styles are written by the controls while they run; scripts come from here only.
+// The content security policy: inline styles are allowed, since controls write them; scripts only from this server.
 const policyOf = (html: string, more: ReturnType<NonNullable<StartPage["allows"]>> = {}) =>
   [
     "default-src 'self'",
@@ -62,7 +62,7 @@ const policyOf = (html: string, more: ReturnType<NonNullable<StartPage["allows"]
     .map((rule) => `${rule} ${more[rule.split(" ")[0] as keyof typeof more] ?? ""}`.trim())
     .join("; ");
 
-/** Who opens a page of the client in a window cannot lead it elsewhere. The page that ends a sign-in answers its opener. */
+/** A page that opens the client in a window cannot control it. The page that ends a sign-in must answer its opener. */
 function keepOpener(response: ServerResponse, path: string): void {
   if (path !== "/oauth/callback") response.setHeader("Cross-Origin-Opener-Policy", "same-origin-allow-popups");
 }
@@ -86,7 +86,7 @@ export async function sourceServer(server: Server, store: Store): Promise<ServeF
   };
 }
 
-/** The client finds its settings in the page, instead of asking for them before it can start. */
+/** Puts the settings into the page, so that the client needs no request for them before it starts. */
 const withSettings = (html: string, settings: string, head = "") =>
   html.replace(
     "</head>",
@@ -99,18 +99,18 @@ const pack = (content: Buffer, quality: number) =>
 const isText = (file: string) => /\.(js|mjs|css|svg|json|webmanifest)$/.test(file);
 const takesPacked = ({ headers }: IncomingMessage) => /\bbr\b/.test(String(headers["accept-encoding"] ?? ""));
 
-/** Built files do not change: each is packed once, and lies packed beside itself for the next start. */
+/** Cache of compressed files. They are also stored beside the originals, for the next start. */
 const packed = new Map<string, Promise<Buffer>>();
 
 async function packOnce(file: string): Promise<Buffer> {
-  // With its size in the name, what was packed while the build still wrote it is never taken for the whole.
+  // The size in the name keeps a file that was compressed while the build still wrote it from being used.
   const packedName = `${file}.${sizeOf(file)}.br`;
   const known = await readFile(packedName).catch(() => undefined);
-  // A power cut can leave an empty one.
+  // Ignore empty files, as a power cut can leave them.
   if (known?.length) return known;
   const content = await pack(await readFile(file), 9);
   const draft = `${packedName}.${process.pid}`;
-  // Where the folder cannot be written, the next start packs again.
+  // If the folder is read-only, the next start compresses again.
   await writeFile(draft, content)
     .then(() => rename(draft, packedName))
     .catch(() => undefined);
@@ -138,7 +138,7 @@ async function sendPacked(
   response.end(body);
 }
 
-/** Every address that is no file opens a start page, which finds its own way. */
+/** Answers every address that is no file with a start page, whose router does the rest. */
 export const distServer =
   (store: Store): ServeFile =>
   (request, response, path) => {
@@ -147,7 +147,7 @@ export const distServer =
     let size = file.startsWith(dist + sep) && !path.includes("\0") ? sizeOf(file) : undefined;
     let own: StartPage | undefined;
     if (size === undefined) {
-      // A script of an older build that is gone must fail, not come back as a page.
+      // A missing script of an older build must fail, not be answered with a page.
       if (extname(path)) return void response.writeHead(404).end();
       own = findStartPage(request, path, store);
       file = own ? join(dist, own.file) : start;
@@ -164,11 +164,11 @@ export const distServer =
     if (isPage) keepOpener(response, path);
     const headers = {
       "Content-Type": types[extname(file)] ?? "application/octet-stream",
-      // Built scripts carry a fingerprint of their content in their name.
+      // Names of built scripts contain a hash of their content, so they can be cached for ever.
       "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
       ...(isPage ? { "Content-Security-Policy": policyOf(html, own?.allows?.(request, path, store)) } : {}),
     };
-    // A page that brings its data along is made anew each time, so it is packed quickly.
+    // A page with data in it is made for each request, so it is compressed quickly.
     const small = page ? () => pack(page, 4) : isText(file) && path.startsWith("/assets/") && (() => packedFile(file));
     if (request.method === "GET" && small && takesPacked(request)) {
       return void sendPacked(response, small(), headers).catch((failure: unknown) =>

@@ -14,13 +14,13 @@ type Value = Json | undefined;
 
 const folded = new Map<string, string>();
 
-/** Text as it is compared: without case and accents. Indexes hold what it answers; see `columns.ts` before changing it. */
+/** Normalises a text for comparisons: without case and accents. Indexes hold the result; see `columns.ts` before changing it. */
 export function fold(text: string): string {
   if (/^[\x00-\x7f]*$/.test(text)) return text.toLowerCase();
   let result = folded.get(text);
   if (result === undefined) {
     result = text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
-    // Taking accents apart is slow, and lists compare the same texts again and again.
+    // Cache, because removing accents is slow, and lists compare the same texts again and again.
     if (folded.size > 50_000) folded.clear();
     if (text.length < 200) folded.set(text, result);
   }
@@ -28,21 +28,21 @@ export function fold(text: string): string {
 }
 
 export interface Path {
-  /** All values at the path; several when it leads through a list. */
+  /** Reads all values at the path; several if it leads through a list. */
   read: (record: JsonObject) => Value[];
   field: DescField;
   /** The record's own field, with which the path starts. */
   first: DescField;
-  /** The members on the way, as in JSON. */
+  /** The names of the members on the path, as in JSON. */
   steps: string[];
-  /** True when it leads through no list and no map. */
+  /** Whether the path leads through no list and no map. */
   isPlain: boolean;
 }
 
 export const unknownField = ({ fieldName: name = "", label }: Pick<FilterConditionJson, "fieldName" | "label">) =>
   invalid(`Não é possível filtrar nem ordenar por "${label || name}": este cadastro não tem o campo "${name}".`, name);
 
-/** "situacao", "pessoa.id", "tags[*].value"; names as in JSON or as in the schema. */
+/** Finds a path such as "situacao", "pessoa.id" or "tags[*].value"; names as in JSON or as in the schema. */
 export function findPath(
   desc: DescMessage,
   condition: Pick<FilterConditionJson, "fieldName" | "fieldType" | "label">,
@@ -85,14 +85,14 @@ export function findPath(
     if (!steps[index].many) return read(next, index + 1);
     return Array.isArray(next) ? next.flatMap((item) => read(item, index + 1)) : [];
   };
-  // The company's own fields keep several choices in one text.
+  // Custom fields keep several choices in one text.
   if (field.fieldKind === "map" && condition.fieldType === "MULTI_SELECT") {
     return { ...facts, read: (record) => read(record, 0).flatMap((value) => splitOptions(String(value ?? ""))) };
   }
   return { ...facts, read: (record) => read(record, 0) };
 }
 
-/** A member that nobody wrote is the same as one with its default. */
+/** Whether a value is missing or the default, which count as the same. */
 const isEmpty = (value: Value) =>
   value == null ||
   value === "" ||
@@ -101,7 +101,7 @@ const isEmpty = (value: Value) =>
   value === false ||
   (Array.isArray(value) && value.length === 0);
 
-/** The client writes texts as 'A','B' and everything else as A,B. */
+/** Reads a list of values: the client writes texts as 'A','B' and everything else as A,B. */
 export function readList(value: string): string[] {
   const quoted = /^'([^]*)'$/.exec(value);
   return quoted ? quoted[1].split("','") : value.split(",").map((item) => item.trim());
@@ -126,7 +126,7 @@ const numeric = new Set([
 
 const isTime = (field: DescField) => field.message?.typeName === "google.protobuf.Timestamp";
 
-/** What values are compared with, read as the kind of value that the field holds. */
+/** The value of a condition, converted to the type of its field. */
 type Operand = { type: "time"; span: Span } | { type: "number"; value: number } | { type: "text"; value: string };
 
 function readOperand(operand: string, { fieldType, label, fieldName }: FilterConditionJson, field: DescField): Operand {
@@ -135,7 +135,7 @@ function readOperand(operand: string, { fieldType, label, fieldName }: FilterCon
   if (isTime(field) || ((fieldType === "DATE" || fieldType === "DATE_TIME") && field.scalar === ScalarType.STRING)) {
     const span = timeSpan(resolveRelativeDate(operand));
     if (!span) throw unreadable("uma data");
-    // A field that holds days is compared by days, whatever hour the client wrote into its bound.
+    // Compare a date field by days, whatever time the client wrote into the bound.
     return { type: "time", span: fieldType === "DATE" ? localDay(span.start) : span };
   }
   if (
@@ -166,7 +166,7 @@ export function readOperands(condition: FilterConditionJson, field: DescField): 
   return [{ type: "time", span: { start: daySpan(range.start)!.start, end: daySpan(range.end)!.end } }];
 }
 
-/** How a record's value lies to the operand: below, equal, above; nothing when it cannot be compared. */
+/** Compares a record's value with the operand: below, equal, above; nothing if they cannot be compared. */
 function compareTo(operand: Operand, field: DescField): Comparison {
   if (operand.type === "time") return (value) => compareTime(value, operand.span);
   if (field.scalar === ScalarType.BOOL) return (value) => Number(value ?? false) - (operand.value as number);
@@ -234,7 +234,7 @@ type Item<Value> = Value extends readonly (infer Member)[] ? Member : Value;
 type Wanted<Value> = Value | undefined | readonly (Value | undefined)[];
 
 /**
- * Values that a record has; a list stands for any of them, `undefined` for an empty field. Texts are compared as in
+ * Values that a record must have; a list stands for any of them, `undefined` for an empty field. Texts are compared as in
  * lists: without case and accents.
  */
 export type Match<T = Record<string, Plain>> = {
@@ -255,7 +255,7 @@ export function matchTest({ read, field }: Path, wanted: Value): Test {
 const MAX_CONDITIONS = 200;
 export const MAX_VALUES = 200;
 
-/** SQLite takes no expression of any length. */
+/** Refuses filters with too many conditions, since SQLite limits the size of an expression. */
 export function checkSize({ conditions = [], orConditions = [] }: FilterJson): void {
   const count = conditions.length + orConditions.length;
   if (count > MAX_CONDITIONS)
@@ -265,7 +265,7 @@ export function checkSize({ conditions = [], orConditions = [] }: FilterJson): v
 export const tooManyValues = ({ label, fieldName }: FilterConditionJson) =>
   invalid(`O filtro "${label || fieldName}" aceita até ${MAX_VALUES} valores.`, fieldName);
 
-/** Alternatives stand in groups; "AND_GROUP" opens the next one. */
+/** Splits conditions into groups, which are alternatives; "AND_GROUP" opens the next one. */
 export function groupsOf(conditions: readonly FilterConditionJson[]): FilterConditionJson[][] {
   const groups: FilterConditionJson[][] = [];
   for (const condition of conditions) {
@@ -277,7 +277,7 @@ export function groupsOf(conditions: readonly FilterConditionJson[]): FilterCond
 
 const searched = new WeakMap<DescMessage, DescField[]>();
 
-/** What the main text looks at: the fields marked for it, else all texts but ids. */
+/** The fields that the search text is looked for in: those marked for it, else all texts but ids. */
 export function searchFields(desc: DescMessage): DescField[] {
   let fields = searched.get(desc);
   if (!fields) {
@@ -294,14 +294,14 @@ export function searchFields(desc: DescMessage): DescField[] {
   return fields;
 }
 
-/** The values in these fields; of a message inside, those of its own fields. */
+/** The values of the searched fields; for an inner message, those of its own searched fields. */
 const searchValues = (desc: DescMessage, record: JsonObject): Value[] =>
   searchFields(desc).flatMap(({ jsonName, message }) => {
     const values = [record[jsonName]].flat();
     return message ? values.flatMap((item) => (isObject(item) ? searchValues(message, item) : [])) : values;
   });
 
-/** Changes with the searched fields. */
+/** Names the searched fields; the index is made anew when this changes. */
 export const searchSignature = (desc: DescMessage): string =>
   `${desc.typeName}(${searchFields(desc)
     .map(({ name, message }) => (message && message !== desc ? searchSignature(message) : name))
@@ -352,7 +352,7 @@ function storedTime(value: Value): string {
   return Number.isNaN(time) ? text : new Date(time).toISOString();
 }
 
-/** By what the values of a field are sorted and matched. A member that is missing has its default. */
+/** A function that makes the key by which values of a field are sorted and matched. A missing member has its default. */
 export function keyOf(field: DescField): (value: Value) => string | number {
   const isOptional = field.presence !== 2;
   if (numeric.has(field.scalar!)) return (value) => (value == null ? (isOptional ? -Infinity : 0) : Number(value));
@@ -362,7 +362,7 @@ export function keyOf(field: DescField): (value: Value) => string | number {
   return (value) => textOf(value ?? missing);
 }
 
-/** The field by which a list comes when nobody asks for an order; without one, the newest comes first. */
+/** The field by which a list is sorted if no order is asked for; without one, the newest comes first. */
 export const nameField = (desc: DescMessage): string | undefined =>
   desc.fields.find(({ jsonName }) => jsonName === "name" || jsonName === "nome")?.jsonName;
 
@@ -377,7 +377,7 @@ export function ordersOf(desc: DescMessage, orderBy: readonly OrderByJson[]): { 
   return orders.map((order) => ({ path: findPath(desc, order), isDown: order.direction === "DESC" }));
 }
 
-/** Among equals a list that goes down has the newest first. */
+/** Sorts the records; among equals a descending list has the newest first. */
 function sort(
   desc: DescMessage,
   records: readonly JsonObject[],
@@ -456,6 +456,6 @@ export function pageOf<T>(items: readonly T[], { limit = 0, page = 1, skip = 0 }
   return start === 0 && limit === 0 ? items : items.slice(start, limit > 0 ? start + limit : undefined);
 }
 
-/** Lists that leave some records out show them once somebody filters by that field. */
+/** Whether the filter names the field: lists that hide some records show them then. */
 export const speaksOf = ({ conditions = [], orConditions = [] }: FilterJson, fieldName: string): boolean =>
   [...conditions, ...orConditions].some((condition) => condition.fieldName === fieldName);

@@ -1,4 +1,4 @@
-/** Registers that hold records of several rights, such as quotes and sales: the generic calls ask which the user may reach. */
+/** Access to single records, in registers whose records need different permissions, such as quotes and sales. */
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
@@ -8,19 +8,16 @@ import type { Json, JsonObject } from "./protoJson.ts";
 import type { Register } from "./schema.ts";
 
 type GuardedRight = "consulta" | "altera" | "exclui";
-/** What all records that the user may reach have in common, or one of several things; it refuses users who may reach none. */
+/** Conditions that all records within the user's reach fulfil; refuses users who may reach none. */
 type Reach = Required<Pick<FilterJson, "conditions" | "orConditions">>;
 type Guard = (context: Context, right: GuardedRight, register: Register) => FilterConditionJson[] | Partial<Reach>;
 
 const guards = new Map<string, Guard>();
 export const guardRecords = (record: DescMessage, guard: Guard): void => void guards.set(record.typeName, guard);
-/** For records that belong to nobody in particular, in a register that asks for no permission. */
+/** Opens the records to all users, in a register that asks for no permission. */
 export const openRecords = (record: DescMessage): void => guardRecords(record, () => []);
 
-/**
- * Whether the user may reach records of the register at all. Where no permission is named and nobody has said whose the
- * records are, the answer is no.
- */
+/** Whether the user may reach any record of the register. If it has neither a permission nor a guard, the answer is no. */
 export function mayReach(context: Context, register: Register, right: GuardedRight): boolean {
   const { record, permission } = register;
   if (permission) return context.can(`${permission}.${right}`);
@@ -46,7 +43,7 @@ interface Closed {
 }
 const closed = new Map<string, Closed[]>();
 
-/** A member that not everybody reads who may open the record, such as the prescription in a sale. */
+/** Closes a member of a record to users without the permission, such as the prescription in a sale. */
 export const closeMember = (record: DescMessage, member: string, permission: string): void =>
   void closed.set(record.typeName, [...(closed.get(record.typeName) ?? []), { member, permission }]);
 
@@ -68,7 +65,7 @@ export function isClosedPath(context: Context, desc: DescMessage, path: string):
     if (!field) return false;
     if (isClosed(context, message!.typeName, field.jsonName)) return true;
     message = field.message;
-    // What follows is a key of the map.
+    // The next part of the path is a key of the map.
     if (field.fieldKind === "map") place++;
   }
   return false;
@@ -84,7 +81,7 @@ export function openTo(context: Context, { typeName }: DescMessage, data: JsonOb
   return copy;
 }
 
-/** Leaves in an answer what the caller may read of its records, one or a list of them. */
+/** Removes from an answer the members of records that are closed to the caller. */
 export function answerOpenTo(context: Context, { fields }: DescMessage, answer: JsonObject): JsonObject {
   const copy = { ...answer };
   for (const { message, jsonName } of fields) {
@@ -98,29 +95,29 @@ export function answerOpenTo(context: Context, { fields }: DescMessage, answer: 
 }
 
 /**
- * What an open register tells users who lack the right to read it. Forms of other areas choose among its records, and
- * that takes a name or an id, not the credit limits of all customers.
+ * The few members of a record that users without the permission to read it may see. Forms of other areas choose among these
+ * records, which takes a name or an id, not the credit limits of all customers.
  */
 interface Glimpse {
-  /** Whoever holds one of them reads the whole records. */
+  /** Any of these permissions opens the whole records. */
   permissions: readonly [string, ...string[]];
   members: readonly string[];
-  /** What is left of further members. */
+  /** Further members in a shortened form. */
   parts?: Record<string, (value: Json, data: JsonObject) => Json | undefined>;
-  /** Answered is only who asks about one value of it, such as the customer of a sale. */
+  /** Members of which the filter must name one value, such as the customer of a sale. */
   about?: string;
 }
 
 const glimpses = new Map<string, Glimpse>();
 export const showOthers = (record: DescMessage, glimpse: Glimpse): void => void glimpses.set(record.typeName, glimpse);
 
-/** Nothing where the user reads all, or where a rule speaks for the company itself. */
+/** The members that the user is limited to; nothing if he may read all, or if a rule acts for the company itself. */
 export function glimpseFor(context: Context, { typeName }: DescMessage): Glimpse | undefined {
   const glimpse = glimpses.get(typeName);
   return glimpse && context.caller.user && !glimpse.permissions.some((key) => context.can(key)) ? glimpse : undefined;
 }
 
-/** By filters and orders he would learn the rest. */
+/** Refuses filters and orders by hidden members, which would reveal their values. */
 export function checkGlimpse(context: Context, glimpse: Glimpse, { id, filter = {} }: JsonObject): void {
   const { members, about, permissions } = glimpse;
   const { conditions = [], orConditions = [], orderBy = [] } = filter as FilterJson;

@@ -1,4 +1,4 @@
-/** History of every register's records, and the deleted ones with their way back. */
+/** The history of the records of all registers, and restoring deleted ones. */
 import type { JsonValue } from "@bufbuild/protobuf";
 import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
 import type { Context } from "./context.ts";
@@ -17,8 +17,8 @@ function open(module: string | undefined, action: Action, context: Context): Reg
   if (!method) throw forbidden();
   const access = accessOf(method);
   context.admit(access);
-  // Whose the records are may stand in rules that these calls don't pass. Where no guard says it here too, they are for
-  // those alone who may change any of them.
+  // Rules of the register's own calls are not run here. Without a permission or a guard, only users who may change any of
+  // the records may see their history.
   if (!access.permission && !access.makerOnly && !register.permission && !isGuarded(register.record)) {
     const changing = service.methods.filter((candidate) =>
       ["update", "delete"].includes(actionOf(candidate, register.record) ?? ""),
@@ -30,7 +30,7 @@ function open(module: string | undefined, action: Action, context: Context): Reg
   return register;
 }
 
-/** A record that the user may not reach is answered like one that does not exist. */
+/** Refuses a record that the user may not reach as if it did not exist. */
 function demandReachable(context: Context, register: Register, recordId: string, right: "consulta" | "exclui"): void {
   const { record } = register;
   const reach = reachable(context, register, right);
@@ -39,7 +39,7 @@ function demandReachable(context: Context, register: Register, recordId: string,
   if (!context.records(record).exists(one) && !context.records(record).hidden(one).length) throw notFound();
 }
 
-/** Members that change with every save say nothing about it. */
+/** Time stamps, which change with every save and are left out of the comparison. */
 const stamps = new Set(["fields", "updatedAt"]);
 
 function changesBetween(before: JsonObject, after: JsonObject): ChangeJson[] {

@@ -1,4 +1,4 @@
-/** Records from tables: the lines that are right are taken, the others are named. */
+/** Imports records from tables: valid lines are taken, the others are listed with their faults. */
 import { settlePoints } from "../../src/core/fields/points.ts";
 import {
   matchColumns,
@@ -35,7 +35,7 @@ export function readTable<Row extends object>(
 export interface Taken<Row> {
   created: number;
   updated: number;
-  /** Said nothing new: an import that comes again changes nothing. */
+  /** Lines that changed nothing, as when a file is imported again. */
   unchanged: number;
   refused: { line: number; record: Row; message: string }[];
 }
@@ -45,7 +45,10 @@ const onlyChecked = Symbol("checked");
 /** Stores the record and says what became of it, or adds to the problems; a refusal of the register counts as one. */
 type Take<Row> = (record: Row, problems: string[], line: number) => "created" | "updated" | "unchanged" | undefined;
 
-/** Takes a line whole or not at all: what it has made on its way, such as a person, goes with its refusal. `take` must remember nothing of it. */
+/**
+ * Imports a line in a transaction of its own: if it is refused, what it made on the way, such as a person, is rolled back.
+ * `take` must keep no state about it.
+ */
 export const wholly =
   <Row>(context: Context, take: Take<Row>): Take<Row> =>
   (record, problems, line) => {
@@ -79,7 +82,7 @@ function takeLine<Row extends object>(
   if (problems.length) taken.refused.push({ line, record, message: problemText(problems) });
 }
 
-/** Takes each line by itself. With `validateOnly` everything is tried and nothing stays. */
+/** Imports each line by itself. With `validateOnly` all is rolled back. */
 export function takeLines<Row extends object>(
   context: Context,
   lines: readonly TableLine<Row>[],
@@ -96,16 +99,16 @@ export function takeLines<Row extends object>(
 const oneFile = makeMutex(whileRunning(new Map()));
 
 /**
- * Files of one kind come into a company one after the other: each knows what the one before has made, such as people or
- * categories of the same name.
+ * Imports files of one kind in sequence for each company (mutex), so that each finds what the one before has made, such as
+ * people or categories of the same name.
  */
 export const oneByOne = <Result>({ orgId }: Context, kind: string, take: () => Promise<Result>): Promise<Result> =>
   oneFile(take, `${kind} ${orgId}`);
 
 /**
- * As `takeLines`, for thousands of lines: others get their turn between. `take` must look up what it changes, and a file that
- * comes again after a stop must find what is there already. With `validateOnly` a line may not need what an earlier one made:
- * that is taken back as soon as others get their turn.
+ * As `takeLines`, for thousands of lines: other calls run in between. `take` must look up what it changes, so that a file
+ * can be imported again after a stop. With `validateOnly` a line may not need what an earlier one made, since that is rolled
+ * back in between.
  */
 export async function takeManyLines<Row extends object>(
   context: Context,

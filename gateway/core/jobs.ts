@@ -26,7 +26,7 @@ const describe = (store: Store, { run: _, ...job }: JobDefinition): JobJson => (
 export const listJobs = (store: Store): JobJson[] =>
   [...jobs.values()].sort((a, b) => a.name.localeCompare(b.name)).map((job) => describe(store, job));
 
-/** Runs a job and keeps how it went, also when it fails. */
+/** Runs a job and stores its result, also when it fails. */
 export async function runJob(context: Context, name: string, data: string): Promise<JobJson> {
   const job = jobs.get(name);
   if (!job) throw notFound(`Não existe o job "${name}".`);

@@ -23,17 +23,17 @@ import { dirname, join } from "node:path";
 import { everyMinute } from "./starting.ts";
 import type { Store } from "./store.ts";
 
-/** Larger ones lie beside the others already when their transaction begins: the data file would take them slowly. */
+/** Files from this size on are written to the disk before their transaction begins, since the database takes them slowly. */
 const LARGE = 1024 * 1024;
 const DRAFTS = "drafts";
-/** Files that are written within so many milliseconds are flushed together. */
+/** Milliseconds for which writes are collected, to be flushed together. */
 const SHORTLY = 500;
 const AT_ONCE = 8;
 
-/** What tests make needs no flushing. */
+/** Whether the data are those of a test, which need no flushing. */
 export const isThrowaway = (): boolean => Boolean(process.env.ORBIVA_THROWAWAY_DATA);
 
-/** Each has its way to the disk: its content or its draft, or that it is to go. */
+/** Files that are not on the disk for good yet: each with its content or its draft, or marked as deleted. */
 export const filesTable =
   "CREATE TABLE IF NOT EXISTS files_underway (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT NOT NULL UNIQUE, content BLOB, draft TEXT, gone INTEGER NOT NULL) STRICT;";
 
@@ -45,7 +45,7 @@ interface Underway {
   gone: number;
 }
 
-/** A large content that is on the disk and belongs to nobody yet. */
+/** A large file that was written to the disk, but belongs to no record yet. */
 export class Draft {
   readonly path: string;
   readonly size: number;
@@ -55,7 +55,7 @@ export class Draft {
     this.size = size;
   }
 
-  /** Nothing happens to one that has become a file. */
+  /** Deletes the draft, unless it has become a file already. */
   discard(): void {
     rmSync(this.path, { force: true });
   }
@@ -65,7 +65,7 @@ function makeFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
 }
 
-/** Some systems open no folders; they keep the names in them by themselves. */
+/** Whether folders can be flushed; Windows does not need it. */
 const takesFolders = process.platform !== "win32";
 
 function flushNow(path: string): void {
@@ -97,7 +97,7 @@ async function flush(path: string, flags: string): Promise<void> {
   }
 }
 
-/** A file that others need from its first moment on, such as a key: whole, or not there. One that is there stays. */
+/** Writes a file atomically, such as a key; an existing one is kept. */
 export function makeOnce(path: string, content: Uint8Array): void {
   const draft = `${path}.${randomUUID()}`;
   try {
@@ -114,7 +114,7 @@ export function makeOnce(path: string, content: Uint8Array): void {
 
 export class KeptFiles {
   private readonly store: Store;
-  /** What lies in its place and is not flushed yet. */
+  /** Files that are in their place, but not flushed yet. */
   private readonly laid = new Map<number, string>();
   private timer: NodeJS.Timeout | undefined;
 
@@ -131,10 +131,7 @@ export class KeptFiles {
     return this.store.run("SELECT * FROM files_underway WHERE name = ?").get(name) as Underway | undefined;
   }
 
-  /**
-   * A large content takes its time on its way to the disk. Who can wait for that does it here, before his transaction, and
-   * discards it afterwards.
-   */
+  /** Writes a large file to the disk before the transaction, which would be slow otherwise. The caller discards the draft afterwards. */
   async prepare(content: Uint8Array): Promise<Uint8Array | Draft> {
     if (content.length <= LARGE) return content;
     const draft = this.newDraft(content);
@@ -157,7 +154,7 @@ export class KeptFiles {
     return new Draft(join(folder, randomUUID()), length);
   }
 
-  /** Keeps a file in the running transaction, in the place of one that has this name. */
+  /** Stores a file in the running transaction; replaces one with the same name. */
   write(name: string, given: Uint8Array | string | Draft): void {
     this.pathOf(name);
     this.store.transaction(() => {
@@ -187,7 +184,7 @@ export class KeptFiles {
     this.store.afterwards(() => this.lay(this.underway(name)));
   }
 
-  /** Nothing where there is no such file. */
+  /** Reads a file; nothing if there is none. */
   read(name: string): Buffer | undefined {
     const path = this.pathOf(name);
     const { content, draft, gone } = this.underway(name) ?? {};
@@ -197,7 +194,7 @@ export class KeptFiles {
     return place ? readFileSync(place) : undefined;
   }
 
-  /** 0 where there is none, and where a power cut has once left an empty one. */
+  /** The size of a file; 0 if it is missing or was emptied by a power cut. */
   size(name: string): number {
     const { content, draft, gone } = this.underway(name) ?? {};
     if (gone) return 0;
@@ -206,7 +203,7 @@ export class KeptFiles {
     return places.map((place) => statSync(place, { throwIfNoEntry: false })?.size ?? 0).find(Boolean) ?? 0;
   }
 
-  /** Brings what is stored to its place. The data file lets go of it once it is flushed. */
+  /** Moves a stored file to its place. The database drops its copy once the file is flushed. */
   private lay(underway: Underway | undefined): void {
     if (!underway || this.laid.has(underway.id)) return;
     const { id, name, content, draft, gone } = underway;
@@ -216,7 +213,7 @@ export class KeptFiles {
       makeFolder(dirname(path));
       const beside = draft ? join(this.store.folder, draft) : `${path}.new`;
       if (content) writeFileSync(beside, content, { mode: 0o600 });
-      // A draft that is gone was brought to its place before a stop.
+      // A missing draft was moved to its place before a stop.
       if (content || existsSync(beside)) renameSync(beside, path);
     }
     if (isThrowaway()) return this.forget(id);
@@ -228,7 +225,7 @@ export class KeptFiles {
     this.store.run("DELETE FROM files_underway WHERE id = ?").run(id);
   }
 
-  /** Flushes what lies in its place, beside everybody's calls. */
+  /** Flushes the files in their place to the disk, without holding up other calls. */
   async flush(): Promise<void> {
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -252,7 +249,7 @@ export class KeptFiles {
     for (const [id] of laid) this.laid.delete(id);
   }
 
-  /** What a stop or a full disk has kept from its place. Drafts that nobody has taken end at the start. */
+  /** Completes files that a stop or a full disk held up. At the start, drafts without a record are deleted. */
   settle({ isStart = false } = {}): void {
     let isDone = true;
     for (const { name } of this.store.run("SELECT name FROM files_underway ORDER BY id").all()) {

@@ -17,8 +17,8 @@ const demandShort = (list: Json[], most: number, caption: string, name: string):
 };
 
 /**
- * Asked before anything is made of what a stranger has sent: a few bytes an entry become lines, look-ups and prices, and
- * everybody else would wait for them.
+ * Limits the length of lists in a stranger's request, before it is processed: a few bytes for each entry cause look-ups and
+ * prices, and everybody else would wait for them.
  */
 export function checkLists(desc: DescMessage, message: JsonObject, path = ""): void {
   for (const field of desc.fields) {
@@ -32,10 +32,10 @@ export function checkLists(desc: DescMessage, message: JsonObject, path = ""): v
   }
 }
 
-/** Most records, codes and the like that a question names. */
+/** Most records, codes and the like that a request may name. */
 const MOST_NAMED = 10_000;
 
-/** Asked of everybody, before anything is made of it: what a question names is looked up one by one. */
+/** Limits the lists of ids and codes in any request, since each of them is looked up. */
 export function checkNamed({ fields }: DescMessage, body: JsonObject): void {
   for (const field of fields) {
     const value = body[field.jsonName] ?? body[field.name];
@@ -44,12 +44,12 @@ export function checkNamed({ fields }: DescMessage, body: JsonObject): void {
   }
 }
 
-/** As `checkLists`, where the schema does not know the body. */
+/** As `checkLists`, for bodies without a schema. */
 export function checkPlainLists(body: JsonObject): void {
   for (const [name, value] of Object.entries(body)) if (Array.isArray(value)) demandShort(value, MAX_ITEMS, name, name);
 }
 
-/** Refuses values outside the limits; unless told otherwise, also those of the messages inside. `record` is what a request asks for. */
+/** Refuses values outside the limits, by default also in inner messages. `record` is the type of record that a request is for. */
 export function checkLimits(
   desc: DescMessage,
   message: JsonObject,
@@ -69,10 +69,7 @@ export function checkLimits(
   }
 }
 
-/**
- * Limits for a record that is written whole by its own rules: judged is what a change brings. What was stored before
- * stays as it is, so that an old record can still be mended.
- */
+/** Checks the limits only for what a change brings; stored values stay, so that an old record can still be corrected. */
 export function checkChanges(desc: DescMessage, record: JsonObject, before: JsonObject = {}, path = ""): void {
   for (const field of desc.fields) {
     const [value, old] = [record[field.jsonName], before[field.jsonName]];

@@ -1,11 +1,11 @@
-/** Node keeps the memory that it once needed, such as for reading all rules at the start. */
+/** Returns unused memory to the system, which Node would keep, such as that needed for reading all rules at the start. */
 import { performance } from "node:perf_hooks";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
 let collectGarbage: ((options: object) => void) | undefined;
 
-/** Gives back all that lies empty. That takes some tenths of a second. */
+/** Runs the garbage collector, which takes some tenths of a second. */
 export function giveBackMemory(): void {
   if (!collectGarbage) {
     setFlagsFromString("--expose-gc");
@@ -15,10 +15,10 @@ export function giveBackMemory(): void {
 }
 
 const MUCH = 60_000_000;
-/** Part of the time in which a process works that is at rest. */
+/** Load of the event loop up to which the process counts as idle. */
 const HARDLY = 0.1;
 
-/** Looks from time to time whether the process rests after work for which it needed much, and gives that back. */
+/** Checks regularly whether the process is idle after work that needed much memory, and returns that. */
 export function giveBackAtRest(interval: number): void {
   let needed = 0;
   let last = performance.eventLoopUtilization();

@@ -16,7 +16,7 @@ import { makePushKeys, type PushKeys, type PushSubscriber, sendPush } from "./we
 
 export type Channel = "CHANNEL_INBOX" | "CHANNEL_WEB_PUSH";
 
-/** What this gateway can send on. */
+/** Channels that this gateway supports. */
 export const channels: Channel[] = ["CHANNEL_INBOX", "CHANNEL_WEB_PUSH"];
 
 interface EventDefinition {
@@ -26,9 +26,9 @@ interface EventDefinition {
   description: string;
   /** Category of its notices. */
   group: NoticeCategoryKey;
-  /** The right to what it tells: who lacks it would read here what the register refuses him. Of several, any will do. */
+  /** The permission to read what the notice tells: users without it are not notified. Of several, any will do. */
   permission?: string;
-  /** The company chooses the user groups that are told. Without it, `notify` always names the readers. */
+  /** Whether the company chooses the user groups that are told. Otherwise `notify` always names the recipients. */
   hasGroups?: boolean;
 }
 
@@ -44,14 +44,14 @@ export interface Notice extends Pick<NotificationJson, "title" | "body" | "prior
   data?: JsonObject;
   /** A later notice with the same tag takes the place of the first on the device. */
   tag?: string;
-  /** Milliseconds since the epoch; a device that is reached later shows nothing. */
+  /** Time in milliseconds after which a device no longer shows the notice. */
   expiresAt?: number;
 }
 
 const SETTINGS = "notification.Settings";
 const DEVICE = "notification.Device";
 const KEYS = "notification.Keys";
-/** Identifier of the company's own settings, beside those of its users. */
+/** Id of the company's own choices, among those of its users. */
 const COMPANY = "company";
 
 interface EventChoice {
@@ -70,13 +70,13 @@ export const companyChoice = (context: Context, event: string): EventChoice =>
 export const userChoice = (context: Context, event: string, userId: string): EventChoice =>
   choices(context, userId)[event] ?? { channels };
 
-/** Keeps the choices for some events, of one user or, without one, of the company. */
+/** Stores the choices for some events, of one user or, without one, of the company. */
 export function choose(context: Context, changes: Choices, userId = COMPANY): void {
   const data = { ...choices(context, userId), ...changes } as unknown as JsonObject;
   context.store.put(SETTINGS, context.orgId, { id: userId, data });
 }
 
-/** The company's active users. Who is blocked hears of nothing. */
+/** The company's active users; blocked ones get no notices. */
 export const members = (context: Context): UserJson[] =>
   context
     .records(UserSchema, "")
@@ -118,8 +118,8 @@ export function notify(context: Context, notice: Notice, userIds?: string[]): nu
 }
 
 /**
- * Tells whoever looks after something that it needs him. Where that reaches nobody, because he has left or may no longer see it,
- * all hear of it who may: such an event names its `permission`.
+ * Notifies the user who is responsible for something. If he has left or may no longer see it, all who may see it are told:
+ * such an event needs a `permission`.
  */
 export const notifyKeeper = (context: Context, notice: Notice, userId = ""): number =>
   (userId && notify(context, notice, [userId])) || notify(context, notice);
@@ -159,7 +159,7 @@ function deliver(context: Context, event: EventDefinition, notice: Notice, userI
   return id;
 }
 
-/** The key pair of this installation, made when it is first needed. */
+/** The key pair for web push, made when it is first needed. */
 export function pushKeys(store: Store): PushKeys {
   const known = store.get(KEYS, "", "vapid")?.data as PushKeys | undefined;
   if (known) return known;
@@ -170,11 +170,11 @@ export function pushKeys(store: Store): PushKeys {
 
 interface StoredDevice extends PushSubscriber {
   userId: string;
-  /** The sign-in that registered it: with its end the device hears no more. */
+  /** The session that registered the device; with its end the device gets no more notices. */
   sessionId?: string;
 }
 
-/** One registration for each browser: whoever signs in there last takes it over. */
+/** Registers a browser for web push: the user who signed in there last takes it over. */
 export function saveDevice(store: Store, device: StoredDevice): void {
   store.put(DEVICE, "", { id: device.endpoint, data: { ...device } });
 }

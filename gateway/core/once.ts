@@ -18,16 +18,16 @@ const KEPT_FOR = 24 * HOUR;
 
 interface Kept {
   at: number;
-  /** Digest of what was asked for. */
+  /** Digest of the request. */
   content: string;
-  /** Sealed, since some answers hold a key that is shown this once. Missing when the gateway stopped after the work had begun to be stored. */
+  /** The answer, encrypted, since some answers hold a key that is shown only once. Missing if the gateway stopped during the work. */
   sealed?: string;
   rest?: Rest;
 }
 
 /**
- * What becomes of work that a stop interrupts, where that is known: it "ends" by itself after the next start, or is done
- * "again" when it is asked for again, and finds what is there already.
+ * What becomes of work that was interrupted by a stop: it "ends" by itself after the next start, or runs "again" when it is
+ * asked for again, and finds what is there already.
  */
 type Rest = "ends" | "again";
 
@@ -36,8 +36,8 @@ const running = whileRunning(new Map<string, Promise<unknown>>());
 const tidied = whileRunning(new Map<string, number>());
 
 /**
- * Visitors need this as well: a lost answer would charge them twice. But they choose their ids themselves, so that of one
- * network address only the last answers are kept.
+ * Most answers kept for each network address of visitors. They need idempotency too, since a lost answer would charge them
+ * twice, but they choose their ids themselves.
  */
 const MOST_OF_VISITORS = 200;
 const ofVisitors = whileRunning(new Map<string, string[]>());
@@ -49,12 +49,12 @@ function keepFewOf(store: Store, { ip = "" }: Caller, org: string, id: string): 
   if (ofVisitors.size > 10_000) ofVisitors.delete(ofVisitors.keys().next().value!);
 }
 
-/** Work that waits for something commits in several steps; each of them leaves word that it has begun. */
+/** The request whose work is running. Work that waits for something commits in several steps, and each of them notes that it has begun. */
 const begun = new AsyncLocalStorage<{ key: string; note: () => void; noteRest: (rest: Rest) => void }>();
 export const noteCommit = (): void => begun.getStore()?.note();
-/** Said by what works in many steps, before the first of them. */
+/** Work in many steps calls this before the first one, to say what happens to it after a stop. */
 export const noteRest = (rest: Rest): void => begun.getStore()?.noteRest(rest);
-/** For what follows by itself: how far it has come says nothing of the call that gave rise to it. */
+/** Runs follow-up work outside the request, so that its commits do not count as steps of the request. */
 export const apart = <Result>(work: () => Result): Result => begun.exit(work);
 
 function tidy(store: Store, org: string): void {
@@ -67,7 +67,7 @@ function tidy(store: Store, org: string): void {
   });
 }
 
-/** None where the data came here without the key that opens it. */
+/** The stored answer; none if the data were moved here without the key that decrypts it. */
 function answerOf(store: Store, { sealed }: Kept): JsonObject | undefined {
   try {
     return sealed ? (JSON.parse(unseal(store, "answer", sealed)) as JsonObject) : undefined;
@@ -90,12 +90,12 @@ function repeat(store: Store, kept: Kept, asked: string): JsonObject {
 }
 
 export interface Work {
-  /** The operation and its request. */
+  /** The operation and its request, to tell whether an id was used for something else. */
   content: [name: string, request: JsonObject];
   run: () => JsonObject | Promise<JsonObject>;
-  /** False: all of it and its answer are stored in one step. */
+  /** Whether the work may wait for something. If not, it is stored with its answer in one transaction. */
   mayWait: boolean;
-  /** The answer as it leaves the gateway. */
+  /** Converts the result into the answer that the caller gets. */
   finish: (answer: JsonObject) => JsonObject;
 }
 
@@ -124,7 +124,7 @@ async function runAndKeep(
     });
     return answer;
   };
-  // Each step that was stored has left word of it.
+  // Each committed step has noted that the work has begun.
   const hasBegun = () => Boolean(store.get(KIND, org, id));
   const start = () => {
     const result = run();
@@ -132,7 +132,7 @@ async function runAndKeep(
   };
   const note = () => void (store.get(KIND, org, id) ?? keep());
   const noteRest = (said: Rest) => {
-    // What was stored before it is done for good.
+    // Too late once a step has been committed.
     if (!store.get(KIND, org, id)) rest = said;
   };
   try {
@@ -141,7 +141,7 @@ async function runAndKeep(
       return result instanceof Promise ? complete(await result, hasBegun()) : result;
     });
   } catch (error) {
-    // A refusal may be followed by a better attempt; after a fault of ours nobody knows how much was done.
+    // After a refusal the id can be used again; after an internal fault nobody knows how much was done.
     if (error instanceof Refusal && store.get(KIND, org, id)) store.remove(KIND, org, id);
     throw error;
   }
@@ -160,7 +160,7 @@ export async function once(context: Context, work: Work): Promise<JsonObject> {
   const org = caller.orgId ?? "";
   const id = idOf(caller, caller.requestId);
   const key = `${org} ${id}`;
-  // What the work itself asks through a route is a part of it, and must not wait for its end.
+  // A nested call belongs to the running request, and must not wait for its end.
   if (begun.getStore()?.key === key) return work.finish(await work.run());
   const content = createHash("sha256").update(JSON.stringify(work.content)).digest("base64url");
   while (running.has(key)) await running.get(key);

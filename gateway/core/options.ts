@@ -1,4 +1,4 @@
-/** What the schema says about a field, a message or a method. Remembered, because an option is read from its bytes each time. */
+/** Reads the schema's options of fields, messages and methods, with a cache, because decoding them is slow. */
 import {
   fromBinary,
   getOption,
@@ -15,10 +15,10 @@ type Desc = DescField | DescMessage | DescMethod;
 
 const memory = new Map<DescExtension, WeakMap<Desc, unknown>>();
 
-/** What an option says where the schema does not name it. */
+/** Cache of the default value of each option. */
 const silent = new Map<DescExtension, unknown>();
 
-/** `getOption` works out for each call how the option is read. With thousands of fields and paths that is a tenth of the start. */
+/** Faster than `getOption`, which takes a tenth of the start for thousands of fields and paths. */
 function read(desc: Desc, option: DescExtension): unknown {
   const [written, ...more] = desc.proto.options?.$unknown?.filter(({ no }) => no === option.number) ?? [];
   if (written)

@@ -12,17 +12,17 @@ import { path } from "./rules.ts";
 import type { Store } from "./store.ts";
 
 export interface Mail {
-  /** Who appears as the sender; missing: the one that the company has set. */
+  /** The sender; missing: the one set by the company. */
   from?: string;
-  /** Where answers go; missing: to the sender. */
+  /** The address for replies; missing: the sender. */
   replyTo?: string;
-  /** Missing: e-mail. */
+  /** The channel; missing: e-mail. */
   channel?: string;
   to: string;
   subject: string;
   /** Plain text; an empty line starts a paragraph. */
   text: string;
-  /** The body of an e-mail that people wrote; it takes the place of the text. */
+  /** The body of an e-mail written by people, in place of `text`. */
   html?: string;
   /** The button below the text; `path` is an address of the client, such as "/convite?id=…". */
   action?: { text: string; path: string };
@@ -40,7 +40,7 @@ export interface MailFile {
 
 const MAIL = "gateway.Mail";
 const KEPT = 200;
-/** More than these are removed once in so many mails: a company that charges thousands sends them one by one. */
+/** Mails after which old ones are deleted, not after each: a company that charges thousands sends them one by one. */
 const TIDIED = 50;
 const untidied = new WeakMap<Store, number>();
 export const OUTBOX_PATH = "/caixa-de-saida";
@@ -55,15 +55,15 @@ interface SentMail extends Omit<Mail, "files"> {
 export const unsent: Mail[] = [];
 
 /**
- * How a mail calls somebody who has typed his name himself, and maybe somebody else's address: cut at the first sign that no
- * name has, so that no text or link of his reaches people in the company's name.
+ * A name for use in mails, cut at the first character that no name has: people type it themselves, and could send texts or
+ * links to others in the company's name.
  */
 const calledName = (name = ""): string =>
   /^(?:[\p{L}\p{M}'’ -]|\.(?=\s|$))*/u.exec(name.trim())![0].trim().slice(0, 80);
 
-/** How a mail begins. A name that is none, such as a number, is left out. */
+/** The greeting of a mail; a name that is none, such as a number, is left out. */
 export const greeting = (name?: string): string => (calledName(name) ? `Olá, ${calledName(name)}` : "Olá");
-/** The greeting for whom the shop calls by his first name. */
+/** The greeting with the first name only, for customers of the shop. */
 export const shortGreeting = (name?: string): string => greeting(calledName(name).split(" ")[0]);
 
 const fileOf = (id: string) => `mail/${id}`;
@@ -74,18 +74,18 @@ function keepFile(store: Store, { name, contentType, content }: MailFile): KeptF
   return { id, name, contentType };
 }
 
-/** "Loja Azul <contato@loja.example>", as the company's settings have it. */
+/** The sender from the company's settings: "Loja Azul <contato@loja.example>". */
 function senderOf({ store, caller: { orgId = "" } }: Context): string {
   const { smtp } = (store.get(ConfigSchema.typeName, orgId, orgId)?.data ?? {}) as ConfigJson;
   const [name, address] = [smtp?.senderName, smtp?.senderEmail].map((text) => text?.replace(/[\s<>"]+/g, " ").trim());
   return [name, address && `<${address}>`].filter(Boolean).join(" ");
 }
 
-/** A thread that only reads hands its mails to the gateway itself (`readers.ts`). */
+/** Stores mails in the outbox. In a read-only thread they are passed to the gateway (`readers.ts`). */
 export function sendMail(context: Context, ...given: Mail[]): void {
   const { store } = context;
   const from = senderOf(context);
-  // Codes come from the system, whoever the company wants to be.
+  // Mails with codes come from the system, whatever sender the company has set.
   const mails = given.map((mail) =>
     from && !mail.from && !mail.code && (mail.channel ?? "E-mail") === "E-mail" ? { ...mail, from } : mail,
   );
@@ -106,7 +106,7 @@ export function sendMail(context: Context, ...given: Mail[]): void {
   });
 }
 
-// A browser asks for it without a session; the outbox page, which this machine alone can see, knows the id.
+// Files of mails, which a browser loads without a session. Only the outbox page, visible on this machine alone, knows their ids.
 path(
   "GET",
   "/outbox-files/{id}",
@@ -165,7 +165,7 @@ function article({
 }
 
 definePage(OUTBOX_PATH, (store, { headers }) => {
-  // Codes and links stand here in the clear, so they stay on the machine even when a proxy or tunnel leads to it.
+  // The outbox shows codes and links, so it is refused through a proxy or tunnel.
   if (headers.forwarded || headers["x-forwarded-for"] || headers.via) {
     throw forbidden("As mensagens só aparecem na própria máquina.");
   }

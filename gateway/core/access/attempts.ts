@@ -28,7 +28,7 @@ export const forgetAttempts = (name: string): void => void failures.delete(name)
 
 const MINUTE = 60_000;
 const lately = whileRunning(new Map<string, number[]>());
-/** Counts one more where there were fewer in these minutes. */
+/** Rate limit: counts one more call of this name, unless there were `most` within these minutes. */
 export function isWithinPace(name: string, most: number, { minutes = 1 } = {}): boolean {
   const times = (lately.get(name) ?? []).filter((time) => time > Date.now() - minutes * MINUTE);
   if (times.length >= most) return false;
@@ -37,7 +37,7 @@ export function isWithinPace(name: string, most: number, { minutes = 1 } = {}): 
   return true;
 }
 
-/** A page for strangers must not fill the company's records: so many in these minutes, and the next one has to wait. */
+/** Rate limit for public pages, so that strangers cannot fill the company's records. */
 export function demandPace(
   name: string,
   most: number,

@@ -72,7 +72,7 @@ const groups = {
 
 type FirstGroup = keyof typeof groups;
 
-/** The document of a company, bare and real. */
+/** A company's CPF or CNPJ without punctuation; refuses one that is not valid. */
 export function companyDocument(text: string | undefined, member: string): string {
   const document = onlyCpfCnpj(text);
   if (!isValidCnpj(document) && !isValidCpf(document)) throw invalid("Informe um CNPJ ou CPF válido.", member);
@@ -91,7 +91,7 @@ function freeCode(context: Context, name: string): string {
   return code;
 }
 
-/** Runs in a transaction together with what makes its first user. */
+/** Makes a company. Call it in one transaction with what makes its first user. */
 export function createCompany(context: Context, { id, ...company }: OrgJson): OrgJson {
   const identification = company.identification || freeCode(context, company.name2 || company.name || "");
   const org = context

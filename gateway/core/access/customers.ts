@@ -36,7 +36,7 @@ export function isPortalOpen(store: Store, orgId: string): boolean {
 const SESSION = "gateway.PortalSession";
 const DAY = 24 * 60 * 60 * 1000;
 const IDLE = 30 * DAY;
-/** However often it is used. */
+/** Longest life of a session, however often it is used. */
 const LONGEST = 180 * DAY;
 
 interface Session {
@@ -49,7 +49,7 @@ interface Session {
 const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
 const isOver = ({ createdAt, lastSeen }: Session, now: number) => now - lastSeen > IDLE || now - createdAt > LONGEST;
 
-/** No token is kept: only what can check one. */
+/** Opens a session and answers its token, of which only a digest is stored. */
 export function openCustomerSession(store: Store, orgId: string, customerId: string): string {
   const token = randomBytes(32).toString("base64url");
   const now = Date.now();
@@ -71,7 +71,7 @@ interface CustomerSession {
   token: string;
 }
 
-/** Company and customer come from the token alone. A block, a new password and a deleted account end all sessions. */
+/** Finds company and customer by the token alone. A block, a new password and a deleted account end all sessions. */
 export function readCustomerSession(store: Store, token: string): CustomerSession {
   const id = sessionId(token);
   const session = store.get(SESSION, "", id)?.data as unknown as Session | undefined;

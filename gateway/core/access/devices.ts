@@ -6,14 +6,14 @@ import type { JsonObject } from "../protoJson.ts";
 import { newId } from "../records.ts";
 import type { Store } from "../store.ts";
 
-// One collection for each user.
+// Kept in one collection for each user.
 export const DEVICE = "gateway.Device";
 const ACCESS = "gateway.Access";
 const KEPT_ACCESSES = 100;
 
 /**
- * By which a browser is known here. What it calls itself is its secret, and spares it the second factor: whoever knew it
- * would pass for that browser. So it ends where a call comes in, and what is kept, and shown in lists, only checks it.
+ * The id of a device: a digest of the secret that its browser sends. Who knew the secret would pass for that browser and
+ * skip the second factor, so only the digest is stored and shown in lists.
  */
 export const deviceIdOf = (secret = ""): string =>
   secret && createHash("sha256").update(`device ${secret}`).digest("hex").slice(0, 32);
@@ -24,7 +24,7 @@ export const devicesOf = (store: Store, userId: string): DeviceJson[] =>
 export const findDevice = (store: Store, userId: string, deviceId: string): DeviceJson | undefined =>
   store.get(DEVICE, userId, deviceId)?.data as DeviceJson | undefined;
 
-/** A trusted device is spared the second code. */
+/** Whether the device is trusted: it signs in without the second code. */
 export const isTrusted = (store: Store, userId: string, deviceId: string): boolean =>
   findDevice(store, userId, deviceId)?.trusted === true;
 
@@ -54,7 +54,7 @@ export function describeBrowser(userAgent = ""): string {
 
 export interface Visit {
   deviceId?: string;
-  /** As the machine's connector calls it, where there is one. */
+  /** The machine's id, as told by the connector installed there, if there is one. */
   machineId?: string;
   ip?: string;
   browser?: string;
@@ -76,7 +76,7 @@ export function noteDevice(store: Store, user: UserJson, { deviceId: id, machine
   saveDevice(store, user.id!, { ...device, decisions: Object.assign({}, ...decisions, before?.decisions) });
 }
 
-/** Spares the device the second code from now on. */
+/** Trusts the device: from now on it signs in without the second code. */
 export function trustDevice(store: Store, user: UserJson, visit: Visit, lastAccess?: string): void {
   noteDevice(store, user, visit);
   const device = findDevice(store, user.id!, visit.deviceId ?? "");

@@ -9,27 +9,27 @@ import { secretFor } from "../vault.ts";
 
 const DAY = 86_400_000;
 const HOUR = 3_600_000;
-/** Removed at once, so that nobody waits for it. */
+/** Most expired links removed in one go, so that nobody waits for the clean-up. */
 const MOST_ENDED = 500;
 
 const digest = (token: string) => createHash("sha256").update(token).digest("hex");
 
 interface Terms {
-  /** How long it is good from now on; `Infinity`: without an end. */
+  /** Days for which the link is valid from now on; `Infinity`: without an end. */
   days: number;
   /**
-   * Names what the link belongs to, such as an order's id. Asked for again under this name, the link is the same, so
-   * that one on paper goes on working, and its days begin anew.
+   * Key of what the link belongs to, such as an order's id. Asked for again with this key, the link stays the same, so that
+   * a printed one goes on working, and its days begin anew.
    */
   same?: string;
   /**
-   * The address to which it is sent, for links that speak for one person, such as a signature. What is sent to another
-   * address under the same name is another link, and the one before ends: whoever got it by mistake is out.
+   * The address to which the link is sent, if it speaks for one person, such as for a signature. Sent to another address
+   * with the same key, it is a new link, and the earlier one ends: whoever got it by mistake is locked out.
    */
   to?: string;
 }
 
-/** Which link is the one of a name that goes to a person. */
+/** Records that keep the current link for each key (`same`) that is sent to a person. */
 const SENT = "gateway.SentLink";
 
 function endOthers(store: Store, orgId: string, name: string[], id: string): void {
@@ -79,7 +79,7 @@ export function makeLink(
   const until = days === Infinity ? undefined : new Date(Date.now() + days * DAY).toISOString();
   const link: LinkJson = { purpose, orgId, data: JSON.stringify(data), until };
   const known = readLink(store, digest(token));
-  // Who prints a document ten times a day writes nothing nine times.
+  // Write nothing if the link is stored already and its end moves by less than half a day.
   const isKnown =
     known?.data === link.data &&
     Boolean(known?.until) === Boolean(until) &&
@@ -100,7 +100,7 @@ export interface OpenLink<Data> {
 
 export const linkEnded = () => notFound("Este link não vale mais. Peça outro a quem o enviou.");
 
-/** What the link was made for, however often it is opened. Refused when it has ended or was made for something else. */
+/** Reads the data of a link, as often as it is opened. Refused when it has expired or was made for another purpose. */
 export function openLink<Data extends object>(store: Store, purpose: string, token = ""): OpenLink<Data> {
   const link = readLink(store, digest(token));
   const isGood = link?.purpose === purpose && (!link.until || Date.parse(link.until) > Date.now());
@@ -112,15 +112,15 @@ export function openLink<Data extends object>(store: Store, purpose: string, tok
 /** The company behind a link, whatever it opens: the page wears its brand also where the link has ended. */
 export const linkOwner = (store: Store, token: string): string => readLink(store, digest(token))?.orgId ?? "";
 
-/** For addresses that were read by somebody who is no longer to have them. */
+/** Revokes a link by its token. */
 export const endLink = (store: Store, token: string): void =>
   void (readLink(store, digest(token)) && store.remove(LinkSchema.typeName, "", digest(token)));
 
-/** The one that was made under this name. */
+/** Revokes the link that was made with this key. */
 export const endSameLink = (store: Store, orgId: string, purpose: string, same: string): void =>
   endLink(store, secretFor(store, ["link", purpose, orgId, same]));
 
-/** All of a company that leaves. */
+/** Deletes all links of a company that is removed. */
 export function dropLinks(store: Store, orgId: string): void {
   for (const { id } of store.entries(LinkSchema, "", { match: { orgId } })) store.remove(LinkSchema.typeName, "", id);
 }

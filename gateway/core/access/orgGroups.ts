@@ -59,7 +59,7 @@ const isStamp = ({ jsonName, message }: DescMessage["fields"][number]) =>
   message?.typeName === "metadata.RecordFields" ||
   (message?.typeName === "google.protobuf.Timestamp" && /^(cre|upd)atedAt$/.test(jsonName));
 
-/** What has to be alike in all companies: all but what each keeps for itself, and when it was written. */
+/** The members that are the same in all companies: all but those that each keeps for itself, and the time stamps. */
 function sharedPart(desc: DescMessage, data: JsonObject): JsonObject {
   const part = keepMarked(desc, data, undefined, own);
   for (const field of desc.fields) if (isStamp(field)) delete part[field.jsonName];
@@ -73,14 +73,14 @@ function changedAt(data: JsonObject): string {
 
 type Settle<T> = (record: T, place: { store: Store; orgId: string }) => T;
 
-/** What follows from a company's own values has to be worked out again there: by the name of the record's message. */
+/** Functions that work out anew, in a copied record, what depends on the company's own values; by name of the message. */
 const settlers = new Map<string, Settle<JsonObject>>();
 
 export function settleCopies<Desc extends DescMessage>(desc: Desc, settle: Settle<MessageJsonType<Desc>>): void {
   settlers.set(desc.typeName, settle as unknown as Settle<JsonObject>);
 }
 
-/** Whether another record of the company stands for the same thing. */
+/** Whether the company has another record with the same identity, such as the same CPF. */
 const hasTwin = (store: Store, desc: DescMessage, orgId: string, { id, data }: Entry): boolean =>
   desc.fields
     .filter((field) => optionOf(field, identity) && data[field.jsonName])
@@ -96,7 +96,7 @@ interface Copying {
   dryRun?: boolean;
 }
 
-/** Brings a record into another company. Where another record stands for the same thing already, it stays away. */
+/** Copies a record into another company, unless that has another record for the same thing. */
 function copy(
   store: Store,
   desc: DescMessage,
@@ -130,11 +130,11 @@ followRecords((store, desc, { org, id, action, author }) => {
       else store.remove(kind, orgId, id);
     }
   } else if (action === "RESTORE" && living.length) {
-    // The others went on working with it, so theirs is the newer one.
+    // The other companies went on working with the restored record, so theirs is the newer one.
     copy(store, desc, living[0].known!, org, { author });
   } else {
     for (const { orgId, known } of theirs) {
-      // A company that deleted it on its own does not get it back.
+      // A company that deleted the record on its own does not get it back.
       if (!known?.deletedAt || (action === "RESTORE" && !sharing.keeps)) copy(store, desc, entry, orgId, { author });
     }
   }
@@ -190,13 +190,13 @@ async function compareRecords(
   result.checked += newest.size;
   const compare = ([id, { orgId: source }]: [string, { orgId: string }]) => {
     const entry = store.get(desc.typeName, source, id);
-    // Somebody has deleted it since.
+    // The record was deleted after the comparison began.
     if (!entry || entry.deletedAt) return;
     const { data } = entry;
     const found: Record<"lacking" | "different" | "twin", string[]> = { lacking: [], different: [], twin: [] };
     for (const orgId of orgIds) {
       const theirs = store.get(desc.typeName, orgId, id);
-      // A company that deleted it on its own does not get it back.
+      // A company that deleted the record on its own does not get it back.
       if (theirs?.deletedAt) continue;
       const outcome = copy(store, desc, { id, data }, orgId, { author, dryRun });
       if (outcome !== "same") found[outcome === "twin" ? "twin" : theirs ? "different" : "lacking"].push(orgId);

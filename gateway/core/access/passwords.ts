@@ -1,4 +1,4 @@
-/** Passwords. None is kept: only what can check one. */
+/** Passwords. Only salted hashes are stored. */
 import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 import type { UserJson } from "#schema/user/user_pb.js";
@@ -23,14 +23,14 @@ const CREDENTIAL = "gateway.Credential";
 /** Purpose of the tokens that let a user choose a new password without the old one. */
 export const NEW_PASSWORD = "new-password";
 
-/** What is kept of a password. Made before a transaction, because it takes its time. */
+/** Salt and hash of a password. Make them before a transaction, because hashing is slow. */
 export async function makeCredential(password: string): Promise<{ salt: string; hash: string }> {
   const salt = randomBytes(16);
   const hash = await hashPassword(password, salt);
   return { salt: salt.toString("base64"), hash: hash.toString("base64") };
 }
 
-/** The credential of a password that somebody chose: it must hold what the rules ask. */
+/** Salt and hash of a newly chosen password; refuses one that breaks the password rules. */
 export function newCredential(password: string, repeated = password): Promise<Credential> {
   const fault = passwordFault(password);
   if (fault) throw invalid(fault, "newPassword");
@@ -43,12 +43,12 @@ export type Credential = Awaited<ReturnType<typeof makeCredential>>;
 export const saveCredential = (store: Store, userId: string, credential: Credential) =>
   store.put(CREDENTIAL, "", { id: userId, data: credential });
 
-/** False for somebody who was invited and has not chosen one yet. */
+/** Whether the user has a password; one who was invited may not have chosen his yet. */
 export const hasPassword = (store: Store, userId: string): boolean => store.get(CREDENTIAL, "", userId) !== undefined;
 
 /**
- * Gives a user a new password. Whoever is signed in with the old one is out, and links to replace it are dead.
- * One that somebody else knows serves for a single sign-in: `passwordChangeRequired`.
+ * Gives a user a new password, ends his sessions and his links for a new password. One that somebody else knows serves for a
+ * single sign-in: `passwordChangeRequired`.
  */
 export function replacePassword(
   context: Context,
@@ -59,7 +59,7 @@ export function replacePassword(
   const { store, users } = context;
   context.transaction(() => {
     saveCredential(store, userId, credential);
-    // Read anew: making the credential took its time.
+    // Read the user again: he may have changed while the password was hashed.
     users.update(userId, { ...users.get(userId), passwordChangeRequired });
     endSessions(store, sessionsOf(store, userId));
     dropTokens(store, NEW_PASSWORD, userId);
@@ -69,12 +69,12 @@ export function replacePassword(
 const isPassword = (store: Store, userId: string | undefined, password: string): Promise<boolean> =>
   isCredential(store.get(CREDENTIAL, "", userId ?? "")?.data as Credential | undefined, password);
 
-/** Whether the credential was made of this text. */
+/** Whether the text is the password. */
 export async function isCredential(
   { salt = "", hash = "" }: Partial<Credential> = {},
   password: string,
 ): Promise<boolean> {
-  // Without a user the work is done all the same, so that the time tells nothing.
+  // Hash also where there is no such user, so that the response time does not tell whether there is one.
   const given = await hashPassword(password, Buffer.from(salt, "base64"));
   const wanted = Buffer.from(hash, "base64");
   return wanted.length === given.length && timingSafeEqual(given, wanted);
@@ -87,24 +87,24 @@ export function findUser(store: Store, username: string): UserJson | undefined {
   return users.first({ match: { email: name } }) ?? users.first({ match: { username: name } });
 }
 
-/** Mistakes that everybody makes; from then on a person has to show that he is one. */
+/** Wrong passwords after which a person has to show that he is human. */
 const FREE_ATTEMPTS = 3;
 
-/** One after the other for the same name, so that attempts side by side do not get around the wait. */
+/** Mutex for each name, so that parallel attempts do not get around the wait. */
 export const oneAttempt = makeMutex(whileRunning(new Map()));
 
 interface Guessing {
-  /** The browser that asks. One that its owner has used before is not held up by misses from elsewhere. */
+  /** Id of the browser. One that its owner has used before is not slowed down by failures from elsewhere. */
   deviceId?: string;
-  /** Who asks for another person: his misses hold up himself, not the one whose name he types. */
+  /** Who is trying, if he names another person: his failures slow down himself, not the one whose name he types. */
   by?: string;
-  /** Whose password may be asked for; all others are answered like a wrong one. */
+  /** Whether this user may sign in here; if not, the answer is the same as for a wrong password. */
   mayBe?: (user: UserJson) => boolean;
 }
 
 const atDevice = ({ id }: UserJson, deviceId = "") => `${id} at ${deviceId}`;
 
-/** The user behind name and password. What was wrong is not told. `isHuman` is asked once guessing is likely. */
+/** Finds the user by name and password; a refusal does not tell which one was wrong. `isHuman` is asked once guessing is likely. */
 export function authenticate(
   store: Store,
   username: string,
@@ -141,7 +141,7 @@ export async function confirmPassword(store: Store, user: UserJson, password: st
   }
 }
 
-/** Lets a user try again at once; true when he was being held up. */
+/** Resets the failed attempts, so that the user can try again at once; true when he had to wait. */
 export function forgetFailures(store: Store, user: UserJson): boolean {
   const names = [
     ...[user.email, user.username].map((name) => fold(name ?? "")),

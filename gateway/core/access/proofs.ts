@@ -1,4 +1,4 @@
-/** Proofs that serve once: tokens in links, and codes that people type. Only what can check them is kept. */
+/** Single-use proofs: tokens in links, and codes that people type. Only digests are stored. */
 import { createHash, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { demandPatience, forgetAttempts, noteFailure } from "./attempts.ts";
 import { Refusal } from "../errors.ts";
@@ -8,7 +8,7 @@ import type { Store } from "../store.ts";
 const TOKEN = "gateway.Token";
 const CODE = "gateway.Code";
 const MINUTE = 60_000;
-/** Wrong attempts after which a code is worth nothing. */
+/** Wrong attempts after which a code is void. */
 const ATTEMPTS = 5;
 
 /** Purpose of the tokens that open a session by themselves. */
@@ -22,7 +22,7 @@ interface Kept extends JsonObject {
   until: number;
 }
 
-/** What a token was made for. */
+/** The subject of a token, such as a user's id, with further data. */
 interface TokenFacts {
   subject: string;
   data: JsonObject;
@@ -43,7 +43,7 @@ export function makeToken(
   subject: string,
   minutes: number,
   data: JsonObject = {},
-  /** One that somebody types; whoever takes it in slows guesses down. */
+  /** The token; given only where people type it, and then the caller limits the attempts. */
   token = randomBytes(32).toString("base64url"),
 ): string {
   store.transaction(() => {
@@ -54,7 +54,7 @@ export function makeToken(
   return token;
 }
 
-/** What the token stands for, while it is good; looking does not use it up. */
+/** Reads a valid token without using it up. */
 export function readToken(store: Store, purpose: string, token: string): TokenFacts | undefined {
   const kept = store.get(TOKEN, "", digest(token))?.data as Kept | undefined;
   if (!kept || kept.purpose !== purpose || kept.until < Date.now()) return undefined;
@@ -110,9 +110,9 @@ export const hasCode = (store: Store, purpose: string, subject: string): boolean
   Boolean(findCode(store, purpose, subject));
 
 interface CodeCheck {
-  /** Checks the code in another way, within the same time and number of attempts. */
+  /** Another check than comparing the code, within the same time and number of attempts. */
   isRight?: () => boolean;
-  /** Whose mistakes count together, where one person can have several codes. */
+  /** Whose wrong attempts are counted together, where one person can have several codes. */
   person?: string;
 }
 
@@ -126,7 +126,7 @@ export function spendCode(
   const id = codeKey(purpose, subject);
   const kept = findCode(store, purpose, subject);
   if (!kept) throw new Refusal(400, "CODE_EXPIRED", "Este código já não vale. Peça um novo.");
-  // Counted beyond this code: whoever guesses asks for one after the other.
+  // Count wrong attempts by person, not by code: otherwise each new code would give new attempts.
   const mistakes = codeKey(purpose, person);
   demandPatience(mistakes);
   const isSame = () =>

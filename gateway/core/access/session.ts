@@ -1,4 +1,4 @@
-/** Sessions. No token is kept: only what can check one. */
+/** Sessions. Only digests of their tokens are stored. */
 import { createHash, randomBytes } from "node:crypto";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { sessionEnded } from "../errors.ts";
@@ -8,12 +8,12 @@ import type { Store } from "../store.ts";
 const SESSION = "gateway.Session";
 const DAY = 24 * 60 * 60 * 1000;
 const IDLE = 7 * DAY;
-/** However often it is used. */
+/** Longest life of a session, however often it is used. */
 const LONGEST = 30 * DAY;
 
 const hasEnded = ({ createdAt, lastSeen }: Session) => Date.now() - lastSeen > IDLE || Date.now() - createdAt > LONGEST;
 
-/** What can check a token, and names its session without opening it. */
+/** The id of a session: a digest of its token, which does not open it. */
 export const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
 
 /** What a session opens: the staff's system, or the portal of accountants. Neither opens the other. */
@@ -21,7 +21,7 @@ export type Door = "staff" | "partner";
 
 interface Session {
   userId: string;
-  /** Missing: the staff's. */
+  /** The system that the session opens; missing: the staff's. */
   door?: Door;
   /** The browser that signed in; empty when it did not say. */
   deviceId: string;
@@ -56,7 +56,7 @@ export const isOpenAt = (store: Store, userId: string, proof: string, deviceId: 
       door === "staff" && own === deviceId && [proof, sessionId(proof)].includes(id),
   );
 
-/** Ends a session. Its open pages hear no more news. */
+/** Ends a session, and disconnects its open pages from the live news. */
 function remove(store: Store, id: string): void {
   store.remove(SESSION, "", id);
   store.afterwards(checkConnections);

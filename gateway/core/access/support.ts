@@ -6,24 +6,24 @@ import { MAKER, type Context } from "../context.ts";
 import type { Store } from "../store.ts";
 
 const MINUTE = 60_000;
-/** Until then the client's user can answer. */
+/** Minutes within which the client's user can answer a request for access. */
 export const ANSWER_MINUTES = 15;
 export const ACCESS_HOURS = 4;
 
-/** What would outlast the access: no support makes itself a user, or gives anybody rights. */
+/** Rights that support never has, since their effect would outlast the access: changing users and groups. */
 export const beyondSupport: Record<string, false> = Object.fromEntries(
   ["sistema.usuario", "sistema.grupo"].flatMap((prefix) =>
     ["cria", "altera", "exclui"].map((action) => [`${prefix}.${action}`, false as const]),
   ),
 );
 
-/** The maker looks after all companies, a reseller after those that name it. */
+/** Whether an organisation supports the company: the maker supports all, a reseller those that name it. */
 export const looksAfter = (orgId: string, org: OrgJson): boolean =>
   orgId === MAKER || (org.revendaId === orgId && org.id !== orgId);
 
 export const inMinutes = (minutes: number): string => new Date(Date.now() + minutes * MINUTE).toISOString();
 
-/** The access as it stands now: what runs out needs nobody to say so. */
+/** The access with its present status: it expires by itself. */
 export function current(access: SupportAccessJson): SupportAccessJson {
   const isOpen = access.status === "SUPPORT_ACCESS_STATUS_PENDING" || access.status === "SUPPORT_ACCESS_STATUS_ACTIVE";
   return isOpen && Date.parse(access.expiresAt!) <= Date.now()
@@ -38,7 +38,7 @@ export const accessRecords = (context: Context) => context.records(SupportAccess
 
 const isMember = (user: UserJson, orgId = "") => user.orgs?.[orgId]?.status === "USER_STATUS_ACTIVE";
 
-/** Whoever let support in answers for it: when he works there no more, it is over. */
+/** Whether the user who let support in still works in the company; otherwise the access is over. */
 const hasHost = (store: Store, { waiver, targetUserId = "", orgId }: SupportAccessJson) => {
   const host = waiver ? undefined : store.get(UserSchema.typeName, "", targetUserId);
   return waiver || (host && !host.deletedAt && !host.data.blockedReason && isMember(host.data as UserJson, orgId));
@@ -58,7 +58,7 @@ export function supportIn(store: Store, user: UserJson, org: OrgJson): SupportAc
   return open ?? (hadOne ? "ended" : undefined);
 }
 
-/** Keeps when somebody first went in. */
+/** Notes when the supporter first entered the company. */
 export function noteSupportEntry(context: Context, { support } = context): void {
   if (support && !support.enteredAt)
     accessRecords(context).update(support.id!, { ...support, enteredAt: new Date().toISOString() });
