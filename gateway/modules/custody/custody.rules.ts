@@ -22,6 +22,7 @@ import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { beforeRenewing } from "../contracts/shared/renewal.ts";
@@ -33,7 +34,7 @@ import { joinSales } from "../orders/shared/joining.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { moveStock, movementOf, reverseStock } from "../stock/shared/moveStock.ts";
-import { setSerialStatus } from "../stock/shared/serials.ts";
+import { cleanSerial, setSerialStatus } from "../stock/shared/serials.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 
 const method = CustodiaService.method;
@@ -566,24 +567,48 @@ rule(method.create, ({ custodia = {} }, context, generic) =>
   context.transaction(() => ({ custodia: begun(context, generic({ custodia }).custodia!) })),
 );
 
+/** A unit is with one customer at a time, and for sale to nobody meanwhile. */
+function handOver(context: Context, custody: CustodiaJson): void {
+  const { id, serialId = "", serialNumber } = custody;
+  if (!serialId || (custody.status ?? ACTIVE) !== ACTIVE) return;
+  const other = custodies(context)
+    .list({ match: { serialId, status: ACTIVE } })
+    .find((one) => one.id !== id);
+  if (other) throw new Refusal(409, "SERIE_INDISPONIVEL", `A série ${serialNumber} já está com ${other.clienteNome}.`);
+  setSerialStatus(context, [serialId], "SERIAL_STATUS_LOANED", holderOf(custody));
+}
+beforeRestoring(CustodiaSchema, handOver);
+
 /** Made by hand: nobody but the gateway gives its number and state, and the customer is the one of the register. */
 function begun(context: Context, custody: CustodiaJson): CustodiaJson {
   const person = context.records(PersonSchema).find(custody.clienteId ?? "");
-  return custodies(context).update(custody.id!, {
+  const { produtoId: productId = "", serialNumber = "" } = custody;
+  // The form takes the number as it is typed.
+  const unit =
+    productId && serialNumber
+      ? context.records(SerialSchema).first({ match: { productId, serialNumber: cleanSerial(serialNumber) } })
+      : undefined;
+  const next = custodies(context).update(custody.id!, {
     ...custody,
+    ...(unit && { serialId: unit.id, serialNumber: unit.serialNumber }),
     ...(person && !custody.clienteEndUf && clientOf(partyOf(person))),
     numero: custody.numero || custodies(context).nextNumber("numero", {}),
     status: ACTIVE,
     entregueEm: custody.entregueEm ?? startOf(today()),
   });
+  handOver(context, next);
+  return next;
 }
 
 /** Whoever deletes it would lose sight of a machine that the customer still has. */
 rule(method.delete, ({ id = "", hard }, context, generic) => {
-  const { status, itemId, produtoNome } = custodies(context).get(id);
+  const { status, itemId, produtoNome, serialId } = custodies(context).get(id);
   if (status === ACTIVE && itemId)
     throw invalid(`${produtoNome} está com o cliente. Registre a devolução, ou tire o item do contrato.`);
-  return generic({ id, hard });
+  return context.transaction(() => {
+    if (status === ACTIVE && serialId) setSerialStatus(context, [serialId], "SERIAL_STATUS_AVAILABLE");
+    return generic({ id, hard });
+  });
 });
 
 // --- Questions of other screens

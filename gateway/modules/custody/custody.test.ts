@@ -303,6 +303,17 @@ it("keeps a broken unit that was replaced from the next customer, and out of sto
   expect(stock()).toEqual([1, "DAMAGED", "AVAILABLE", "LOANED"]);
   await post(`/custodias/${held().id}/devolver`, { condicaoDevolucao: "Boa" });
   expect(stock()).toEqual([2, "DAMAGED", "AVAILABLE", "AVAILABLE"]);
+
+  // Lent without a contract, it is for nobody else either.
+  const lend = (clienteNome: string) =>
+    post<{ custodia: CustodiaJson }>("/custodias", {
+      custodia: { produtoId, produtoNome: "Moedor", serialNumber: "MO-2 ", clienteNome },
+    });
+  const { custodia } = await lend("Bar do Zé");
+  expect(stock()[2]).toBe("LOANED");
+  await expect(lend("Outro")).rejects.toThrow("A série MO-2 já está com Bar do Zé");
+  await shop.call(ana, "DELETE", `/custodias/${custodia.id}`);
+  expect(stock()[2]).toBe("AVAILABLE");
 });
 
 it.each(["renewed", "merged"])(

@@ -21,7 +21,6 @@ export const returnFields = {
 export const replaceFields = {
   [OF]: "custodia.SubstituirEquipamentoRequest",
   motivo: { caption: "Motivo" },
-  danificado: { caption: "A série atual volta danificada" },
 } satisfies Fields<SubstituirEquipamentoRequestJson>;
 
 export const lossFields = {
