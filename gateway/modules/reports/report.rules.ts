@@ -5,6 +5,7 @@ import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
 import { LayoutError, readLayout } from "../../../src/modules/reports/shared/layout.ts";
 import { BESIDE_AMOUNTS } from "../../../src/modules/reports/shared/values.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
+import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
@@ -78,9 +79,14 @@ rule(ReportService.method.createReport, ({ report = {} }, context) => {
 rule(ReportService.method.updateReport, ({ id = "", report = {}, updateMask }, context) => {
   const stored = findReport(context, { id });
   const { paths = [] } = updateMask ?? {};
+  const mask = paths.length ? updateMask : wholeRecord(ReportSchema);
+  // A layout takes long to draw: nobody's is replaced unseen.
+  const sent = stored.padraoSistema
+    ? report
+    : besideColleagues(context, ReportSchema, stored, report, mask, ["fields"]);
   const changes = paths.length
-    ? Object.fromEntries(Object.entries(report).filter(([name]) => paths.includes(name)))
-    : report;
+    ? Object.fromEntries(Object.entries(sent).filter(([name]) => paths.includes(name)))
+    : sent;
   const next: ReportJson = { ...stored, ...changes };
   const records = context.records(ReportSchema);
   if (stored.padraoSistema) {

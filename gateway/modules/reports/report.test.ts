@@ -1,9 +1,13 @@
 import { rmSync } from "node:fs";
 import { request } from "node:http";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { CreateDataSourceResponseJson, ExecuteQueryResponseJson } from "#schema/datasource/datasource_pb.js";
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { layoutText, readLayout } from "../../../src/modules/reports/shared/layout.ts";
+import { memberOf } from "../../core/access/companies.ts";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome } from "../../core/testCompanies.ts";
 import { startGateway, type Gateway } from "../../gateway.ts";
 import { copyOfSamples, password, user } from "../../testData.ts";
 import { systemReports } from "./shared/definitions.ts";
@@ -94,6 +98,24 @@ it("a renamed report stays in views and favourites, and takes nobody's name", as
     model!.nome,
   ]);
   expect((await admin("GET", "/users/preferences")).body.favoriteReports).toEqual(["x", "Nosso"]);
+});
+
+it("replaces no layout unseen that a colleague has drawn meanwhile", async () => {
+  const shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  const orgs = { loja: memberOf("loja", "admin") };
+  shop.system.users.create({ name: "Bia", email: "bia@x.example", username: "bia", defaultOrgId: "loja", orgs }, "bia");
+  const layout = (text: string) => JSON.stringify({ page: { size: "A4" }, content: [{ text }] });
+  const [ana, bia] = [shop.as("loja.admin"), shop.as("bia")];
+  const report = { nome: "Recibo", modulo: "caixa", template: layout("") };
+  const { report: page } = await shop.call<{ report: ReportJson }>(ana, "POST", "/reports", { report });
+  await pause(5);
+  const save = (who: Context, text: string, seen = page) =>
+    outcome(shop.call(who, "PUT", `/reports/${page.id}`, { report: { ...seen, template: layout(text) } }));
+  expect(await save(bia, "Bia")).toBe("done");
+  expect(await save(ana, "Ana")).toContain("Bia gravou outro valor em Layout");
+  const { report: now } = await shop.call<{ report: ReportJson }>(ana, "GET", `/reports/${page.id}`);
+  expect([now.template, await save(ana, "Ana", now)]).toEqual([layout("Bia"), "done"]);
+  shop.close();
 });
 
 it("the designer can save every layout that comes with the system, and whoever has the link reads a view", async () => {

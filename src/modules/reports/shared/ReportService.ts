@@ -12,6 +12,7 @@ import type {
   SendByEmailRequestJson,
 } from "#schema/report/report_pb.js";
 import { BaseService } from "@/core/services/BaseService";
+import { isRefusal } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 
 /** Long lists take their time to be gathered, and to become a file. */
@@ -20,6 +21,7 @@ const PATIENCE = 120_000;
 /** The layouts of everything that is printed. */
 export class ReportService extends BaseService<ReportJson> {
   private readonly once = new OnceKeys();
+  private readonly told = new Map<string, ReportJson["fields"]>();
 
   /** The layouts of a module and kind. A name is in use once in a company. */
   listReports(request: ListReportRequestJson): Promise<ListReportResponseJson> {
@@ -38,10 +40,20 @@ export class ReportService extends BaseService<ReportJson> {
     await this.call(calls.deleteReport, { id });
   }
 
-  /** Stores a layout. One of the system's own stays as it is: the answer is the company's copy. */
-  async saveLayout(id: string, report: ReportJson): Promise<ReportJson> {
+  /**
+   * Stores a layout. One of the system's own stays as it is: the answer is the company's copy. Who was told that a colleague has
+   * changed the same, and saves again, keeps his own.
+   */
+  async saveLayout(id: string, layout: ReportJson): Promise<ReportJson> {
+    const report = { ...layout, fields: this.told.get(id) ?? layout.fields };
     const once = this.once.of("layout", id, report.template);
-    return (await this.call(calls.updateReport, { id, report }, { once })).report!;
+    this.told.delete(id);
+    try {
+      return (await this.call(calls.updateReport, { id, report }, { once })).report!;
+    } catch (failure) {
+      if (isRefusal(failure, "CHANGED_MEANWHILE")) this.told.set(id, (await this.getReport(id))?.fields);
+      throw failure;
+    }
   }
 
   async setDefaultReport(id: string, modulo: string): Promise<void> {

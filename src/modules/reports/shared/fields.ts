@@ -19,6 +19,7 @@ export const reportFields = {
   [OF]: "report.Report",
   descricao: { caption: "Descrição" },
   nome: { caption: "Nome" },
+  template: { caption: "Layout" },
 } satisfies Fields<ReportJson>;
 
 export const layoutWishFields = {
