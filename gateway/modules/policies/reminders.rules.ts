@@ -3,6 +3,8 @@ import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { RecompraService, type RepurchaseJson } from "#schema/pedido/repurchase_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -19,6 +21,7 @@ import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands } from "../orders/shared/orders.ts";
+import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import {
   forgetOrder,
   isOpen,
@@ -175,26 +178,39 @@ async function messageOf(
   return { way, text: await textOf(context, lines, way.channel, messageTemplateId) };
 }
 
+/** Whoever wants no more mailings is not asked to buy again either; a user may still write to him by himself. */
+const REFUSED = "CLIENTE_NAO_QUER";
+function demandWilling(context: Context, address: string): void {
+  if (refusesMailings(context, address)) throw new Refusal(409, REFUSED, "O cliente pediu para não receber mensagens.");
+}
+
 /** One message for the lines of one order. What is sent counts as sent in the same step, so two clicks send once. */
 async function sendNow(context: Context, sending: Sending) {
   const { orderId, lineIds, integrationId, localApp = false } = sending;
   const { way, text } = await messageOf(context, sending);
+  if (!localApp) demandWilling(context, way.to);
+  const foot = () =>
+    way.name === "email" ? { text: "Não quero mais receber", path: unsubscribePath(context, way.to) } : undefined;
   return context.transaction(() => {
     const open = chosen(context, orderId, lineIds).filter(isOpen);
     if (!open.length) throw new Refusal(409, "LEMBRETE_ENVIADO", "Este lembrete já foi enviado ou encerrado.");
     const [message] = localApp
       ? []
-      : send(context, [
-          {
-            channel: way.channel,
-            type: "MESSAGE_TYPE_NOTICE",
-            participantIds: [way.to],
-            title: text.subject,
-            content: text.content,
-            integrationId: integrationId || text.integrationId,
-            documentId: orderId,
-          },
-        ]);
+      : send(
+          context,
+          [
+            {
+              channel: way.channel,
+              type: "MESSAGE_TYPE_NOTICE",
+              participantIds: [way.to],
+              title: text.subject,
+              content: text.content,
+              integrationId: integrationId || text.integrationId,
+              documentId: orderId,
+            },
+          ],
+          foot,
+        );
     const detail = localApp ? `Pelo WhatsApp de ${context.caller.user?.name ?? "um usuário"}` : `Para ${way.to}`;
     for (const reminder of open) {
       keep(
@@ -296,6 +312,12 @@ const STAFF_TOLD = "Equipe avisada";
 const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) =>
   history.some(({ title, at = "" }) => title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt));
 
+/** Nobody is asked to buy what the company has stopped selling. */
+function isSold(context: Context, { itemId = "", service }: RepurchaseJson): boolean {
+  const item = service ? context.records(ServicoSchema).find(itemId) : context.records(ProdutoSchema).find(itemId);
+  return !itemId || (item !== undefined && item.situacao !== "INATIVO");
+}
+
 /** Sends what is due and tells the staff. What was sent or told is known, so a second round does nothing. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
@@ -321,7 +343,11 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     const note = (changes: RepurchaseJson, title: string, detail: string) => {
       for (const reminder of stillDue()) keep(context, reminder, changes, { title, detail });
     };
-    const left = stillDue();
+    const [left = [], over = []] = [true, false].map((sold) =>
+      stillDue().filter((reminder) => isSold(context, reminder) === sold),
+    );
+    for (const reminder of over)
+      keep(context, reminder, {}, { title: STAFF_TOLD, detail: `"${reminder.itemName}" não é mais vendido` });
     if (!left.length) continue;
     const [{ customerPhone = "", customerEmail = "" }] = left;
     if (!tellsCustomers) note({}, STAFF_TOLD, "O lembrete ao cliente ainda não saiu");
@@ -332,11 +358,13 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
         await sendNow(context, { orderId, lineIds: left.map(({ lineId }) => lineId!) });
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
-        note(
-          { status: "REPURCHASE_STATUS_FAILED", detail: failure.message, handledAt: new Date().toISOString() },
-          "Mensagem não enviada",
-          failure.message,
-        );
+        if (failure.code === REFUSED) note({}, STAFF_TOLD, failure.message);
+        else
+          note(
+            { status: "REPURCHASE_STATUS_FAILED", detail: failure.message, handledAt: new Date().toISOString() },
+            "Mensagem não enviada",
+            failure.message,
+          );
       }
     }
   }

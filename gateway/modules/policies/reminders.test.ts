@@ -16,6 +16,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { setSubscription } from "../privacy/shared/subscriptions.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -140,6 +141,35 @@ it("keeps what a colleague does while the morning's round writes to others", asy
     "REPURCHASE_STATUS_DISMISSED",
   ]);
   expect(mailsTo("caio@x.example")).toHaveLength(sent + 1);
+});
+
+it("asks nobody to buy again who wants no mailings, nor what is sold no more", async () => {
+  const products = ana.records(ProdutoSchema);
+  setSubscription({ company: ana, email: "bia@x.example" }, false);
+  const ids = [
+    await sell("bia"),
+    await sell("caio", 1, [{ id: "c", produtoId: "cafe", quantidade: 1, recompraDias: 30 }]),
+  ];
+  products.update("cafe", { ...products.get("cafe"), situacao: "INATIVO" });
+  const before = ["bia@x.example", "caio@x.example"].map((address) => mailsTo(address).length);
+  await remindCustomers(ana, new Date(Date.now() + 31 * 86_400_000));
+  expect(["bia@x.example", "caio@x.example"].map((address, index) => mailsTo(address).length - before[index]!)).toEqual(
+    [0, 1],
+  );
+  expect(
+    ids.flatMap((id) => of(id)).map(({ lineId, status, history }) => [lineId, status, history?.at(-1)?.detail]),
+  ).toEqual(
+    expect.arrayContaining([
+      ["f", "REPURCHASE_STATUS_PENDING", "O cliente pediu para não receber mensagens."],
+      ["f", "REPURCHASE_STATUS_SENT", expect.any(String)],
+      ["c", "REPURCHASE_STATUS_PENDING", '"Café" não é mais vendido'],
+    ]),
+  );
+  expect(await outcome(post("/pedidos/recompras/enviar", { orderId: ids[0], lineIds: ["f"] }))).toContain(
+    "pediu para não",
+  );
+  setSubscription({ company: ana, email: "bia@x.example" }, true);
+  products.update("cafe", { ...products.get("cafe"), situacao: "ATIVO" });
 });
 
 it("stays open when only the staff was told, which happens once", async () => {
