@@ -30,7 +30,7 @@ import { labelOf as noteLabel, mayChange, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
+import { changedHands, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { inParts } from "../stock/shared/kits.ts";
@@ -635,6 +635,12 @@ joinSales("returns", {
       cancelamentoMotivo: "A venda foi cancelada",
     });
     return { ...order, devolucaoId: "", devolucaoNumero: 0 };
+  },
+  /** What was his by mistake is not given back to him. */
+  stored: (context, order, before) => {
+    const pending = changedHands(order, before) ? pendingReturnOf(context, order.id!) : undefined;
+    if (pending && (pending.pessoa?.id ?? "") === (before!.pessoa?.id ?? ""))
+      returns(context).update(pending.id!, { ...pending, pessoa: customerOf(order) });
   },
   /** Open again, its goods and its money could come back a second time. */
   changed: (context, order, before) => {

@@ -838,6 +838,17 @@ it("gives the letter to whoever still owes the goods, whoever brings them", asyn
   expect(ana.records(CartaCreditoSchema).get(cartaCreditoId).pessoa!.id).toBe("rita");
 });
 
+it("gives nothing back to a customer whose sale it was by mistake", async () => {
+  ana.records(PersonSchema).create({ name: "Saulo Reis" }, "saulo");
+  const id = await sale([{ id: "l1", produtoId: "caneca", quantidade: 1 }]);
+  const wanted = { pedidoId: id, itens: [{ vendaItemId: "l1", quantidade: 1 }] };
+  const { devolucao } = await post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted);
+  const pedido = { pessoa: { id: "saulo", nome: "Saulo Reis" } };
+  await shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido, updateMask: { paths: ["pessoa"] } });
+  const { cartaCreditoId } = await back(`/${devolucao!.id}/finaliza`, { gerarCartaCredito: true });
+  expect(letters().find((letter) => letter.id === cartaCreditoId)?.pessoa?.id).toBe("saulo");
+});
+
 it("tells what the customer still owes of a sale on credit, without what his card's acquirer owes", async () => {
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "credit");
