@@ -184,7 +184,14 @@ function demandOwnCoupon(context: Context, record: DescontoJson): void {
     : undefined;
   if (other) throw invalid(`O cupom ${code} já é da regra "${other.nome}".`, "desconto.coupon.code");
 }
-beforeRestoring(DescontoSchema, demandOwnCoupon);
+beforeRestoring(DescontoSchema, (context, record) => {
+  demandOwnCoupon(context, record);
+  // Others that add up with it may have been made since: whoever switches it on again is asked for consent.
+  const limit = Number(salesSettings(context).descontoMaximo ?? 0);
+  if (!limit || record.autorizadoAcimaDoTeto || !isActive(record)) return;
+  if (largestPercent(context, record) + besides(context, record, record.id) > limit)
+    context.records(DescontoSchema).update(record.id!, { ...record, situacao: "SITUACAO_DESCONTO_INATIVO" });
+});
 
 const isTime = (text = "") => !text || /^([01]\d|2[0-4]):[0-5]\d$/.test(text);
 

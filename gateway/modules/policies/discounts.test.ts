@@ -674,5 +674,11 @@ it("asks for consent to a rule beyond the company's largest discount", async () 
     await small("Mel", [{ itemId: "mel" }]),
     await small("Café", [{ itemId: "cafe" }]),
   ]).toEqual(["done", "done", expect.stringMatching("APPROVAL_REQUIRED")]);
+  const rules = ana.records(DescontoSchema);
+  const { id: first = "" } = rules.first({ match: { nome: "Cafés" } })!;
+  rules.delete(first);
+  expect(await small("Café", [{ itemId: "cafe" }])).toBe("done");
+  rules.restore(first);
+  expect(rules.get(first).situacao).toBe("SITUACAO_DESCONTO_INATIVO");
   expect(await outcome(makeRule({ nome: "Vazia", descontoPercentual: 3 }))).toMatch("Escolha os itens");
 });
