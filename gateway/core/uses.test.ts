@@ -11,6 +11,7 @@ import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { ServicoSchema as ServiceCodeSchema } from "#schema/nfseservico/nfseservico_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -45,6 +46,7 @@ const PENDING = { status: "TRANSACTION_STATUS_PENDING" };
 
 it.each<[DescMessage, DescMessage, (id: string) => JsonObject]>([
   [CategoriaSchema, ProdutoSchema, (categoriaId) => ({ nome: "Café", categoriaId })],
+  [ImpressoraSchema, ProdutoSchema, (impressoraId) => ({ nome: "Pizza", impressoraId })],
   [ProdutoSchema, ProdutoSchema, (itemId) => ({ nome: "Cesta", composto: true, composicao: [{ itemId }] })],
   [GrupoPessoaSchema, TabelaPrecoSchema, (grupoId) => ({ nome: "Atacado", grupos: [{ grupoId }] })],
   [CaixaSchema, PaymentMethodSchema, (caixaId) => ({ nome: "Pix", tipoPagamento: "PIX", caixaId })],
@@ -81,6 +83,7 @@ it.each<[DescMessage, DescMessage, (id: string) => JsonObject]>([
     numero: record === BombaSchema ? "77" : 77,
     etapas: [{ id: "wash" }],
     codigo: "9901",
+    porta: 9100,
     codigoNacional: id.slice(-6),
   };
   ana.records(record).create(members as never, id);

@@ -6,6 +6,7 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
@@ -16,6 +17,9 @@ import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { VariationSchema } from "#schema/variation/variation_pb.js";
 import { livesOn } from "../../core/uses.ts";
 
+// The kitchen would hear of none of their orders, in the middle of the evening.
+livesOn({ of: ImpressoraSchema, by: ProdutoSchema, at: "impressoraId", words: ["o produto", "produtos"] });
+livesOn({ of: ImpressoraSchema, by: CategoriaSchema, at: "impressoraId", words: ["a categoria", "categorias"] });
 livesOn({ of: CategoriaSchema, by: ProdutoSchema, at: "categoriaId", words: ["o produto", "produtos"] });
 livesOn({ of: CategoriaSchema, by: ServicoSchema, at: "categoriaId", words: ["o serviço", "serviços"] });
 livesOn({ of: CategoriaSchema, by: DescontoSchema, at: "itens[*].categoriaId", words: ["o desconto", "descontos"] });
