@@ -19,7 +19,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { GoalJson } from "#schema/salestarget/salestarget_pb.js";
 import type { DashboardVendasResponseJson, SalesAttributionResponseJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
@@ -145,6 +145,22 @@ it("comes back from the bin only where no other return of the sale is open", asy
   await shop.call(ana, "DELETE", `/devolucao/${second.id}`);
   await restore(first.id);
   expect(orders(ana).get(id).devolucaoId).toBe(first.id);
+});
+
+it("takes back what was sold before the product had variations", async () => {
+  const { produto } = await post<{ produto: ProdutoJson }>("/produtos", {
+    produto: { nome: "Camisa", valorUnitario: 50 },
+    quantidadeInicial: 2,
+  });
+  const pedidoId = await sale([{ id: "l1", produtoId: produto.id, quantidade: 2 }]);
+  const variations = { p: { attributes: { Tamanho: "P" }, quantity: 4 } };
+  await shop.call(ana, "PUT", "/produtos", { id: produto.id, produto: { ...produto, variations } });
+  const { devolucao } = await post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", {
+    pedidoId,
+    itens: [{ vendaItemId: "l1", quantidade: 1 }],
+  });
+  await back(`/${devolucao!.id}/finaliza`, { gerarCartaCredito: true });
+  expect(stockOf(produto.id!)).toBe(5);
 });
 
 it("gives the odd cents back with the last piece, and knows its own totals", async () => {

@@ -164,7 +164,9 @@ function moveLine(
   const isNew = quantity > 0 && !last && (sourceFacts(document.origem).bringsGoods || document.origem === "AJUSTE");
   if (isNew && !context.records(ProdutoSchema).find(productId))
     throw invalid(`${product.nome} foi excluído do cadastro. Restaure o produto para dar entrada da mercadoria.`);
-  if (document.origem !== "AJUSTE") checkVariation(product, line);
+  // What was sold before the product had variations comes back as what it was.
+  const sold = line.returnOf && quantity > 0 ? movementOf(context, line.returnOf, line.returnOf.lineId) : undefined;
+  if (document.origem !== "AJUSTE" && sold?.produtoId !== productId) checkVariation(product, line);
   const former = takenBefore(context, line, productId, quantity);
   const place = former?.estoqueId || line.estoqueId || placeOf(context, line) || open?.estoqueId;
   const location = standingLocation(context, place);
