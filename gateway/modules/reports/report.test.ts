@@ -106,7 +106,7 @@ it("replaces no layout unseen that a colleague has drawn meanwhile", async () =>
   shop.system.users.create({ name: "Bia", email: "bia@x.example", username: "bia", defaultOrgId: "loja", orgs }, "bia");
   const layout = (text: string) => JSON.stringify({ page: { size: "A4" }, content: [{ text }] });
   const [ana, bia] = [shop.as("loja.admin"), shop.as("bia")];
-  const report = { nome: "Recibo", modulo: "caixa", template: layout("") };
+  const report = { nome: "Recibo da Ana", modulo: "caixa", template: layout("") };
   const { report: page } = await shop.call<{ report: ReportJson }>(ana, "POST", "/reports", { report });
   await pause(5);
   const save = (who: Context, text: string, seen = page) =>
