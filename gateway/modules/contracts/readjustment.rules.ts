@@ -1,4 +1,5 @@
 /** Readjustment plans: which contracts rise, the batches in which they do, and the notices to customers. */
+import { setImmediate as breath } from "node:timers/promises";
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { ContractReadjustmentAppliedJson } from "#schema/pedido/contract_pb.js";
 import { ContractFactsSchema, type ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
@@ -28,7 +29,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
-import { inPortions } from "../../core/pieces.ts";
+import { inPortions, PORTION_MS } from "../../core/pieces.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
@@ -548,7 +549,13 @@ async function sendNotices(clock: Context): Promise<void> {
     const user = plan.userId ? clock.users.find(plan.userId) : undefined;
     if (!user) continue;
     const context = new Context(clock.store, { user, orgId: clock.orgId });
+    let end = performance.now() + PORTION_MS;
     for (const { firstId } of lote.itens ?? []) {
+      if (performance.now() > end) {
+        // Thousands of contracts are looked at: others work between.
+        await breath();
+        end = performance.now() + PORTION_MS;
+      }
       // While the one before was told, somebody else may have told this one, or have cancelled the batch.
       const now = batches(context).get(lote.id!);
       const item = now.itens?.find((one) => one.firstId === firstId);

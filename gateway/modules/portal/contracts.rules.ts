@@ -17,6 +17,7 @@ import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
@@ -216,14 +217,17 @@ function endHolder(context: Context, agreement: Agreement, { id, personId = "", 
   if (contractId && !isCovered(taken)) context.records(PartnershipContactSchema).remove(id!);
 }
 
-everyDay((context) => {
-  for (const agreement of agreements(context)) {
-    const conditions = [{ fieldName: "contractId", operator: "NOT_NULL" as const }];
-    const holders = context
-      .records(PartnershipContactSchema)
-      .list({ match: { partnershipId: agreement.partnership.id }, conditions });
-    for (const holder of holders) endHolder(context, agreement, holder);
-  }
+everyDay(async (context) => {
+  const holders = context.records(PartnershipContactSchema);
+  const conditions = [{ fieldName: "contractId", operator: "NOT_NULL" as const }];
+  for (const agreement of agreements(context))
+    await inPortions(
+      holders.list({ match: { partnershipId: agreement.partnership.id }, conditions }),
+      ({ id = "" }) => {
+        const holder = holders.find(id);
+        if (holder) endHolder(context, agreement, holder);
+      },
+    );
 });
 
 // --- The card
