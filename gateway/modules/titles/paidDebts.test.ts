@@ -244,6 +244,11 @@ it("leaves nothing of a card sale in the till whose acquirer has paid less, once
   // It was not the acquirer's last word.
   cancelPayment(ana, id!, "less", "Engano");
   expect(cards() - before).toBe(50_00);
+  // Nor does more leave the till than was sold, when the title is raised after a part was paid.
+  await pay(ana, id, { id: "part", formaPagamentoId: "card", caixaId, valor: 20 });
+  await shop.call(ana, "PUT", `/contas/${id}`, { id, contas: { valor: 48.55 }, updateMask: { paths: ["valor"] } });
+  await pay(ana, id, { id: "rest", formaPagamentoId: "card", caixaId, valor: 28.55 });
+  expect(cards() - before).toBe(0);
 });
 
 it("takes the fixed fee of a card once, however many titles it pays", async () => {

@@ -115,7 +115,8 @@ function release(
     : Math.min(left, isCard(title.tipoPagamento) ? proportion(gross, paid / 100, title.valor) : paid);
   if (amount <= 0) return;
   const fees = isCard(title.tipoPagamento) ? Math.max(0, gross - toCents(title.valor) + short) : 0;
-  const fee = Math.min(amount, isSettled ? fees - gone(FEE) : proportion(amount, fees / 100, gross / 100));
+  // Of a title that was raised since, more has gone as a fee than it bears.
+  const fee = Math.min(amount, isSettled ? Math.max(0, fees - gone(FEE)) : proportion(amount, fees / 100, gross / 100));
   const posting = {
     ...detailsOf(sale),
     turnoId: drawerOf(context, sale, turnoId),
