@@ -18,6 +18,7 @@ import {
   OperatorService,
   type OperatorJson,
 } from "#schema/supportcenter/operator/operator_pb.js";
+import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { checkChanges } from "../../core/limits.ts";
@@ -46,9 +47,9 @@ function named(context: Context, channel: SupportChannelJson): SupportChannelJso
   };
 }
 
-/** What comes in by a connection belongs to one channel. */
+/** What comes in by a connection belongs to one channel. Nothing does by the system's own mailbox. */
 function demandOwnConnection(context: Context, channel: SupportChannelJson, id = channel.id): void {
-  const { integrationId } = channel;
+  const integrationId = channel.integrationId === SYSTEM_SENDER.id ? "" : channel.integrationId;
   const others = integrationId ? context.records(SupportChannelSchema).list({ match: { integrationId } }) : [];
   const twin = isActive(channel) && others.find((other) => other.id !== id && isActive(other));
   if (twin) throw invalid(`A conexão já é do canal "${twin.name}".`, "supportChannel.integrationId");
