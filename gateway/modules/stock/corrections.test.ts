@@ -267,3 +267,31 @@ it("keeps batches and units at their right place when their line changes, and ta
   moveStock(ana, back, [{ lineId: "3", produtoId: "furadeira", quantidade: 1, returnOf: { ...sold, lineId: "2" } }]);
   expect([places("furadeira"), placeOf("S0")]).toEqual([[1, 2], depot]);
 });
+
+it("a count that has found the mistake already does not book it a second time, open or over, here or where it belongs", async () => {
+  const pause = () => new Promise((done) => setTimeout(done, 5));
+  const ask = (path: string, body: object) =>
+    shop.call<{ ajusteEstoque: { id: string } }>(ana, "POST", `/ajuste-estoque${path}`, body);
+  const count = async (produtoId: string, quantidade: number) => {
+    const { id: ajusteId } = (await ask("", { ajusteEstoque: {} })).ajusteEstoque;
+    await ask("/produto", { ajusteId, produto: { id: produtoId, produtoId, quantidade } });
+    return () => ask("/finaliza", { ajusteId });
+  };
+  for (const isOver of [false, true]) {
+    const [typed, sold] = [`lima ${isOver}`, `limão ${isOver}`];
+    product(typed, 10);
+    product(sold, 10);
+    await pause();
+    const document = sale(`v ${isOver}`);
+    moveStock(ana, document, [{ lineId: "1", produtoId: typed, quantidade: -3 }]);
+    await pause();
+    const finish = [await count(typed, 10), await count(sold, 7)];
+    const correct = async () => effect((await save(from(typed, sold))).id);
+    if (!isOver) await correct();
+    for (const step of finish) await step();
+    if (isOver) await correct();
+    expect([stock(typed), stock(sold)]).toEqual([10, 7]);
+    reverseStock(ana, document);
+    expect([stock(typed), stock(sold)]).toEqual([10, 10]);
+  }
+});

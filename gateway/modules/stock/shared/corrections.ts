@@ -7,7 +7,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
-import { CORRECTION, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
+import { CORRECTION, moveStock, tellTakenBack, type StockDocument, type StockLine } from "./moveStock.ts";
 
 interface CorrectedMovement {
   /** Of the movement. */
@@ -92,6 +92,28 @@ function sharesOf(
   return open > 0 ? [...shares, { key: id, quantidade: open }] : shares;
 }
 
+/** Who has counted since the movement has found the mistake, here and where it belongs: it is no difference any more. */
+function tellCounts(
+  context: Context,
+  document: Omit<StockDocument, "origem">,
+  movement: MovimentoEstoqueJson,
+  quantidade: number,
+  to: GoodsPlace,
+): void {
+  // Units are compared one by one, and a batch has its own quantity.
+  if (movement.serial?.ids?.length || movement.lotes?.length) return;
+  const wrong = { ...movement, id: `${movement.id} ${document.origemId}`, origem: "MANUAL" as const, quantidade };
+  tellTakenBack(context, wrong);
+  tellTakenBack(context, {
+    ...wrong,
+    id: `${wrong.id} para`,
+    tipo: movement.tipo === "SAIDA" ? "ENTRADA" : "SAIDA",
+    produtoId: to.produtoId,
+    produtoPaiId: context.records(ProdutoSchema).find(to.produtoId)?.variation?.parentId,
+    estoqueId: to.estoqueId || movement.estoqueId,
+  });
+}
+
 /**
  * Moves what these movements did to another product or location. `document` is the correction; called again for it, this
  * moves nothing twice. When a corrected movement is taken back later, such as a cancelled sale, its correction goes with it.
@@ -111,6 +133,7 @@ export function correctMovements(
       const quantity = round(Math.min(quantidade ?? left, left), 6);
       if (correcaoIds.includes(document.origemId) || quantity <= 0) continue;
       demandSameKind(context, produtoId, to.produtoId);
+      tellCounts(context, document, movement, quantity, to);
       const sign = tipo === "SAIDA" ? -1 : 1;
       // Another product takes over what the goods have cost; to another location they go as they are.
       const common = {

@@ -449,6 +449,9 @@ type BackFollower = (context: Context, movement: MovimentoEstoqueJson) => void;
 const backFollowers: BackFollower[] = [];
 /** For those who have looked at the goods since a movement that is now taken back for good. */
 export const followTakenBack = (follower: BackFollower): void => void backFollowers.push(follower);
+export const tellTakenBack: BackFollower = (context, movement) => {
+  for (const follow of backFollowers) follow(context, movement);
+};
 
 type AgainFollower = (context: Context, before: MovimentoEstoqueJson, movement: MovimentoEstoqueJson) => void;
 const againFollowers: AgainFollower[] = [];
@@ -464,8 +467,7 @@ export function reverseStock(
   return context.transaction(() => {
     const open =
       lineIds?.flatMap((lineId) => stateOf(context, document, lineId).open ?? []) ?? openMovements(context, document);
-    for (const movement of open.flatMap((one) => standing(context, one)))
-      for (const follow of backFollowers) follow(context, movement);
+    for (const movement of open.flatMap((one) => standing(context, one))) tellTakenBack(context, movement);
     return open.map((movement) => takeBack(context, movement));
   });
 }
