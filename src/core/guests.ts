@@ -2,10 +2,10 @@ import { type Component, defineAsyncComponent, markRaw } from "vue";
 import type { Guest, ModuleDefinition, NotificationClick } from "./module";
 import { useAppStore } from "./stores/app";
 
-/** Every module that start-up has brought in. */
+/** All modules that are installed. */
 export const installed: ModuleDefinition[] = [];
 
-/** What the modules add to a named place, in order. */
+/** The components that modules add to a named place, in order. */
 export function guestsOf(place: string, org = useAppStore().currentOrg): Guest[] {
   return installed
     .flatMap((module) => module.guests?.[place] ?? [])
@@ -13,7 +13,7 @@ export function guestsOf(place: string, org = useAppStore().currentOrg): Guest[]
     .sort((a, b) => (a.order ?? 100) - (b.order ?? 100));
 }
 
-/** So long the first screen has the browser for itself. */
+/** Delay for components beside the screen, so that the first screen loads undisturbed. */
 const HEAD_START = 500;
 let firstScreen: Promise<unknown> | undefined;
 export const afterFirstScreen = () => (firstScreen ??= new Promise((resolve) => setTimeout(resolve, HEAD_START)));
@@ -21,15 +21,15 @@ export const afterFirstScreen = () => (firstScreen ??= new Promise((resolve) => 
 const components = new Map<object, Component>();
 
 /**
- * A guest's component, always the same one: another would begin anew and lose what was done in it. What stands around
- * the screens (`isAside`) lets the first of them go ahead.
+ * The component of a guest. Cached, because a new one would be mounted again and lose its state. Those beside the screens (`isAside`) wait for
+ * the first screen.
  */
 export function guestComponent(guest: Pick<Guest, "component">, isAside = false): Component {
   const known = components.get(guest);
   if (known) return known;
   const component = defineAsyncComponent({
     loader: isAside ? () => afterFirstScreen().then(guest.component) : guest.component,
-    // What was asked for without a connection comes with the connection.
+    // Offline: retry once the connection is back.
     onError: (_error, retry, fail) => (navigator.onLine ? fail() : addEventListener("online", retry, { once: true })),
   });
   components.set(guest, markRaw(component));

@@ -6,7 +6,7 @@ import type { MenuBuilder, MenuEntry } from "@/core/stores/menu";
 import type { OrgRecord } from "@/core/stores/app";
 import { menuGroups } from "./menu/groups";
 
-/** Something that a module adds to a named place of the shell or of another module's screen. */
+/** A component that a module adds to a named place of the frame, or of another module's screen. */
 export interface Guest {
   /** Unique in its place; a place may ask for one guest by this name. */
   key: string;
@@ -14,11 +14,11 @@ export interface Guest {
   /** Caption, where the place shows one (a tab, a panel). */
   text?: string;
   icon?: string;
-  /** Smaller first; 100 when missing. */
+  /** Position, smallest first; 100 when missing. */
   order?: number;
-  /** Missing: always there. */
+  /** Whether the company has it; missing: always. */
   visible?: (org: OrgRecord) => boolean;
-  /** In a place around a record that asks for it: whether the guest has to do with this record. */
+  /** Whether the guest applies to a record, in places around one. */
   suits?: (record: object) => boolean;
 }
 
@@ -28,30 +28,30 @@ export interface NotificationClick {
   data?: Record<string, unknown>;
 }
 
-/** A screen, said once: from it follow its route, its entry in the menu and the name under which dialogs open it. */
+/** A screen, declared once for its route, its menu entry, and the name under which dialogs open it. */
 export interface Page {
   name: string;
   path: string;
   title: string;
   icon?: string;
-  /** Whoever may see it: the prefix of its permission keys, such as "estoque.inventario". */
+  /** Prefix of the permission keys, such as "estoque.inventario"; the permission to consult opens the screen. */
   right?: Resource;
-  /** In place of `right`, where another key than that of consulting decides, or one of several. */
+  /** Replaces `right` if another permission, or one of several, opens the screen. */
   permission?: Permission | readonly Permission[];
-  /** Group of the menu that shows it; missing: none does. */
+  /** Menu group of the entry; missing: the menu has none. */
   group?: keyof typeof menuGroups;
-  /** The screen's caption in the menu, where it is another than the title. */
+  /** Caption in the menu, if it differs from the title. */
   menuTitle?: string | (() => string);
   description?: string;
-  /** What people call it too; the menu's search takes it as its name. */
+  /** Synonyms of the title for the menu's search. */
   alsoCalled?: string[];
-  /** Further words by which the menu's search finds it. */
+  /** Further keywords for the menu's search. */
   searchText?: string;
   order?: number;
   badgeRoutes?: string[];
-  /** Whether the company's menu shows it; missing: always. */
+  /** Whether the company's menu has the entry; missing: always. */
   when?: (org: OrgRecord) => boolean;
-  /** What else the router has to know. */
+  /** Further `meta` for the route. */
   meta?: RouteMeta;
   load: ScreenLoader;
 }
@@ -61,7 +61,7 @@ export const screen = (name: string, page: Omit<Page, "name">): Page => ({ name,
 /** What the entry file of a module, `modules/<name>/module.ts`, brings. Every member is optional but the key. */
 export interface ModuleDefinition {
   key: string;
-  /** Routes that are more than a screen. */
+  /** Further routes, which are no plain screens. */
   routes?: RouteRecordRaw[];
   /** Menu groups by key. Groups of the same `name` from several modules become one. */
   menu?: Record<string, MenuBuilder>;
@@ -72,11 +72,11 @@ export interface ModuleDefinition {
    * show nothing that is not so), "Person:tabs", "Config:panels", "Config:tabs", …
    */
   guests?: Record<string, Guest[]>;
-  /** What else can be done on another module's screen, by the screen's name. */
+  /** Commands that the module adds to other modules' screens, by the screen's name. */
   commands?: Record<string, Command<never>[]>;
-  /** Runs for each organisation that becomes the current one; the function it returns runs when that ends. */
+  /** Called for each organisation that becomes current; the returned function is called when it no longer is. */
   onOrg?: (org: OrgRecord) => void | (() => void);
-  /** True when the module took the click on a notification. */
+  /** Handles the click on a notification; true if it was the module's. */
   onNotificationClick?: (click: NotificationClick) => boolean | Promise<boolean>;
 }
 
@@ -94,7 +94,7 @@ const routeOf = ({ path, name, title, icon, right, permission, meta, load }: Pag
 });
 
 const entryOf = ({ path, menuTitle, description, alsoCalled, searchText, order, badgeRoutes }: Page): MenuEntry => ({
-  // An entry leads to the screen itself, not to one of its records.
+  // Remove an optional parameter: a menu entry opens the screen, not a record.
   route: path.replace(/\/:[^/]*\?$/, ""),
   ...(menuTitle && { text: (typeof menuTitle === "string" ? menuTitle : menuTitle()) || undefined }),
   ...(description && { description }),

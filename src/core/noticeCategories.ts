@@ -2,7 +2,7 @@
 export interface NoticeCategory {
   label: string;
   icon: string;
-  /** A variable of the theme. */
+  /** A CSS variable of the theme. */
   color: string;
 }
 
@@ -26,5 +26,5 @@ export const noticeCategories: Readonly<Record<string, NoticeCategory | undefine
 
 const keysByLabel = new Map(Object.entries(table).map(([key, { label }]) => [label, key]));
 
-/** The category of a stored notice. Older ones bear its label. */
+/** The category of a stored notice. Older notices hold the label instead of the key. */
 export const noticeCategoryKey = (stored = ""): string => keysByLabel.get(stored) ?? stored;

@@ -1,4 +1,4 @@
-/** What the phone app lends to the page. In a browser there is none of it. */
+/** Functions that the phone app adds to the page; a browser has none of them. */
 export type Permission = "prompt" | "prompt-with-rationale" | "granted" | "denied";
 
 interface Listener {

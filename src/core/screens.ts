@@ -3,7 +3,7 @@ import type { AnyService } from "@/core/services/BaseService";
 
 interface ScreenModule {
   default: Component;
-  /** A register's own service: with it a lookup finds records while the user types. */
+  /** The register's service, with which lookups search while the user types. */
   lookupService?: () => AnyService;
 }
 
@@ -12,7 +12,7 @@ export type ScreenLoader = () => Promise<ScreenModule>;
 const screens = new Map<string, ScreenLoader>();
 const keyOf = (name: string) => name.toLowerCase();
 
-/** Registers a screen that lookups and dialogs open by name. A name that exists keeps its first screen. */
+/** Registers a screen that lookups and dialogs open by name; the first one of a name counts. */
 export function registerScreen(name: string, loader: ScreenLoader): void {
   if (!screens.has(keyOf(name))) screens.set(keyOf(name), loader);
 }
@@ -22,7 +22,7 @@ export function findScreen(name: string): ScreenLoader | undefined {
   return screens.get(keyOf(name)) ?? screens.get(keyOf(name.split("/").pop()!));
 }
 
-/** The screen's component, which loads when it is first shown. */
+/** The screen as a component that loads when it is first shown. */
 export function screenComponent(name: string): Component | undefined {
   const loader = findScreen(name);
   return loader && defineAsyncComponent(loader);

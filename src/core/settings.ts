@@ -13,9 +13,9 @@ export interface Settings {
   cnpjLookupUrl: string;
   /** Postal codes; "{cep}" takes the number. */
   cepLookupUrl: string;
-  /** Economic activities (CNAE); "{cnae}" takes the code. */
+  /** Lookup of economic activities (CNAE); "{cnae}" takes the code. */
   cnaeLookupUrl: string;
-  /** Services that turn a payer's card into a token in his browser. */
+  /** Services that convert a payer's card into a token in his browser. */
   mercadoPagoUrl: string;
   pagarmeUrl: string;
   /** The product's own site, without a trailing slash. */
@@ -38,27 +38,27 @@ export interface Settings {
   captchaSiteKey: string;
   /** Script of the human-verification widget. */
   captchaScriptUrl: string;
-  /** Page that shows the mail of a server that sends none; empty: mail is sent. */
+  /** Page that shows the mails of a server that sends none; empty: mails are sent. */
   outboxUrl: string;
-  /** Page with the telephones of customers who are played, where the gateway plays some. */
+  /** Page with simulated customer telephones, if the gateway has them. */
   customersUrl: string;
-  /** Page of a telephone outside the company, where the gateway plays one. */
+  /** Page with a simulated outside telephone, if the gateway has one. */
   telephoneUrl: string;
   /** A site on which the company's chat can be tried. */
   sampleSiteUrl: string;
-  /** Page on which a test server plays the pumps of a fuel station; empty: there are real ones. */
+  /** Page with the simulated pumps of a fuel station; empty: they are real. */
   forecourtUrl: string;
-  /** Where Meta lists the pages and pixels of an account. A real one must stand in the page's security policy too. */
+  /** Address of Meta's API with the pages and pixels of an account. A real one must be in the page's security policy too. */
   metaGraphUrl: string;
   /** Where the car rental provider's regional addresses stand. */
   rentalApiUrl: string;
   /** Opens an address in the phone's own map; "{address}" takes it. */
   mapUrl: string;
-  /** Page on which the DNS records are written that a test server looks at; empty: it looks at the real ones. */
+  /** Page for editing simulated DNS records on a test server; empty: real ones are read. */
   dnsUrl: string;
   /**
-   * The company to whose own address the page belongs. Missing: a common address, or a server that writes
-   * `__ORG_DOMAIN_RESOLUTION__` into the page.
+   * The company to whose own domain the page belongs. Missing: a common address, or a server that writes `__ORG_DOMAIN_RESOLUTION__` into the
+   * page.
    */
   domain?: Window["__ORG_DOMAIN_RESOLUTION__"];
 }

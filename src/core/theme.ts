@@ -3,7 +3,7 @@ export interface Theme {
   text: string;
   group: "Claros" | "Escuros" | "Do aparelho";
   dark: boolean | "system";
-  /** Class on the root element that brings the theme's own colours (theme.css). */
+  /** CSS class with the theme's own colours (theme.css). */
   swatchClass: string;
 }
 
@@ -11,7 +11,7 @@ const theme = (name: string, text: string, group: Theme["group"]): Theme => ({
   name,
   text,
   group,
-  // index.html reads the name by the same rule before the first drawing.
+  // index.html uses the same rule before the first drawing.
   dark: group === "Do aparelho" ? "system" : name.endsWith("escuro"),
   swatchClass: `theme-${name.split("-")[0]}`,
 });
@@ -56,7 +56,7 @@ function draw() {
     ?.setAttribute("content", dark ? PAGE_COLOR.dark : PAGE_COLOR.light);
 }
 
-/** Makes a theme the current one, at once and for the whole page. */
+/** Applies a theme to the whole page. */
 export function applyTheme(name: string, { persistLocalTheme = true } = {}): void {
   if (!name) return;
   if (!current) systemDark()?.addEventListener("change", draw);
@@ -70,18 +70,18 @@ export function applyTheme(name: string, { persistLocalTheme = true } = {}): voi
   }
 }
 
-/** Applies the theme that this device used last. */
+/** Applies the theme last used on this device. */
 export function applySavedTheme(): void {
   let saved: string | null = null;
   try {
     saved = localStorage.getItem(STORAGE_KEY);
   } catch {
-    // Without storage the default theme serves.
+    // Storage is not available: the default theme is used.
   }
   applyTheme(saved || DEFAULT_THEME, { persistLocalTheme: false });
 }
 
-/** A theme's colours on the other ground: what a quick change between light and dark leads to. */
+/** The light or dark counterpart of a theme, for the quick switch. */
 export function counterpart(name?: string): { name: string; isDark: boolean } {
   const { name: now, dark } = themes.find((entry) => entry.name === normalizeThemeName(name))!;
   const toDark = !isDark({ dark });

@@ -19,7 +19,7 @@ export type Version = Omit<VersionJson, "changes"> & ChangeSet;
 /** What happened to a record, newest first. */
 export async function listVersions(module: string, recordId: string): Promise<Version[]> {
   const { versions = [] } = await transport().call(AuditService.list, { module, recordId });
-  // The identifier of a new record tells people nothing.
+  // Leave out the id of a new record: it tells people nothing.
   return versions.map((version) => ({
     ...version,
     changes: version.changes?.filter(({ field }) => field !== "id"),

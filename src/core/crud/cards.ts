@@ -6,17 +6,17 @@ const MOST_LINES = 3;
 
 interface CardColumns {
   title?: GridColumn;
-  /** An amount, which stands at the right of the title. */
+  /** A column with an amount, shown at the right of the title. */
   amount?: GridColumn;
   others: GridColumn[];
 }
 
-/** What of a row a phone shows: the column that names it, an amount, and a few more in their order. */
+/** The columns of a phone's card: the one that names the record, an amount, and a few more. */
 export function cardColumns(columns: readonly GridColumn[]): CardColumns {
   const shown = columns.filter(({ visible }) => visible !== false);
   const title = shown.find(({ name }) => name === linkColumn(shown));
   const amounts = shown.filter((column) => column !== title && (column.type === "currency" || column.type === "money"));
-  // What a row is about comes before what follows from it, such as a balance or what is still owed.
+  // Prefer the amount of the record itself to one derived from it, such as a balance or the rest of a debt.
   const amount =
     amounts.find(({ onCard }) => onCard) ??
     amounts.find((column) => /^(valor|total)$/i.test(columnTitle(column))) ??
@@ -31,11 +31,11 @@ export function cardColumns(columns: readonly GridColumn[]): CardColumns {
   };
 }
 
-/** What names the row, or what is missing of it: "Sem número". */
+/** Title of a card; without a value it says what is missing: "Sem número". */
 export const cardTitle = (column: GridColumn, row: AnyRecord): string =>
   cardText(column, row) || `Sem ${columnTitle(column).toLowerCase()}`;
 
-/** The value of a column as text. A mark for "yes" says what is so; a "no" says nothing. */
+/** The value of a column as text. Of yes/no columns that show a mark, only "yes" is shown. */
 export function cardText(column: GridColumn, row: AnyRecord): string {
   const value = column.calculateCellValue ? column.calculateCellValue(row) : valueAt(row, columnName(column));
   if (column.type === "boolean") return value === true ? columnTitle(column) : "";

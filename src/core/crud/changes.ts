@@ -16,7 +16,7 @@ type ChangeKind = "changed" | "added" | "removed";
 export const changesOf = (set: ChangeSet | null | undefined): FieldChange[] =>
   Array.isArray(set?.changes) ? set.changes : [];
 
-/** An empty text is a value: what was emptied is changed, not removed. */
+/** Whether a field was added, changed or removed. An empty text is a value, so an emptied field counts as changed. */
 export function kindOf(change: FieldChange): ChangeKind {
   if (change.old == null && change.new != null) return "added";
   return change.old != null && change.new == null ? "removed" : "changed";
@@ -31,7 +31,7 @@ export function changeText(value: unknown): string {
 type Members = Record<string, unknown>;
 
 const isObject = (value: unknown): value is Members => typeof value === "object" && value !== null;
-/** What a field holds that nobody wrote. */
+/** Whether a value is empty or a default, such as 0 or an empty object. */
 const isBlank = (value: unknown) => !value || (isObject(value) && Object.keys(value).length === 0);
 const nameOf = (row: unknown) => (isObject(row) ? (row.name ?? row.nome ?? row.value ?? row.descricao) : undefined);
 
@@ -42,13 +42,13 @@ function textsOf(value: unknown): unknown[] | undefined {
   return texts.every((text) => text != null && !isObject(text)) ? texts : undefined;
 }
 
-/** The members of a list by their ids, so that a row is compared with itself wherever it stands. */
+/** The members of an object, or the rows of a list by their ids, so that moved rows are still compared with themselves. */
 function membersOf(value: unknown): Members {
   if (!Array.isArray(value)) return isObject(value) ? value : {};
   return Object.fromEntries(value.map((row, index) => [isObject(row) && row.id ? `id ${row.id}` : String(index), row]));
 }
 
-/** Numbers of records say nothing beside the name that changed with them. */
+/** Whether the field is an id beside which the name has changed too; the id is left out then. */
 const isNamed = (field: string, fields: readonly string[]) => {
   const stem = /^(.+)Id$/.exec(field)?.[1];
   return (
@@ -61,7 +61,7 @@ const written: [RegExp, (text: string) => string][] = [
   [/^(zipCode|cep|endCep)$/i, formatCep],
   [/^(phone|telefone|celular|whatsapp)$/i, formatPhone],
 ];
-/** Numbers that forms show with their signs read the same here. */
+/** Formats documents, phone numbers and the like as forms do. */
 function asWritten(field: string, value: unknown): unknown {
   const format = typeof value === "string" && written.find(([names]) => names.test(field))?.[1];
   return format ? format(value as string) : value;

@@ -7,7 +7,7 @@ const states = new Set(["situacao", "status", "ativo", "inativo"]);
 export function columnPriority(column: GridColumn): number {
   if (column.openRecordLink) return -1;
   const name = column.name?.toLowerCase();
-  // An id names a record to the system alone.
+  // An id does not help people to recognise a record.
   if (!name || name === "id") return 999;
   if (name === "numero" || name === "número") return 0;
   if (name.endsWith("nome") || name.endsWith("name")) return 1;
@@ -17,7 +17,7 @@ export function columnPriority(column: GridColumn): number {
   return plainTypes.has(column.type ?? "") ? 90 : 10;
 }
 
-/** The column whose cells open the record: the first of the best. */
+/** The column whose cells open the record: the one that names it best. */
 export function linkColumn(columns: readonly GridColumn[]): string | undefined {
   const shown = columns.filter((column) => column.visible !== false);
   const best = Math.min(...shown.map(columnPriority));

@@ -1,6 +1,6 @@
 import type { GridColumn } from "@/core/services/BaseService";
 
-/** A column as the user has arranged it. */
+/** Place, width and visibility of a column, as the user has chosen them. */
 export interface ColumnChoice {
   field: string;
   visible?: boolean;

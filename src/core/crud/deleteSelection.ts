@@ -9,14 +9,14 @@ export interface SelectionToDelete {
   schema: CrudService;
   selected: AnyRecord[];
   isChild: boolean;
-  /** The detail of a nested row is open. */
+  /** Whether the form of a nested row is open. */
   isDetailOpen: boolean;
   detail: Pick<CrudDetail, "deleteRecord" | "confirmLeaveIfPending">;
   onDeleted: (rows: AnyRecord[]) => void;
   clearSelection: () => void;
 }
 
-/** Takes rows out of a list that lives in a record: by identifier, and rows without one by themselves. */
+/** The list without these rows, which are compared by id, or as objects if they have none. */
 function withoutRows(list: readonly AnyRecord[], rows: readonly AnyRecord[]): AnyRecord[] {
   const ids = new Set(rows.map(idOf));
   const objects = new Set(rows.map(toRaw));
@@ -33,7 +33,7 @@ export async function deleteSelection(request: SelectionToDelete): Promise<void>
   if (count === 0) return;
   if (isChild && isDetailOpen && count === 1) return detail.deleteRecord();
   const isLocal = isChild && !schema.crudDelete;
-  // Said before anybody is asked to decide on it.
+  // Warn before the question is asked.
   if (count > 1 && !isLocal) {
     return $showMessage({
       title: "Exclusão",

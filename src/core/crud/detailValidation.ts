@@ -1,11 +1,11 @@
 import type { ValidationError, ValidationResult } from "@/core/kit/form/validation";
 
-/** A form as screens hand it over: one that tells its errors, or one that only says yes or no. */
+/** A form for validation: it reports its errors, or only whether it is valid. */
 interface ValidatingForm {
   validateWithErrors?: () => ValidationResult | Promise<ValidationResult>;
   validate?: () => ValidationResult | boolean | Promise<ValidationResult | boolean>;
   reset?: () => void;
-  /** Waits for fields that still look for what was typed in them. */
+  /** Resolves once lookups have finished searching for what was typed. */
   settle?: () => Promise<void>;
 }
 
@@ -25,7 +25,7 @@ async function errorsOf(form: ValidatingForm): Promise<ValidationError[]> {
   return result.errors?.length ? result.errors : [unnamed];
 }
 
-/** The errors of all forms; what two forms report alike stands there once. */
+/** The errors of all forms, without duplicates. */
 export async function validateForms(forms: ValidatingForms | undefined): Promise<ValidationError[]> {
   const errors = new Map<string, ValidationError>();
   for (const form of formsOf(forms)) {

@@ -44,7 +44,7 @@ function fieldParameters(filter: FindFilter, values: FindValues): ListParams {
   return type === "tagbox" || type === "tag" ? { [name]: value } : {};
 }
 
-/** Values that services read by name though the search has no form of its own for them. */
+/** Parameters that services read by name, for filters without a form of their own. */
 function plainParameters({ name, type = "textbox" }: FindFilter, values: FindValues): ListParams {
   if (type === "lookup" && name.endsWith("Id")) return { [name]: values[lookupIdKey(name)] };
   const isPlain = ["number", "currency", "checkbox"].includes(type) && !isEmpty(values[name]);
@@ -55,20 +55,20 @@ const withoutMissing = (parameters: ListParams): ListParams =>
   Object.fromEntries(Object.entries(parameters).filter(([, value]) => value != null));
 
 export interface FindRequest {
-  /** What the caller asks for: conditions, order and anything else that travels as it is. */
+  /** Conditions, order and further parameters of the request, sent unchanged. */
   parameters?: ListParams;
   filters?: readonly FindFilter[];
   values?: FindValues;
   internalFilters?: readonly { name: string; type?: string; value?: unknown }[];
-  /** Fixed values of the screen; they win. */
+  /** Fixed values of the screen, which override all others. */
   fixed?: Record<string, unknown>;
-  /** Counted from 1. */
+  /** Page number, from 1. */
   page?: number;
-  /** False for services without `crudList`, which read the page from the main text. */
+  /** False for services without `crudList`, which read the page number from the main text. */
   pagesByParameter?: boolean;
 }
 
-/** A longer text finds few records, so that more of them may come at once. */
+/** Rows for each page. A longer search text finds few records, so more of them may be loaded at once. */
 export const pageSize = (main: unknown) => (typeof main === "string" && main.length >= 2 ? 150 : 50);
 
 export function buildFindParameters(request: FindRequest): ListParams {
@@ -105,7 +105,7 @@ export function initialFindValues(filters: readonly FindFilter[], ...further: (F
   return Object.assign(values, ...further);
 }
 
-/** The option whose value reads like the text, in the type that the service gave it. */
+/** The option's value in its original type, found by its text. */
 function optionValue({ options, opcoes }: FindFilter, text: string): unknown {
   const option = (options ?? opcoes)?.find(({ value }) => String(value) === text);
   return option ? option.value : text;

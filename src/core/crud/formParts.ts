@@ -4,7 +4,7 @@ import { afterPaint } from "@/core/kit/afterPaint";
 
 const partsKey: InjectionKey<() => Promise<unknown>> = Symbol("formParts");
 
-/** What Vue keeps of a component that loads late: once this has ended, it is drawn at once. */
+/** Internal members of Vue's async components. Once `__asyncLoader` has resolved, the component is drawn at once. */
 interface LateComponent {
   __asyncLoader(): Promise<Component>;
 }
@@ -17,7 +17,7 @@ interface LateComponent {
 export function formParts<Parts extends object>(load: () => Promise<Parts>): Parts {
   const parts = new Map<string, Component>();
   provide(partsKey, async () => {
-    // First the file alone: a component that has failed once would not ask for it again.
+    // Load the file first: an async component that has failed once would not try again.
     await load();
     await Promise.all([...parts.values()].map((part) => (part as unknown as LateComponent).__asyncLoader()));
   });
@@ -33,19 +33,19 @@ export function formParts<Parts extends object>(load: () => Promise<Parts>): Par
   });
 }
 
-/** So long a page that never rests keeps the form waiting. */
+/** Longest wait for an idle browser, for pages that never come to rest. */
 const LONGEST_REST = 2000;
 
-/** Resolves once the browser has nothing left to do: on a slow machine, rows are drawn long after they have come. */
+/** Resolves once the browser is idle: on a slow machine, rows are drawn long after they have loaded. */
 const atRest = () =>
   new Promise<void>((resolve) =>
-    // Safari doesn't tell.
+    // Safari has no `requestIdleCallback`.
     "requestIdleCallback" in window
       ? requestIdleCallback(() => resolve(), { timeout: LONGEST_REST })
       : setTimeout(resolve, 200),
   );
 
-/** For the register around the form: brings the parts, now or as soon as nothing else is waited for. */
+/** Lets a register load the parts of its form: at once, or when the browser is idle. */
 export function useFormParts() {
   const load = inject(partsKey, async () => undefined);
   const loadLater = () =>

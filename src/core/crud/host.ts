@@ -28,12 +28,12 @@ export interface GridOptions {
 export interface CrudListHost {
   mode: CrudMode;
   isChild: boolean;
-  /** Rows are picked, not opened. */
+  /** The list is for picking records, not for opening them. */
   isPicker: boolean;
   title: string;
-  /** Under this key the user's choices for the screen are kept; empty: they are not. */
+  /** Key under which the user's settings for the screen are stored; empty: they are not. */
   screenKey: string;
-  /** Under this key the filter lives for the browser session. */
+  /** Key under which the filter is kept for the browser session. */
   sessionKey: string;
   /** Commands that the screen offers. */
   can: { new: boolean; include: boolean; open: boolean; delete: boolean };

@@ -2,7 +2,7 @@ import type { LocationQuery } from "vue-router";
 import type { FilterEntry, FilterOption } from "@/core/filters/entries";
 import type { GridSort } from "@/core/kit/grid/types";
 
-/** What the address tells of a list: its search text, its filters and its order. */
+/** The search text, filters and sort order of a list, as its address holds them. */
 interface ListAddress {
   main: string;
   filters: FilterEntry[];
@@ -45,7 +45,7 @@ function readEntry(field: string, text: string): FilterEntry {
   ) as FilterEntry;
 }
 
-/** The query with this list in it; what else it holds stays. */
+/** The query with this list's filter; other parameters stay. */
 export function withListAddress(query: LocationQuery, { main, filters, sort }: ListAddress): LocationQuery {
   return {
     ...Object.fromEntries(Object.entries(query).filter(([name]) => !isOwn(name))),
@@ -55,7 +55,7 @@ export function withListAddress(query: LocationQuery, { main, filters, sort }: L
   };
 }
 
-/** The list that a query describes; nothing when it describes none, or in a way that nobody writes. */
+/** The filter in a query; nothing if there is none, or if it is malformed. */
 export function readListAddress(query: LocationQuery): ListAddress | undefined {
   const own = Object.entries(query).filter(
     (entry): entry is [string, string] => isOwn(entry[0]) && typeof entry[1] === "string",

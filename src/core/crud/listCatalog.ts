@@ -18,7 +18,7 @@ export function joinCatalogs(
   return [...module, ...own.filter((field) => !isCovered(field))];
 }
 
-/** Names of the fields that stand ready; those marked as extra wait behind the button. */
+/** Names of the fields that are always shown; those marked as extra are behind a button. */
 export const readyFields = (filters: readonly FindFilter[], keepAll = false): string[] =>
   legacyFiltersToCatalog(keepAll ? filters : filters.filter(({ extraFilter }) => !extraFilter)).map(
     ({ fieldName }) => fieldName,
@@ -48,7 +48,7 @@ export function startConditions(
   ];
 }
 
-/** Start values that nothing on the screen can show; they travel with every request. */
+/** Initial values that no field shows; they are sent with every request. */
 export function hiddenValues(
   values: FindValues,
   filters: readonly FindFilter[],

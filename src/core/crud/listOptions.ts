@@ -5,12 +5,12 @@ import type { MenuOption } from "./host";
 export type ListCommand = "showReport" | "configColumns" | "showAuditHistory" | "showDeletedRecords";
 
 interface ListOptionsSituation {
-  /** Entries of the screen; they come first. */
+  /** Options of the screen, which come first. */
   own: readonly MenuOption[];
   hasReports: boolean;
   reportHint?: string;
   hasColumns: boolean;
-  /** The server keeps the records, and what happened to them. */
+  /** The records are stored on the server, which has their history too. */
   isStored: boolean;
   isOneSelected: boolean;
 }

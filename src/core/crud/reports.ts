@@ -29,7 +29,7 @@ async function ask(modulo: string): Promise<boolean> {
     });
     return reportList.length > 0;
   } catch {
-    // A tab that may be empty is better than one that is missing because of a short failure.
+    // The check failed: offer the tab, which may turn out empty, rather than hide it.
     return true;
   }
 }

@@ -13,7 +13,7 @@ const PREFIX = "viewMode:";
 
 export const helpOption: MenuOption = { text: "Ajuda desta tela", iconClass: "ri-question-line", command: HELP };
 
-/** Where records are shown: the choice for this screen, and the way to have it everywhere. */
+/** Menu entries for how records are shown on this screen, and for making that the default. */
 export const viewOptions = (current: CrudViewMode, hasRoom: boolean): MenuOption[] => [
   { text: "Mostrar registros", header: true },
   ...viewModes.map(([mode, text]) => ({
@@ -25,6 +25,6 @@ export const viewOptions = (current: CrudViewMode, hasRoom: boolean): MenuOption
   { text: "Assim em todas as telas", iconClass: "ri-checkbox-multiple-line", command: `${PREFIX}default` },
 ];
 
-/** The view mode that a command of the menu chooses; "default" makes the current one the user's own. */
+/** The view mode of a menu command; "default" makes the current mode the user's default. */
 export const chosenViewMode = (command: string) =>
   command.startsWith(PREFIX) ? (command.slice(PREFIX.length) as CrudViewMode | "default") : undefined;

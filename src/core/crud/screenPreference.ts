@@ -10,17 +10,17 @@ function readExtra(text: string | undefined): ScreenPreference {
   }
 }
 
-/** The record with a screen's choices changed; everything else in it stays. */
+/** The preferences with changed settings for one screen; all others stay. */
 function withScreenPreference(record: PreferenceRecord, key: string, changes: ScreenPreference): PreferenceRecord {
   const entry = record.screens?.[key];
   const extra_json = JSON.stringify({ ...readExtra(entry?.extra_json), ...changes });
   return { ...record, screens: { ...record.screens, [key]: { ...entry, extra_json } } };
 }
 
-// Each save reads the record first, so two at once would undo one another.
+// A mutex: each save reads the preferences first, so two at once would undo each other.
 const oneByOne = makeMutex();
 
-/** Keeps choices for a screen: at once in the session, and with the user on the server. */
+/** Saves settings of a screen: at once in the session, and on the server for the user. */
 export function saveScreenPreference(key: string, changes: ScreenPreference): Promise<void> {
   useAppStore().setScreenPreference(key, changes);
   return oneByOne(async () =>

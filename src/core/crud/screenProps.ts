@@ -14,7 +14,7 @@ export interface CrudScreenProps {
   /** Page of the user manual. */
   linkDoc?: string;
   mode?: CrudMode;
-  /** The screen whose record holds this list, and the member; the service of the list knows that one too. */
+  /** The screen whose record holds this list, and the member that does. */
   formParent?: { formDetail?: ParentDetail } | null;
   formParentField?: string;
   formTitle?: string;
@@ -27,35 +27,35 @@ export interface CrudScreenProps {
   enableButtonEdit?: boolean;
   enableButtonDelete?: boolean;
   enableButtonClone?: boolean;
-  /** Prefix of the permission keys, "vendas.os.marca". */
+  /** Prefix of the permission keys, such as "vendas.os.marca". */
   permissao?: Resource;
   readonly?: boolean;
   /** Fixed filter values. */
   filters?: AnyRecord;
   viewMode?: CrudViewMode | "auto";
-  /** Under this key the user's choices for the screen are kept; missing: the screen's name. */
+  /** Key under which the user's settings for the screen are stored; missing: the screen's name. */
   screenKey?: string;
   successMessage?: string;
   cloneFunction?: (place: "detail") => unknown;
   confirmSave?: (record: AnyRecord) => unknown;
-  /** What "Incluir" does below the list of a lookup, where it is not a new record. */
+  /** Replaces the creation of a record when "Incluir" is chosen in a lookup. */
   includeFunction?: () => unknown;
   menuOptions?: MenuOption[];
-  /** What keys do while a record is open, in place of the frame's own: `{ F2: receive }`. */
+  /** Keys of the screen while a record is open, which override the usual ones: `{ F2: receive }`. */
   detailKeys?: Record<string, () => unknown>;
-  // For the grid.
+  // Styles the cells of the grid.
   styleCell?: CellStyler;
   rowActions?: GridRowAction<AnyRecord>[];
   styleRow?: (row: AnyRecord) => Record<string, string> | undefined;
   filterRow?: boolean;
   searchPainel?: boolean;
   rowDragging?: boolean;
-  /** False: one page at a time, with buttons to turn it. */
+  /** False: shows one page at a time, with buttons to turn it. */
   virtualScrolling?: boolean;
   enableCellClick?: boolean;
   enableAutoOpenLink?: boolean;
   selecionSingle?: boolean;
   height?: string | number;
-  /** Pixels, for cells with two lines; or a function, where only some rows need more. */
+  /** Row height in pixels, for cells with two lines; a function if only some rows are higher. */
   rowHeight?: number | ((row: AnyRecord) => number);
 }

@@ -24,19 +24,19 @@ export interface FindView {
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each screen knows its own rows
 export type CellStyler = (field: string, row: any) => string | object | null | undefined;
 
-/** What the register screen reads from a service besides the members of the base. All may appear or change later. */
+/** What the register screen reads from a service besides the base class's members. All may be missing, or change later. */
 interface ScreenMembers {
   /** Start values of the search by name. Names that no search field has travel with every list request. */
   filtersModel?: AnyRecord;
-  /** What the module's catalog filters by when nobody has chosen anything, so that the list need not wait for the catalog. */
+  /** The module's default filter, so that the first rows need not wait for the filter catalog. */
   usualFilter?: FilterConditionJson[];
   /** Called with the conditions of each list request, and with the fields of the module's catalog. */
   onFilterConditions?: (conditions: FilterConditionJson[]) => FilterConditionJson[] | undefined | void;
-  /** False: no main search box. */
+  /** False: hides the main search box. */
   showMainFilter?: boolean;
-  /** What its records have in common, where several screens share a register: deleted ones are listed by it. */
+  /** Conditions that all records of this screen meet, if several screens share a register; the deleted ones are listed by them. */
   ownConditions?: FilterConditionJson[];
-  /** False: the server tells neither the history of these records nor the deleted ones. */
+  /** False: the server keeps no history and no deleted records. */
   hasHistory?: boolean;
   /** The list loads even while no company is current. */
   allowFindWithoutCurrentOrg?: boolean;
@@ -49,12 +49,9 @@ interface ScreenMembers {
   getReportConfig?: () => { grpcReportCategory: string }[];
   reportConfig?: unknown;
   reportHelpMessage?: string;
-  /** The register's table of fields; the history takes its words from it. */
+  /** The register's table of fields, whose captions the history uses. */
   fields?: FieldTable;
-  /**
-   * How the history of a record writes its fields and its coded values, where neither table nor columns say it; an
-   * empty text leaves the field out.
-   */
+  /** Captions of fields and of coded values in the history, if neither table nor columns have them; an empty text hides the field. */
   historyTexts?: Record<string, string>;
 }
 

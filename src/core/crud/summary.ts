@@ -4,24 +4,24 @@ import { formataDinheiro } from "@/core/format/numbers";
 import { LOCAL } from "@/core/money/currencies";
 import { fromCents, toCents } from "@/core/money/money";
 
-/** One figure below the list. */
+/** A total or another figure below the list. */
 export interface SummaryItem {
   field?: string;
-  /** "sum" when missing. */
+  /** How the values are summarised; "sum" when missing. */
   operation?: "sum" | "count" | "avg" | "min" | "max";
-  /** Taken instead of the member at `field`. */
+  /** Reads the value from the row, instead of the member at `field`. */
   value?: (row: AnyRecord) => unknown;
   type?: string;
   decimals?: number;
   locale?: string;
   currency?: string;
-  /** Replaces all formatting. */
+  /** Formats the figure, instead of the column's format. */
   formatter?: (value: number) => string;
-  /** Written from the rows themselves, such as amounts in several currencies. */
+  /** Makes the whole text from the rows, such as amounts in several currencies. */
   text?: (rows: readonly AnyRecord[]) => string;
 }
 
-/** What was cancelled or replaced, and notes that the authority has not taken, add nothing up. */
+/** Whether a row counts: not if it was cancelled or replaced, or is a note that the authority has not accepted. */
 const counts = ({ situacao, status }: AnyRecord) =>
   !/CANCEL|DENEGAD|INUTILIZAD|SUBSTITU|DIGITADA|REJEITADA|INCONSISTENTE|PROCESSANDO/.test(
     String(situacao ?? status ?? ""),
@@ -41,7 +41,7 @@ export const moneySum = (field: string, currencyField = "tipoMoeda"): SummaryIte
   },
 });
 
-/** How many rows the figures cover: a list loads only its first ones. */
+/** How many rows the figures cover, if not all of them are loaded. */
 function coverage(rows: readonly AnyRecord[]): string {
   const left = rows.filter(counts).length;
   return `Soma de ${left} ${left === 1 ? "linha" : "linhas"}`;
@@ -74,7 +74,7 @@ export function summaryText(item: SummaryItem, value: number, columns: readonly 
     "number";
   const number = Number.isFinite(value) ? value : 0;
   const digits = type === "integer" ? 0 : Number.isInteger(item.decimals) ? item.decimals! : 2;
-  // As money stands in the cells above: the minus beside the digits.
+  // Put the minus beside the digits, as in the cells above.
   const text = number
     .toLocaleString(item.locale || "pt-BR", {
       minimumFractionDigits: digits,
@@ -85,7 +85,7 @@ export function summaryText(item: SummaryItem, value: number, columns: readonly 
   return type === "percent" || type === "%" ? `${text}%` : text;
 }
 
-/** The summary row: the figures of a column stand in it together, one without a field in the first column. */
+/** The summary row. Figures without a field of their own are in the first column. */
 export function summaryRow(
   items: readonly SummaryItem[],
   rows: readonly AnyRecord[],

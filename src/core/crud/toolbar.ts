@@ -3,7 +3,7 @@ import type { CrudMode } from "./host";
 export interface ToolbarSituation {
   position?: "beside" | "above";
   keepVisible?: boolean;
-  /** Fields besides the main text. */
+  /** Number of filter fields besides the main text. */
   filters: number;
   mode: CrudMode;
   hasButtons: boolean;
@@ -12,12 +12,12 @@ export interface ToolbarSituation {
   room: number;
 }
 
-/** The commands, the search box and the first filters in one line. */
+/** Width for commands, search box and the first filters in one line. */
 const ENOUGH = 900;
-/** The commands and the search box alone. */
+/** Width for commands and search box alone. */
 const ENOUGH_FOR_TEXT = 320;
 
-/** Whether the search stands beside the commands; otherwise it takes a line of its own below them. */
+/** Whether the search fits beside the commands; otherwise it has a line of its own below them. */
 export function isSearchBeside({
   position,
   keepVisible,

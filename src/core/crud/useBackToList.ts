@@ -3,18 +3,17 @@ import { routeLocationKey } from "vue-router";
 import { closeTopWindow } from "@/core/kit/dialog/topWindow";
 
 interface BackToListOptions {
-  /** A record has taken the place of the list. */
+  /** A record is shown in place of the list. */
   isOpen: Readonly<Ref<boolean>>;
-  /** The page is the one in sight. */
+  /** The page is the visible one. */
   isInFront: Readonly<Ref<boolean>>;
-  /** Leaves the record, unless the user wants to stay. */
+  /** Closes the record, unless the user wants to stay. */
   leave: () => Promise<unknown>;
 }
 
 /**
- * The browser's Back button leads from an open record to its list. The record has an entry of its own in the history,
- * with the same address: the router sees no other page. A record that the page itself opened, such as the one that a link
- * asked for, has none: from there Back leads to where the link stood.
+ * The browser's Back button leads from an open record to its list. The record gets a history entry of its own with the same address, so the
+ * router sees no new page. A record opened by a link has none: there Back leads to the page with the link.
  */
 export function useBackToList({ isOpen, isInFront, leave }: BackToListOptions): void {
   const route = inject(routeLocationKey, undefined);
@@ -22,9 +21,9 @@ export function useBackToList({ isOpen, isInFront, leave }: BackToListOptions): 
   const isHere = () => isInFront.value && location.pathname === route.path;
   const isEntry = () => Boolean((history.state as { record?: boolean } | null)?.record);
   const addEntry = () => isEntry() || history.pushState({ ...history.state, record: true }, "");
-  /** The record was closed on the page, and its entry is on its way out. */
+  /** The record was closed on the page, and its history entry is being removed. */
   let isReturning = false;
-  /** Somebody has done something here since the page came to the front. */
+  /** The user has done something here since the page was shown. */
   let isTouched = false;
   const touch = () => void (isTouched = true);
   watch(isInFront, () => (isTouched = false));
@@ -41,7 +40,7 @@ export function useBackToList({ isOpen, isInFront, leave }: BackToListOptions): 
     const wasReturning = isReturning;
     isReturning = false;
     if (!isHere() || !isOpen.value || isEntry()) return;
-    // Another record was opened meanwhile; or a window over the record is what the user wants to leave.
+    // Close a window over the record first; ignore the event if another record was opened meanwhile.
     if (!wasReturning && !closeTopWindow()) await leave();
     if (isHere() && isOpen.value) addEntry();
   }

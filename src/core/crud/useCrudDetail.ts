@@ -5,7 +5,7 @@ import { useRecordLoading } from "./record/useRecordLoading";
 import { useRecordSaving } from "./record/useRecordSaving";
 import { useRecordState } from "./record/useRecordState";
 
-/** The life of the record in the form: loading, editing, saving, copying, deleting, leaving. */
+/** Handles the record in the form: loading, editing, saving, copying, deleting and leaving it. */
 export function useCrudDetail(form: DetailOptions, emit: Emit) {
   const state = useRecordState(form, emit);
   const { noteStored, ...loading } = useRecordLoading(form, state, emit);
@@ -27,7 +27,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     hasRecord: state.hasRecord,
     isLoading: computed(() => reading.isBusy),
     isChanging: state.isChanging,
-    /** The fields take input. */
+    /** Whether the fields are editable. */
     isEditing: computed(() => status.value !== "view" && (!isStoring.value || isTypedOn.value)),
     hasUnsavedChanges: state.hasUnsavedChanges,
     mayWrite: state.mayWrite,

@@ -32,14 +32,14 @@ const combination = (event: KeyboardEvent): string => {
 
 const FIELDS = "input, textarea, select, [contenteditable]:not([contenteditable=false])";
 const OVERLAY = "[data-overlay-role], .el-popper";
-/** What dims the page below it and waits for an answer. */
+/** Selects open windows: an overlay dims the page below them. */
 const SHADED = ".el-overlay";
 const FADING = "[class*=-leave-active]";
 
-/** What Escape closes, or brings back in a list's cell, before it leaves the record. */
+/** Elements that handle Escape themselves, before it closes the record. */
 const OWN_ESCAPE = "[data-enter-action=consulta], [role=combobox][aria-expanded=true], [popover], [data-typed]";
 
-/** True for keys from an overlay that belongs to somebody else: another dialog, a menu, an open list. */
+/** Whether the key event comes from another overlay: a dialog, a menu or an open list. */
 function isForeign(target: Element | null, containers: readonly Element[]): boolean {
   const overlay = target?.closest(OVERLAY);
   if (!overlay || containers.some((container) => container.contains(overlay) || overlay.contains(container)))
@@ -47,29 +47,29 @@ function isForeign(target: Element | null, containers: readonly Element[]): bool
   return overlay.getAttribute("data-overlay-role") !== "toast" && !overlay.querySelector("[data-overlay-role=toast]");
 }
 
-/** True for keys from a register inside the record, which has commands of its own. Other parts of the page have none. */
+/** Whether the key event comes from a nested register, which has commands of its own. */
 function isNested(target: Element | null, containers: readonly Element[]): boolean {
   const screen = target?.closest(".crud-screen");
   return screen != null && containers.some((container) => container !== screen && container.contains(screen));
 }
 
-/** A field that has nothing to do with the record, such as the search of the menu, keeps Escape for itself. */
+/** Whether the focus is in a field outside the record, such as the search of the menu, which handles Escape itself. */
 const isFieldElsewhere = (target: Element | null, containers: readonly Element[]) =>
   Boolean(target?.matches(FIELDS)) && !containers.some((container) => container.contains(target));
 
 interface CrudShortcutOptions {
   isActive: MaybeRefOrGetter<boolean>;
-  /** Where the screen is drawn: one element, or several when its detail stands in a window. */
+  /** Element of the screen; several if its form is in a window. */
   containerRef: MaybeRefOrGetter<Element | null | undefined | (Element | null | undefined)[]>;
-  /** 0 find, 1 detail. */
+  /** The tab in front: 0 for the list, 1 for the record. */
   currentTab: MaybeRefOrGetter<number>;
   isDetailModalOpen: MaybeRefOrGetter<boolean>;
   actions: Partial<Record<CrudAction, () => unknown>>;
-  /** Keys that the screen itself takes while a record is open. */
+  /** Keys that the screen handles itself while a record is open. */
   detailKeys?: MaybeRefOrGetter<Record<string, () => unknown> | undefined>;
 }
 
-/** The keys of a register screen, caught for the whole page while the screen is in front. */
+/** The keyboard shortcuts of a register screen, caught for the whole page while the screen is in front. */
 export function useCrudShortcuts({
   isActive,
   containerRef,
@@ -82,8 +82,8 @@ export function useCrudShortcuts({
   const isDetailShown = () => toValue(currentTab) === 1 || toValue(isDetailModalOpen);
 
   /**
-   * A question or a window over this screen keeps the keys for itself, also where the cursor stands in neither. Practised
-   * hands press the next one while it still fades; a second Escape, though, was meant for it.
+   * Whether a question or window covers the screen: then it gets the keys, wherever the focus is. Keys typed while it fades out count for the
+   * screen already, except a second Escape.
    */
   const isCovered = (keys: string) =>
     [...document.querySelectorAll(SHADED)].some(
@@ -122,7 +122,7 @@ export function useCrudShortcuts({
       if (!isDetailShown() || !actions.cancel || target?.closest(OWN_ESCAPE)) return;
       if (isFieldElsewhere(target, containers())) return;
       event.preventDefault();
-      // The window around the screen must not close before the user was asked.
+      // The window around the screen must not close before the user was asked about changes.
       event.stopPropagation();
       actions.cancel();
     } else if (Object.hasOwn(CRUD_SHORTCUTS, keys) && !isNested(target, containers()) && run(CRUD_SHORTCUTS[keys])) {

@@ -3,9 +3,9 @@ import { type CrudViewMode, useAppStore } from "@/core/stores/app";
 import { saveDefaultPreference, saveScreenPreference } from "./screenPreference";
 
 interface ViewModeOptions {
-  /** Under this key the user's choice for the screen is kept. */
+  /** Key under which the user's choice for the screen is stored. */
   screenKey?: MaybeRefOrGetter<string | undefined>;
-  /** The screen's own choice; "auto" leaves it to the user. */
+  /** View mode that the screen prescribes; "auto" leaves it to the user. */
   propViewMode?: MaybeRefOrGetter<CrudViewMode | "auto" | undefined>;
   persistPreference?: boolean;
 }
@@ -23,7 +23,7 @@ export function useCrudViewMode({ screenKey = "", propViewMode, persistPreferenc
   });
   const is = (mode: CrudViewMode) => computed(() => effectiveViewMode.value === mode);
 
-  /** Keeps the mode for this screen, or for all screens that have none of their own. */
+  /** Stores the mode for this screen, or as the default for all screens. */
   async function saveViewModePreference(mode: CrudViewMode, asDefault = false): Promise<void> {
     if (!persistPreference) return;
     try {

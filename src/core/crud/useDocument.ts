@@ -6,13 +6,13 @@ import type { AnyService } from "@/core/services/BaseService";
 
 type Screen = InstanceType<typeof CrudScreen> | null;
 
-/** What is done with the open document, around what the user is typing into it. */
+/** Actions on the open document, together with saving what the user is typing into it. */
 export function useDocument(service: AnyService, screen: () => Screen) {
   const work = useWork("");
-  /** People type faster than a slow line answers: one change waits for the other. */
+  /** A mutex: on a slow connection people type faster than changes are saved. */
   const oneByOne = makeMutex();
 
-  /** Stores what was typed. False when it was not stored; the user knows why by then. */
+  /** Saves the typed changes. False if that failed; the user has been told why. */
   async function settle(inBackground = false): Promise<boolean> {
     const detail = screen()!.formDetail;
     if (service.record.id && !detail.hasUnsavedChanges()) return true;
@@ -26,16 +26,16 @@ export function useDocument(service: AnyService, screen: () => Screen) {
 
   return {
     isBusy: toRef(work, "isBusy"),
-    /** A change of a part that the server keeps by itself; the header stays as it is being typed. */
+    /** Runs a change of a part that the server saves by itself, such as a line; unsaved changes of the header stay. */
     part: (title: string, step: () => Promise<unknown>): Promise<boolean> =>
-      // Each part waits for the one before, so that none of them is a second click.
+      // A new `useWork` for each part: a second one waits for the first, and is not ignored as a double click.
       useWork(title).run(() => oneByOne(async () => (Boolean(service.record.id) || (await settle())) && absorb(step))),
-    /** A step of the whole document: what was typed is stored first. */
+    /** Runs an action on the whole document, after saving the typed changes. */
     step: (title: string, step: () => Promise<unknown>, done = ""): Promise<boolean> =>
       work.run(() => oneByOne(async () => (await settle()) && absorb(step)), { title, done }),
-    /** Never from within a `part` or a `step`, which wait for each other. */
+    /** Saves the typed changes. Do not call it within a `part` or a `step`: it would wait for itself. */
     settle: (): Promise<boolean> => oneByOne(() => settle()),
-    /** As `settle`, for a choice that is stored at once while the user types on. */
+    /** As `settle`, for a choice that is saved at once while the user goes on typing. */
     keep: (): Promise<boolean> => oneByOne(() => settle(true)),
   };
 }

@@ -11,7 +11,7 @@ import type { AnyRecord, CrudService, ListParams } from "./service";
 import { orderOf, type SearchOptions, useListSearch } from "./useListSearch";
 import { useRecordPages } from "./useRecordPages";
 
-/** After the last key in the search box, unless the user's settings leave it to Enter. */
+/** Debounce of the search box. Users can choose to search with Enter instead. */
 const TYPING_PAUSE = 1500;
 
 interface FindOptions extends SearchOptions {
@@ -19,16 +19,16 @@ interface FindOptions extends SearchOptions {
   onLoaded: (filter: ListParams, records: AnyRecord[]) => void;
 }
 
-/** The search of a list: what the filter bar holds becomes requests, and their answers the rows. */
+/** The search of a list: sends the filter bar's conditions as requests, and holds the rows. */
 export function useFind({ schema, onLoaded, ...options }: FindOptions) {
   const store = useAppStore();
   const service = schema();
   const { main, filter, orderBy, fields, currentRequest, ...search } = useListSearch(service, options);
   const failure = ref("");
-  /** The bar has told with which filter the list starts; until then no row is shown. */
+  /** The filter bar has reported its initial filter; until then no rows are shown. */
   const isFilterKnown = ref(false);
 
-  // Further pages belong to the search that began them, not to what was typed since.
+  // The request of the current rows; further pages use it, whatever has been typed since.
   let running: FindRequest = {};
   const pages = useRecordPages(async (page, limit) => {
     const parameters = { ...buildFindParameters({ ...running, page }), ...(limit && { limit }) };
@@ -47,7 +47,7 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
   const forget = () => clearTimeout(timer);
   onBeforeUnmount(forget);
 
-  /** Runs the search now. True when its rows are the ones shown. */
+  /** Searches now. True if its rows are shown, false if a later search replaced it. */
   async function find(page = 1): Promise<boolean> {
     forget();
     if (!mayFind()) return false;
@@ -73,7 +73,7 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
     }
   }
 
-  /** Brings the rows that are still missing; false when they could not all come. */
+  /** Loads up to `count` rows; false if that failed or was overtaken. */
   async function all(count: number): Promise<boolean> {
     try {
       return await pages.all(count);
@@ -83,7 +83,7 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
     }
   }
 
-  /** Searches again only when the answer could be another. */
+  /** Searches, unless the request is the same as the last one. */
   function findIfChanged(): boolean {
     const isSame = JSON.stringify(currentRequest()) === JSON.stringify(running) && !failure.value;
     if (!isSame) void find();
@@ -96,7 +96,7 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
     if (isFilterKnown.value && !autoFindOff()) timer = setTimeout(findIfChanged, TYPING_PAUSE);
   }
 
-  /** While the user types, the bar repeats the filter that it had. */
+  /** Takes over the bar's filter. While the user types, the bar sends the same object again. */
   function setFilter(next: ListConditions) {
     const isStart = !isFilterKnown.value;
     if (next === filter.value && !isStart) return;
@@ -104,7 +104,7 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
     isFilterKnown.value = true;
     const isOther = findIfChanged();
     if (!isStart) return;
-    // Rows of another filter than the one that the bar shows now are none of this list.
+    // Clear the rows if they belong to another filter than the one now shown.
     if (isOther) pages.rows.value = [];
     else if (pages.page.value > 0) report();
   }
@@ -115,8 +115,8 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
   }
 
   /**
-   * The first request leaves before the module's fields are here, with the filter that the list had last or usually
-   * has. Where the bar starts with another one after all, it is asked for again.
+   * Sends the first request before the filter catalog has loaded, with the last or the default filter. If the bar then starts with another
+   * filter, the search is repeated.
    */
   function begin(kept?: Partial<FilterBarState>) {
     if (isFilterKnown.value || fields.initialFilter.value) return;
@@ -129,7 +129,7 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
     fields.hasBegun.value = true;
     void find();
   }
-  // A list in a window may go on to the rows of another record.
+  // A list in a window may be given another parent record.
   watch(
     () => JSON.stringify(options.fixed()),
     () => isFilterKnown.value && void find(),

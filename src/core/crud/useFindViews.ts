@@ -8,12 +8,12 @@ const described = (view: string | FindView): FindView => {
   return own.id === LIST.id ? { ...LIST, ...own } : own;
 };
 
-/** The ways to show a list. Reports have a tab of their own, and a view that nothing can draw yet is not offered. */
+/** The available ways to show a list, without reports, which have a tab of their own, and without views that have no component. */
 export function useFindViews(schema: () => CrudService, slots: Slots) {
   const views = computed(() => {
     const { findViewModes = ["list"], extraFindViewModes = [] } = schema();
     const isDrawn = (view: FindView) => view.id === LIST.id || Boolean(view.component ?? slots[view.id]);
-    // Further views take the whole place unless they ask for the commands and the search.
+    // Other views replace the commands and the search too, unless they set `keepToolbar`.
     const usual = findViewModes.map((mode) => ({ keepToolbar: true, ...described(mode) }));
     return [...usual, ...extraFindViewModes.map(described)].filter(isDrawn);
   });

@@ -7,8 +7,8 @@ import { readListAddress, withListAddress } from "./listAddress";
 const sameList = (one: object, other: object) => JSON.stringify(one) === JSON.stringify(other);
 
 /**
- * The address of a page remembers its list, so that a link to it shows the same rows to a colleague. The filter bar
- * starts from the session; a list that came with the address is put there for it.
+ * Keeps the list's filter in the page's address, so that a link shows a colleague the same rows. A filter from the address is put into the
+ * session, from which the filter bar starts.
  */
 export function useListAddress(sessionKey: string) {
   const route = inject(routeLocationKey, undefined);
@@ -16,13 +16,13 @@ export function useListAddress(sessionKey: string) {
 
   const start = sessionKey && route ? readListAddress(route.query) : undefined;
   const kept = readSession<FilterBarState>(sessionKey);
-  // A reload finds its own list in both places; the session knows more about it, such as the chosen preset.
+  // After a reload, address and session hold the same filter; keep that of the session, which also knows the chosen preset.
   if (start && !(kept && sameList(withListAddress({}, { ...kept, sort: start.sort }), withListAddress({}, start)))) {
     writeSession(sessionKey, { filters: start.filters, main: start.main, presetId: null });
   }
 
   function remember(sort: GridSort | undefined): void {
-    // The page may wait behind another tab by now.
+    // Do not change the address if another page is in front by now.
     if (!sessionKey || !route || !router || router.currentRoute.value.path !== route.path) return;
     const { filters = [], main = "" } = readSession<FilterBarState>(sessionKey) ?? {};
     const query = withListAddress(route.query, { main, filters, sort });

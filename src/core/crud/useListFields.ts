@@ -7,7 +7,7 @@ import { type FindValues, initialFindValues } from "./findParameters";
 import { joinCatalogs, readyFields, startConditions } from "./listCatalog";
 import type { CrudService } from "./service";
 
-/** By what a list can be filtered: the fields of its module, and those that its service describes. */
+/** The fields by which a list can be filtered: those of its module, and those that its service describes. */
 export function useListFields(service: CrudService, start: FindValues | undefined, filter: ShallowRef<ListConditions>) {
   const moduleFields = shallowRef<FilterCatalogField[] | undefined>(service.filterModule ? undefined : []);
 
@@ -17,7 +17,7 @@ export function useListFields(service: CrudService, start: FindValues | undefine
   const startValues = initialFindValues(service.findFilters ?? [], service.filtersModel, start);
   const ownFields = computed(() => legacyFiltersToCatalog(findFilters.value));
 
-  /** The fields of the filter bar; nothing while the module's catalog is on its way. */
+  /** The fields of the filter bar; nothing while they are loading. */
   const catalog = computed(() => moduleFields.value && joinCatalogs(moduleFields.value, ownFields.value));
   const pinnedFields = computed(() =>
     moduleFields.value?.length ? undefined : readyFields(findFilters.value, service.keepAdditionalFiltersVisible),
@@ -28,7 +28,7 @@ export function useListFields(service: CrudService, start: FindValues | undefine
     return conditions.length > 0 || text ? { main: text, conditions } : undefined;
   });
 
-  /** The first search is on its way, or through. */
+  /** The first search has been started. */
   const hasBegun = ref(false);
   let showedRows!: () => void;
   const firstRows = new Promise<void>((resolve) => (showedRows = resolve));
@@ -39,7 +39,7 @@ export function useListFields(service: CrudService, start: FindValues | undefine
       const fields = catalog?.conditions.map(normalizeFilterField) ?? [];
       moduleFields.value = (service.onFilterConditions?.(fields as never) as typeof fields | undefined) ?? fields;
     };
-    // The company's tags are needed only once somebody wants to choose one, unless the list starts with one of them.
+    // Load the company's tags only when a tag filter is opened, or if the list starts with one.
     const asksForTag = catalog?.conditions.some(
       (field) =>
         isTagField(field) &&
@@ -63,7 +63,7 @@ export function useListFields(service: CrudService, start: FindValues | undefine
     pinnedFields,
     initialFilter,
     hasBegun,
-    /** Whatever is less urgent than the rows waits for this. */
+    /** Resolves once the first rows are shown; less urgent requests wait for it. */
     showedRows,
   };
 }

@@ -7,11 +7,11 @@ import { hiddenValues, startConditions } from "./listCatalog";
 import type { CrudService } from "./service";
 import { useListFields } from "./useListFields";
 
-/** What a search begins with, and what stands firm in it. */
+/** Initial and fixed values of a search. */
 export interface SearchOptions {
   /** Fixed values of the screen. */
   fixed: () => Record<string, unknown> | undefined;
-  /** What another screen, or the address, asks this list to start with. */
+  /** Search values with which another screen, or the address, opens this list. */
   start?: FindValues;
   startSort?: GridSort;
 }
@@ -19,7 +19,7 @@ export interface SearchOptions {
 export const orderOf = (sort?: GridSort): OrderByJson[] =>
   sort ? [{ fieldName: sort.field, direction: sort.direction }] : [];
 
-/** What a list is asked for: the text, the conditions and the order, together with what stands firm. */
+/** Builds the request of a list from text, conditions, order and fixed values. */
 export function useListSearch(service: CrudService, { fixed, start, startSort }: SearchOptions) {
   const main = ref("");
   const filter = shallowRef<ListConditions>({ conditions: [] });
@@ -27,7 +27,7 @@ export function useListSearch(service: CrudService, { fixed, start, startSort }:
   const fields = useListFields(service, start, filter);
   const { moduleFields, findFilters, startValues, catalog } = fields;
 
-  /** The values by name, as services and views beside the grid read them. */
+  /** The search values by name, for services and views beside the grid. */
   const filtersValues = computed<FindValues>(() => {
     const { conditions, orConditions = [] } = filter.value;
     const all = service.findFilters ?? [];
@@ -40,7 +40,7 @@ export function useListSearch(service: CrudService, { fixed, start, startSort }:
     };
   });
 
-  /** A service with a module of its own takes conditions on the module's fields; the others reach it by name. */
+  /** The conditions of the request. If the service's module has a filter catalog, only those on its fields; others are sent by name. */
   function conditions() {
     const known = new Set(moduleFields.value?.map(({ fieldName }) => fieldName));
     const own =
@@ -52,7 +52,7 @@ export function useListSearch(service: CrudService, { fixed, start, startSort }:
     return service.onFilterConditions?.(all) ?? all;
   }
 
-  /** What the search asks for as it stands now. */
+  /** The request for the current search. */
   function currentRequest(): FindRequest {
     const { main: text, conditions: _conditions, ...values } = filtersValues.value;
     const { orConditions } = filter.value;
@@ -71,7 +71,7 @@ export function useListSearch(service: CrudService, { fixed, start, startSort }:
     };
   }
 
-  /** The user narrows the list himself: with a text, or with filters that he can take away. */
+  /** The user has narrowed the list, by a text or by filters that he can remove. */
   const isNarrowed = computed(
     () => main.value !== "" || filter.value.conditions.length > 0 || Boolean(filter.value.orConditions?.length),
   );

@@ -1,6 +1,6 @@
 import { nextTick } from "vue";
 
-/** Rows below the view that are ready before somebody gets there, so that a fast wheel never meets the end. */
+/** Pages loaded ahead of the visible rows, so that fast scrolling does not reach the end. */
 const PAGES_AHEAD = 8;
 
 /** Loads further pages while the list scrolls. Goes on the element around the list, as a capturing scroll listener. */
@@ -12,7 +12,7 @@ export function useLoadAhead(more: () => Promise<void>, isComplete: () => boolea
     while (isNear() && !isComplete() && view.isConnected) {
       const height = view.scrollHeight;
       await more();
-      // The grid takes its new height with the next frame.
+      // Wait for the grid to take its new height.
       await nextTick();
       await new Promise(requestAnimationFrame);
       if (view.scrollHeight === height) return;

@@ -2,8 +2,8 @@ import { computed, inject, watch } from "vue";
 import { routeLocationKey } from "vue-router";
 
 /**
- * Other screens lead to one record of this one: "/pedidos-compra?id=…". Call what this answers when the list has loaded;
- * a later link opens its record by itself, since the page stays where it is.
+ * Opens the record that a link names: "/pedidos-compra?id=…". Call the returned function once the list has loaded; later links open their record
+ * by themselves.
  */
 export function useRecordLink(openRecord: (id: string) => unknown, currentId: () => string | undefined): () => void {
   const route = inject(routeLocationKey, undefined);

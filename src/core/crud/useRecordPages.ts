@@ -8,13 +8,10 @@ interface PageAnswer {
   limit: number;
 }
 
-/** Whoever has read further than these pages looks for something older. */
+/** How many pages a renewal reloads; who has scrolled further is looking for older records. */
 const PAGES_TO_RENEW = 3;
 
-/**
- * The rows of a list that comes page by page. The rows of the last query stay until those of the next one are here,
- * and an answer that a later query has overtaken changes nothing.
- */
+/** The rows of a paged list. The old rows stay until the next query is answered; answers of overtaken queries are ignored. */
 export function useRecordPages(load: (page: number, limit?: number) => Promise<PageAnswer>) {
   const rows = shallowRef<AnyRecord[]>([]);
   const page = ref(0);
@@ -23,12 +20,12 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
   const size = ref(0);
   const runningQueries = ref(0);
   let current = 0;
-  /** Changes of single rows; each may have moved the others on the server. */
+  /** Counts changes of single rows, each of which may have moved others to another page. */
   let moves = 0;
   let seenMoves = 0;
   let next: Promise<void> | undefined;
 
-  /** Servers that know no pages answer everything at once, and the same again for every further page. */
+  /** Adds the rows of an answer. Servers without paging send all rows, and the same again for every further page. */
   function take({ rows: answer, limit }: PageAnswer, known: AnyRecord[], isAgain = false) {
     const ids = new Set(known.map(idOf));
     const fresh = known.length ? answer.filter((row) => !idOf(row) || !ids.has(idOf(row))) : answer;
@@ -58,7 +55,7 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
     }
   }
 
-  /** What has moved up into the pages that are here would be missing: the last of them is read again first. */
+  /** Reloads the last page: rows of the next one may have moved up into it, and would be missing. */
   async function catchUp(run: number): Promise<void> {
     const seen = moves;
     const answer = await load(page.value);
@@ -81,13 +78,13 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
     }
   }
 
-  /** Adds the next page. Calls that come while it is on its way share it. */
+  /** Loads the next page. Single flight: calls that come meanwhile share the request. */
   function more(): Promise<void> {
     if (isComplete.value || page.value === 0 || runningQueries.value > 0) return Promise.resolve();
     return (next ??= append());
   }
 
-  /** All rows of the query in one answer, up to so many. False when a later query took over. */
+  /** Loads up to `most` rows in one answer. False if a later query replaced it. */
   async function all(most: number): Promise<boolean> {
     const run = current;
     const pageSize = size.value;
@@ -97,7 +94,7 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
       if (run !== current) return false;
       take(answer, []);
       size.value = pageSize;
-      // There may be more by now than were counted: the page that came in part is then read again.
+      // There may be more rows by now than were counted: then reload the incomplete page.
       page.value = isComplete.value
         ? Math.ceil(answer.rows.length / pageSize)
         : Math.floor(answer.rows.length / pageSize);
@@ -107,7 +104,7 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
     }
   }
 
-  /** Asks again for the rows that are shown, with no sign of waiting: for lists that change without the user. */
+  /** Reloads the shown rows in the background, for lists that change without the user. */
   async function renew(): Promise<void> {
     const run = current;
     const count = page.value;
@@ -119,7 +116,7 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
 
   const positionOf = (id: string | undefined) => (id ? rows.value.findIndex((row) => idOf(row) === id) : -1);
 
-  /** Shows the new state of a row; a record that the list does not hold yet comes first. */
+  /** Updates a row; a record that is not in the list is put first. */
   function put(record: AnyRecord): void {
     moves++;
     const index = positionOf(idOf(record));

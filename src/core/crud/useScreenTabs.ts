@@ -7,22 +7,22 @@ export const DETAIL = 1;
 export const DASHBOARD = 2;
 export const REPORT = 3;
 
-/** For so long the list stays in sight while the record that was asked for is on its way: nothing flickers. */
+/** How long the list stays visible while a record loads, so that a quick answer causes no flicker. */
 const PATIENCE = 250;
 
 interface ScreenTabsOptions {
   viewMode: Readonly<Ref<CrudViewMode>>;
-  /** The record always has a window of its own. */
+  /** Records always open in a window. */
   hasOwnWindow: boolean;
   isPicker: boolean;
-  /** The screen has room for a record beside its list. */
+  /** There is room for a record beside the list. */
   hasRoom: Readonly<Ref<boolean>>;
 }
 
-/** Which part of a register screen is in sight, and where its record is shown. */
+/** Which tab of a register screen is shown, and where its record is. */
 export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom }: ScreenTabsOptions) {
   const isPhone = usePhone();
-  /** A phone has no room beside a list or around a window, and a small screen has none beside it. */
+  /** The view mode that fits: a phone has no room for windows or a record beside the list, a small screen not for the latter. */
   const view = computed<CrudViewMode>(() => {
     const isTight = isPhone.value ? viewMode.value !== "tabs" : viewMode.value === "side" && !hasRoom.value;
     return isTight ? "overlay" : viewMode.value;
@@ -33,10 +33,10 @@ export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom }: Scr
 
   const tab = ref(FIND);
   const isDetailOpen = ref(false);
-  /** Parts are drawn when they are first needed, and stay. */
+  /** The form is drawn when first needed, and kept from then on. */
   const isDetailUsed = ref(false);
   const isListUsed = ref(true);
-  /** The record is in the form, or it takes so long that the wait has to show. */
+  /** False while the list stays visible because the record is still loading. */
   const isRevealed = ref(true);
 
   const isListShown = computed(() => {
@@ -60,11 +60,11 @@ export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom }: Scr
     tab.value = next;
     if (next !== FIND) return;
     isListUsed.value = true;
-    // In tabs the record waits beside the list.
+    // In tab mode the record stays open behind the list.
     if (!isTabs.value) isDetailOpen.value = false;
   }
 
-  /** Keeps the list in sight until the record is there, or until the wait is long enough to be seen. */
+  /** Shows the record once it is loaded, or the loading state if that takes longer than `PATIENCE`. */
   async function reveal(load: () => Promise<unknown>): Promise<void> {
     isRevealed.value = isDetailShown.value || !isListUsed.value;
     const loading = load();

@@ -4,15 +4,15 @@ import { isSearchBeside, type ToolbarSituation } from "./toolbar";
 const ONE_LINE = 48;
 
 /**
- * Where the search stands in the head of a list, as a class: beside the commands, with its filters on the next line,
- * or as a whole below them. It follows the room that the list has.
+ * Where the search is in the head of a list, as a class: beside the commands, with its filters on the next line, or as a whole below them. It
+ * depends on the list's width.
  */
 export function useSearchPlace(
   list: Readonly<Ref<HTMLElement | null>>,
   situation: () => Omit<ToolbarSituation, "room">,
 ) {
   const room = ref(Number.POSITIVE_INFINITY);
-  /** Filters that need a second line take it below the commands too, instead of a narrow column beside them. */
+  /** The filters do not fit into one line beside the commands, so they go below them. */
   const isTooLong = ref(false);
 
   let observer: ResizeObserver | undefined;

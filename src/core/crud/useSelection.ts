@@ -7,11 +7,11 @@ interface SelectionOptions {
   rows: Readonly<Ref<AnyRecord[]>>;
   grid: Readonly<Ref<GridHandle<AnyRecord> | null | undefined>>;
   onSelected: (records: AnyRecord[]) => void;
-  /** The list is there to choose several from: what was ticked stays so, whatever is searched for next. */
+  /** Keeps the selection when another search replaces the rows, for lists in which several records are picked. */
   keeps?: () => boolean;
 }
 
-/** The chosen records of a list. The grid reports what the user does; a screen may choose too. */
+/** The selected records of a list. Both the grid and the screen can change the selection. */
 export function useSelection({ rows, grid, onSelected, keeps = () => false }: SelectionOptions) {
   const selectedRecords = shallowRef<AnyRecord[]>([]);
 
@@ -20,7 +20,7 @@ export function useSelection({ rows, grid, onSelected, keeps = () => false }: Se
     onSelected(records);
   }
 
-  // The grid knows its own rows alone. Those of another search are ticked again once they are back.
+  // The grid selects only rows that it shows; select the others again once they are back.
   const idsOf = (records: readonly AnyRecord[]) => new Set(records.map((record) => String(idOf(record) ?? "")));
   let known = new Set<string>();
   watch(
@@ -35,7 +35,7 @@ export function useSelection({ rows, grid, onSelected, keeps = () => false }: Se
     },
     { immediate: true },
   );
-  /** What the grid tells of its rows. */
+  /** Takes over the grid's selection. */
   function takeGridSelection(records: AnyRecord[]) {
     if (!keeps()) return takeSelection(records);
     const shown = idsOf(rows.value);

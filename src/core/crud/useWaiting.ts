@@ -2,7 +2,7 @@ import { onBeforeUnmount, watch } from "vue";
 
 const EVERY = 8_000;
 
-/** While a document waits for its authority, the page looks now and then what became of it. */
+/** Polls while a document waits for the authority's answer. */
 export function useWaiting(isWaiting: () => boolean, look: () => Promise<unknown>): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isGone = false;

@@ -1,9 +1,6 @@
 import { onBeforeUnmount, onMounted, type Ref, ref } from "vue";
 
-/**
- * The width of an element that is in sight; until the browser has laid it out, that of the window. Asked for any
- * earlier, the whole page would be laid out twice.
- */
+/** Width of an element; that of the window until the first layout. Reading it earlier would force the browser to lay out the page twice. */
 export function useWidth(element: Readonly<Ref<HTMLElement | null>>): Readonly<Ref<number>> {
   const width = ref(globalThis.innerWidth);
   const measure = () => (width.value = element.value?.offsetWidth || width.value);

@@ -1,22 +1,19 @@
 import { onBeforeUnmount } from "vue";
 
 interface Options {
-  /** A record is shown that the user may change, and nobody writes into it yet. */
+  /** The record is shown and may be edited, but editing has not begun. */
   isShown: () => boolean;
-  /** The record's part of the page. */
+  /** Element of the record's form. */
   root: () => HTMLElement | null;
-  /** The record as it is now is what "not changed" means. */
+  /** Takes the current record as unchanged. */
   settleBaseline: () => void;
   recordChanged: () => boolean;
   edit: () => void;
 }
 
-/**
- * A window over a shown record may write into it, such as one with further settings. That begins the editing, as typing
- * into the record's own fields does; else nobody would know that there is something to save.
- */
+/** Starts editing when a window over the record, such as one with further settings, changes it. Otherwise the user would not be asked to save. */
 export function useWindowChanges({ isShown, root, settleBaseline, recordChanged, edit }: Options): void {
-  /** Registers inside a window look after their own records. */
+  /** Whether the event comes from a window of this form; registers in a window handle their own records. */
   function isInWindow({ target }: Event): boolean {
     const page = root();
     const frame = target instanceof Element && target.closest(".el-dialog, [role=dialog]");
@@ -25,7 +22,7 @@ export function useWindowChanges({ isShown, root, settleBaseline, recordChanged,
     );
   }
   const before = (event: Event) => void (isShown() && isInWindow(event) && settleBaseline());
-  // What the window does with the click has happened by then.
+  // Compare the record only after the window has handled the click.
   const after = (event: Event) =>
     isShown() && isInWindow(event) && setTimeout(() => isShown() && recordChanged() && edit());
 

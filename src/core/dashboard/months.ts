@@ -7,7 +7,7 @@ interface MonthOption {
   text: string;
 }
 
-/** So many months, the current one first. */
+/** The last `count` months, the current one first. */
 export function lastMonths(count: number, now = new Date()): MonthOption[] {
   return Array.from({ length: count }, (_, back) => {
     const date = new Date(now.getFullYear(), now.getMonth() - back, 1);

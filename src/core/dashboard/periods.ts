@@ -10,7 +10,7 @@ export const periods: { id: PeriodId; label: string; /** Before today. */ days?:
   { id: "custom", label: "Personalizado" },
 ];
 
-/** The days of a period of the user's own. */
+/** First and last day of a custom period. */
 export interface CustomRange {
   from?: Date | string | null;
   to?: Date | string | null;
@@ -21,7 +21,7 @@ export interface Range {
   to: string;
 }
 
-/** The first moment of the first day and the last one of the last, in local time; of chosen days, in either order. */
+/** From the first moment of the first day to the last one of the last, in local time. Custom days may be in either order. */
 export function rangeOf(period: string, custom: CustomRange = {}, now = new Date()): Range {
   const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()];
   const { days = 29 } = periods.find(({ id }) => id === period) ?? {};

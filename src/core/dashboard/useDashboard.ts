@@ -16,7 +16,7 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
   const hasFailed = ref(false);
   const data = shallowRef(empty);
   let isOpen = false;
-  /** What the figures stand for: a period of the user's own counts once it has both of its days. */
+  /** The period of the shown figures; a custom one counts once both of its days are set. */
   let applied: [PeriodId, CustomRange?] = [first];
 
   async function load(): Promise<void> {
@@ -39,10 +39,10 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
     );
   }
 
-  // Open overnight, it would show yesterday under the name of today.
+  // Reload at midnight: a dashboard that stays open would show the old day as today.
   watch(useToday(), () => void (isOpen && load()));
 
-  /** A period of the user's own waits for its dates. */
+  /** For a custom period, wait until its dates are chosen. */
   function choose(next: PeriodId) {
     period.value = next;
     if (next !== "custom") void load();

@@ -3,7 +3,7 @@ import { $showMessage } from "./index";
 
 const BY_HAND = "O navegador não deixou copiar. Selecione o texto e use Ctrl+C.";
 
-/** Whether the text is copied: browsers may keep the clipboard to themselves, and have none without https. */
+/** Copies a text. False if the browser refuses, or has no clipboard because the page is not served by https. */
 export const isCopied = async (text: string): Promise<boolean> =>
   (await navigator.clipboard?.writeText(text).then(
     () => true,

@@ -37,7 +37,7 @@ export function $alert({
   return useAlertStore().show({ message: text, title, html, type: icon, messageList, action });
 }
 
-/** Shows a short notice and waits for nobody. */
+/** Shows a short notice, which does not wait for an answer. */
 export function $showMessage(messageOrOptions: string | NoticeOptions, title?: string, type?: NoticeType): void {
   useNoticeStore().show(
     typeof messageOrOptions === "string" ? { message: messageOrOptions, title, type } : messageOrOptions,
@@ -64,10 +64,10 @@ export function $showReport(
   usePrintStore().show({ key: key ?? "", data, name, title, provider, fileName });
 }
 
-/** Gives every template the calls by name. */
+/** Makes these functions available in every template. */
 export const dialogPlugin: Plugin<[{ pinia: Pinia }]> = {
   install(app, { pinia }) {
-    // The stores must belong to this application before the first screen asks for them.
+    // Create the stores now, so that they belong to this application.
     useConfirmStore(pinia);
     useAlertStore(pinia);
     useNoticeStore(pinia);

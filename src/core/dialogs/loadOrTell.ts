@@ -4,8 +4,8 @@ import { $showMessage } from "./index";
 const SHOWN_FOR = 20_000;
 
 /**
- * Brings what a field offers. Without it the field is missing or empty, as if there were nothing to choose: the user is
- * told, and can ask again. Who may not read it misses nothing.
+ * Loads the options of a field. On failure the user is told and can retry; otherwise the field would look as if there were nothing to choose.
+ * Users without the permission see no message.
  */
 export async function loadOrTell<T>(what: string, load: () => Promise<T>, take: (found: T) => void): Promise<void> {
   try {

@@ -8,7 +8,7 @@ function messageTexts(list: MessageEntry[] | null | undefined): string[] {
     .filter((text) => text.trim());
 }
 
-/** A message as text. What the server says of a session that has ended, no user understands. */
+/** A message as text. The server's technical words for an ended session are replaced. */
 export function messageText(message: unknown): string {
   const text = message == null ? "" : String(message);
   return text === "Invalid Token" ? "Sua sessão expirou. Entre de novo para continuar." : text;

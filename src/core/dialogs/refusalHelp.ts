@@ -3,13 +3,13 @@ import type { RefusalCode } from "@/core/services/refusals";
 
 interface Help {
   text: string;
-  /** Opens beside the page, on which something may be typed. */
+  /** Page that opens in a new tab, so that nothing typed here is lost. */
   to: string;
-  /** Whether this user may see it. */
+  /** Whether this user may open the page. */
   when?: () => boolean;
 }
 
-/** Where the user finds what a refusal asks for. Modules name their pages. */
+/** Page where the user can mend the cause of a refusal, by its code. Modules add their own. */
 export const refusalHelp: Partial<Record<RefusalCode, Help>> = {};
 
 export function helpFor(failure: unknown): { text: string; run: () => void } | undefined {

@@ -3,8 +3,8 @@ import { $confirm } from "./index";
 import type { Work } from "./useWork";
 
 /**
- * Addresses at which strangers report without signing in, such as a bank's notices: whoever has read one can use it, also
- * when he works here no more. `after` says who has to get the new one.
+ * Asks before a webhook address is renewed. Such addresses need no sign-in, so whoever has seen one can use it, even after he has left the
+ * company. `after` says who must be given the new one.
  */
 export async function renewsAddress(work: Work, after: string, renew: () => Promise<unknown>): Promise<void> {
   const question = `O endereço de agora deixa de funcionar. ${after}`;

@@ -1,4 +1,4 @@
-/** Window in which the first click of a series fell. */
+/** The window in which the first click of a double click was made. */
 let first: Element | null = null;
 
 function onMouse(event: MouseEvent) {
@@ -8,7 +8,7 @@ function onMouse(event: MouseEvent) {
   event.stopImmediatePropagation();
 }
 
-/** The second click of a double click belongs to the window that the first one closed, and not to what lies behind it. */
+/** Ignores the second click of a double click if the first one closed a window: it would hit what lies behind. */
 export function holdSecondClicks(): void {
   for (const type of ["mousedown", "mouseup", "click", "dblclick"] as const)
     window.addEventListener(type, onMouse, true);

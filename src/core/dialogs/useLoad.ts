@@ -3,15 +3,14 @@ import { type Failed, tell, type Telling, wordsFor } from "./useWork";
 
 export interface Load {
   isBusy: boolean;
-  /** Why the last one failed, where it is told in place. */
+  /** Message of the last failure, if it is shown in place. */
   failure: string;
   /**
-   * Reads, and takes the answer if nothing newer was asked meanwhile. True once it was taken. `lost` is for what must not
-   * stand there any more after a failure: figures of another period would pass for those of this one. A read that keeps
-   * its answer itself has no `take`.
+   * Loads and passes the answer to `take`, unless a newer call was made meanwhile. True if it was taken. `lost` clears what must not stay after a
+   * failure, such as figures of another period. Without `take`, `read` stores the answer itself.
    */
   run<T>(read: () => T | Promise<T>, take?: (answer: T) => unknown, options?: LoadOptions): Promise<boolean>;
-  /** The question is taken back: what is still on its way no longer counts, nor does what failed. */
+  /** Cancels: ignores the running call, and clears the failure. */
   drop(): void;
 }
 
@@ -21,9 +20,9 @@ interface LoadOptions {
 }
 
 /**
- * What a screen reads from the server. Only the newest question counts, and none once the screen is gone:
- * `const load = useLoad()`, then `load.run(() => service.usage(month.value), (answer) => (usage.value = answer))`, with
- * `load.isBusy` and `load.failure` in the template. With a heading, failures are told like those of `useWork`.
+ * Loads data for a screen. Only the latest call counts, and none after the screen is closed: `const load = useLoad()`, then `load.run(() =>
+ * service.usage(month.value), (answer) => (usage.value = answer))`, with `load.isBusy` and `load.failure` in the template. With a heading,
+ * failures are shown like those of `useWork`.
  */
 export function useLoad(heading = "", telling: Telling = heading ? "alert" : "inPlace"): Load {
   let newest = 0;

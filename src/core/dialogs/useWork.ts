@@ -4,41 +4,41 @@ import { $alert, $showMessage } from "./index";
 import { helpFor } from "./refusalHelp";
 
 /**
- * "alert" waits until the user has read it, as "warning" does for what he can mend himself; "notice" goes by itself, and
- * "inPlace" leaves it to the form: `work.failure`.
+ * How failures are shown: "alert" waits until the user closes it, as does "warning", for what he can mend himself; "notice" disappears by itself;
+ * with "inPlace" the form shows `work.failure`.
  */
 export type Telling = "alert" | "warning" | "notice" | "inPlace";
 
 export interface Work {
   isBusy: boolean;
-  /** Which of several buttons is at work, as `run(step, { as: "emitir" })` named it. */
+  /** Name of the running step, for several buttons, as given to `run(step, { as: "emitir" })`. */
   doing: string;
-  /** What went wrong last, where it is told in place. */
+  /** Message of the last failure, if it is shown in place. */
   failure: string;
   /**
-   * Does one thing at a time: a second click is none. True once it is done, false when it failed and the user knows why, or
-   * when the step itself answers false.
+   * Runs one step at a time; calls during a step, such as a second click, are ignored. True once it is done; false if it failed and the user was
+   * told, or if the step answers false.
    */
   run<Answer>(step: () => Answer, options?: WorkOptions<Awaited<Answer>>): Promise<boolean>;
 }
 
 interface WorkOptions<Answer> {
-  /** What the user reads once it is done; from the step's answer where that has the figures. */
+  /** Success message; a function can use the step's answer. */
   done?: string | ((answer: Answer) => string);
   failed?: Failed;
   title?: string;
   as?: string;
-  /** What else a failure asks for, such as a new captcha. */
+  /** Called after a failure, for instance to load a new captcha. */
   lost?: (failure: unknown) => unknown;
 }
 
-/** What to say where a failure has no words of its own, or the sentence around them: (reason) => `Nota não enviada: ${reason}`. */
+/** Message for failures without one, or a sentence around their reason: (reason) => `Nota não enviada: ${reason}`. */
 export type Failed = string | ((reason: string) => string);
 
 export const wordsFor = (failure: unknown, failed: Failed = "Não foi possível concluir. Tente de novo."): string =>
   typeof failed === "function" ? failed(getErrorMessage(failure)) : getErrorMessage(failure, failed);
 
-/** Tells the user of a failure. */
+/** Shows a failure to the user. */
 export function tell(telling: Exclude<Telling, "inPlace">, title: string, failure: unknown, failed?: Failed): void {
   const text = wordsFor(failure, failed);
   const messageList = messageListOf(failure);
@@ -55,8 +55,8 @@ export function tell(telling: Exclude<Telling, "inPlace">, title: string, failur
 }
 
 /**
- * What buttons ask for: `const work = useWork("Estoque")`, then
- * `work.run(() => service.ajustaEstoque(request), { done: "Estoque ajustado." })` and `:loading="work.isBusy"`.
+ * Runs the actions of buttons: `const work = useWork("Estoque")`, then `work.run(() => service.ajustaEstoque(request), { done: "Estoque
+ * ajustado." })` and `:loading="work.isBusy"`.
  */
 export function useWork(heading: string, telling: Telling = "alert"): Work {
   const work: Work = shallowReactive({
@@ -89,7 +89,7 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
   return work;
 }
 
-/** Commands of rows: one at a time for each, while other rows take theirs. `const workOn = useWorks("Dispositivos")`, `workOn(row.id).run(…)`. */
+/** A `useWork` for each row, so that several rows can be busy at once: `const workOn = useWorks("Dispositivos")`, `workOn(row.id).run(…)`. */
 export function useWorks(heading: string, telling: Telling = "alert"): (key: string) => Work {
   const works = new Map<string, Work>();
   return (key) => {

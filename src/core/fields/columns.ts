@@ -1,7 +1,7 @@
 import type { GridColumn } from "@/core/services/BaseService";
 import { type Chosen, chosenFields, type Field, type FieldTable, showField, valueAt } from "./fields";
 
-/** How the list reads and writes the field's own value. */
+/** How a list reads and writes the field's value. */
 function cellOf(path: string, field: Field): Partial<GridColumn> {
   const { type, decimals } = field;
   const isCoded = field.options || field.show || path.includes("[*]");
@@ -13,15 +13,15 @@ function cellOf(path: string, field: Field): Partial<GridColumn> {
 }
 
 /**
- * Columns of a list: `gridColumns(tagFields, { name: { width: "*" }, type: { width: 200 } })`. One that shows a text made
- * for the list is sorted by its field all the same: `gridColumns(costFields, { value: { name: "valorLabel" } })`.
+ * Columns of a list: `gridColumns(tagFields, { name: { width: "*" }, type: { width: 200 } })`. A column that shows another member than its field
+ * is still sorted by the field: `gridColumns(costFields, { value: { name: "valorLabel" } })`.
  */
 export const gridColumns = <Table extends FieldTable>(
   fields: Table,
   chosen: Chosen<Table, Partial<GridColumn> & { sortBy?: keyof Table & string }>,
 ): GridColumn[] =>
   chosenFields(fields, chosen).map(([path, field, own]) => {
-    // The grid knows a list inside the record by the list's name.
+    // The column of a nested list is named after the list alone.
     const name = own.name ?? path.replace(/\[\*\].*/, "");
     return {
       name,

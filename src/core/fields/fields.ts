@@ -1,19 +1,18 @@
 /**
- * What a record's fields are called and how people read them, each said once. Lists, filters, files and the history take
- * it from here, and forms may: `:caption="tagFields.name.caption"`. Plain data, for client and gateway:
- *
- *     export const tagFields = { name: { caption: "Nome" }, … } satisfies Fields<TagJson>;
+ * Captions, types and formats of a record's fields, defined once for lists, filters, files and the history, and for forms:
+ * `:caption="tagFields.name.caption"`. Plain data for client and gateway: `export const tagFields = { name: { caption: "Nome" }, … } satisfies
+ * Fields<TagJson>;`
  */
 import { formatDatetime } from "../format/dates.ts";
 
 export interface Field {
   caption: string;
-  /** Missing: a text. "number" is whole unless it has `decimals`. */
+  /** Type of the value; a text when missing. "number" is whole unless it has `decimals`. */
   type?: "number" | "currency" | "%" | "date" | "datetime" | "boolean";
   decimals?: number;
-  /** The coded values with their words. */
+  /** Coded values with their captions. */
   options?: readonly { readonly value: string; readonly label: string }[];
-  /** How people read a text, such as a CPF with its points. */
+  /** Formats a text for people, such as a CPF with its punctuation. */
   show?: (value: string) => string;
   /** The register from which filters choose: a screen's name and the member that names its records. */
   lookup?: { readonly screen: string; readonly name: string; readonly filter?: Record<string, string> };
@@ -35,14 +34,14 @@ type Inner<Key extends string, Value> = Value extends readonly (infer Item)[]
 export type FieldPath<Record> =
   Own<Record> | { [Key in Own<Record>]-?: Inner<Key, NonNullable<Record[Key]>> }[Own<Record>];
 
-/** Under it a table names its message in the schema, `[OF]: "bomba.Bomba"`; forms then know the lengths from there. */
+/** Key for the message of a table in the schema, `[OF]: "bomba.Bomba"`, from which forms take the lengths of texts. */
 export const OF = Symbol("of");
 
 export type Fields<Record> = { readonly [Path in FieldPath<Record>]?: Field } & { readonly [OF]?: string };
 
 export type FieldTable = Readonly<Record<string, Field>>;
 
-/** For some fields of a table, what a place says about them itself. Their order is the order there. */
+/** Some fields of a table, in this order, each with settings of the place that uses it. */
 export type Chosen<Table extends FieldTable, Own> = { readonly [Path in keyof Table]?: Own };
 
 export const chosenFields = <Table extends FieldTable, Own extends object>(
@@ -51,14 +50,14 @@ export const chosenFields = <Table extends FieldTable, Own extends object>(
 ): [path: string, field: Field, own: Own][] =>
   Object.entries(chosen as Record<string, Own>).map(([path, own]) => [path, fields[path]!, own]);
 
-/** The member at a path; of a list, its first row's. */
+/** The member at a path; for a list, that of its first row. */
 export const valueAt = (record: object, path: string): unknown =>
   path.split(".").reduce<unknown>((value, part) => {
     const member = (value as Record<string, unknown> | null | undefined)?.[part.replace("[*]", "")];
     return part.endsWith("[*]") ? (member as unknown[] | undefined)?.[0] : member;
   }, record);
 
-/** The words for a coded value; the value itself where the field has none for it. */
+/** The caption of a coded value, or the value itself if there is none. */
 export const labelOf = ({ options }: Field, value: unknown): string =>
   options?.find((option) => option.value === String(value))?.label ?? String(value ?? "");
 
@@ -86,10 +85,10 @@ export function showField(field: Field, value: unknown): string {
   }
 }
 
-/** Captions and coded values as the history of a record asks for them: by the member's own name. */
+/** Captions and coded values for the history of a record, by the names of the members. */
 export function historyTextsOf(fields: FieldTable): Record<string, string> {
   const texts: Record<string, string> = {};
-  // A member of the record itself comes before one of the same name inside it.
+  // If a nested member has the same name as one of the record itself, the record's own counts.
   const inOrder = Object.entries(fields).sort(([one], [other]) => other.split(".").length - one.split(".").length);
   for (const [path, { caption, options = [] }] of inOrder) {
     for (const { value, label } of options) texts[value] = label;

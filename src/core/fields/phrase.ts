@@ -84,8 +84,8 @@ const words: Readonly<Record<string, string>> = {
 };
 
 /**
- * The name of a field as people would read it, where no table tells its caption: "quantidadeMinima" is read as "Quantidade
- * mínima". Keys that are no names, such as ids and what users wrote themselves, stay as they are.
+ * A caption made from the name of a field that has none: "quantidadeMinima" becomes "Quantidade mínima". Keys that are no names, such as ids,
+ * stay as they are.
  */
 export function fieldPhrase(field: string): string {
   if (!/^[a-z]+([A-Z][a-z]*|\d{1,3}(?![a-z\d]))*$/.test(field)) return field;

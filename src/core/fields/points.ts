@@ -1,6 +1,6 @@
 /**
- * What a point stands for in the numbers of a file. People part thousands with it; other programs write "5.899" for a price of
- * three decimals. One such number tells nothing, all of them together nearly always do.
+ * Finds out whether points in a file's numbers separate thousands or decimals: people write "5.899" for thousands, other programs for a price
+ * with three decimals. A single number may be ambiguous, all of them together hardly ever are.
  */
 import type { TableColumn } from "./table.ts";
 
@@ -15,20 +15,20 @@ function meaningIn(text: string): PointMeaning | "open" | undefined {
   return /^[1-9]\d{0,2}\.\d{3}$/.test(body) ? "open" : "decimals";
 }
 
-/** The one meaning that all who say anything agree on. */
+/** The only meaning among those found; nothing if they contradict each other. */
 function agreed(said: ReadonlySet<unknown>): PointMeaning | undefined {
   const [decimals, thousands] = [said.has("decimals"), said.has("thousands")];
   return decimals === thousands ? undefined : decimals ? "decimals" : "thousands";
 }
 
 interface SettledPoints {
-  /** The rows with numbers that can be read one by one. */
+  /** The rows, with numbers rewritten so that each can be parsed by itself. */
   rows: readonly (readonly string[])[];
-  /** A number of which nothing in the file says what it means, and nobody has said so yet. */
+  /** An ambiguous number, if the file does not settle it and the user has not chosen yet. */
   open?: string;
 }
 
-/** Each column is read as a whole, and one that says nothing like the others. `choice` is for files that say nothing at all. */
+/** Decides for each column as a whole; an ambiguous one follows the others. `choice` is the user's answer for files that settle nothing. */
 export function settlePoints<Row extends object>(
   rows: readonly (readonly string[])[],
   found: readonly (TableColumn<Row> | undefined)[],

@@ -10,20 +10,20 @@ export interface TableColumn<Row extends object> {
   caption: string;
   /** Other captions under which files bring it. */
   aliases?: readonly string[];
-  /** Captions that are meant where a file has the field's own caption as well: what was counted, not what was expected. */
+  /** Captions that are preferred to the field's own, if a file has both: the counted quantity, not the expected one. */
   rather?: readonly string[];
-  /** A line without it is refused. */
+  /** Lines without this value are refused. */
   required?: boolean;
-  /** Keys of columns that make up for it: what has a code in the register needs no name in the file. */
+  /** Columns that can replace a required one: a product with a known code needs no name. */
   unless?: readonly string[];
-  /** Holds numbers, which are read by what the whole file says of their points. */
+  /** The column holds numbers, whose points are read as `points.ts` finds out for the whole file. */
   isNumber?: boolean;
-  /** What the model file shows in it. */
+  /** Example value in the template file. */
   example?: string;
-  /** Only files that were exported here have it: the model file leaves it out. */
+  /** Only exported files have this column, not the template file. */
   isOwn?: boolean;
   read: (record: Row) => Cell;
-  /** Writes a file's text into the record, and answers what is wrong with it. Missing: the column is only exported. */
+  /** Writes a text of the file into the record, and answers why it is invalid. Missing: the column is only exported. */
   write?: (record: Row, text: string) => string | void;
 }
 
@@ -37,7 +37,7 @@ export const plainWord = (text: string): string =>
 const yes = ["sim", "s", "x", "1", "true", "verdadeiro", "ativo"];
 const no = ["nao", "n", "0", "false", "falso", "inativo"];
 
-/** The value that a text stands for; nothing when it is none of the field's kind. */
+/** The value that a text stands for; nothing if it does not fit the field's type. */
 export function readField({ type, decimals, options }: Field, text: string): unknown {
   const word = plainWord(text);
   if (options) return options.find(({ value, label }) => plainWord(label) === word || plainWord(value) === word)?.value;
@@ -61,7 +61,7 @@ export function readField({ type, decimals, options }: Field, text: string): unk
   }
 }
 
-/** Puts a value at a path; of a list, into its first row. */
+/** Writes a value at a path; for a list, into its first row. */
 function putAt(record: object, path: string, value: unknown): void {
   const parts = path.split(".");
   const last = parts.pop()!;
@@ -80,7 +80,7 @@ function cellOf(field: Field, value: unknown): Cell {
   if (value == null || value === "") return undefined;
   if (field.options) return Array.isArray(value) ? showField(field, value) : labelOf(field, value);
   if (field.type === "number" || field.type === "currency" || field.type === "%") return Number(value);
-  // Files hold codes as they are: a CPF without its points is found again.
+  // Codes are written without punctuation, so that an import finds a CPF again.
   return field.type ? showField(field, value) : String(value);
 }
 
@@ -91,8 +91,8 @@ const kinds: Partial<Record<NonNullable<Field["type"]>, string>> = {
 };
 
 /**
- * Columns of a file: `tableColumns(productFields, { nome: { required: true }, preco: { aliases: ["Valor"] } })`. A column
- * that reads or writes in a way of its own says so with `read` and `write`; `write: undefined` only exports it.
+ * Columns of a file: `tableColumns(productFields, { nome: { required: true }, preco: { aliases: ["Valor"] } })`. `read` and `write` replace the
+ * usual conversion; with `write: undefined` the column is only exported.
  */
 export const tableColumns = <Row extends object, Table extends FieldTable>(
   fields: Table,
@@ -113,7 +113,7 @@ export const tableColumns = <Row extends object, Table extends FieldTable>(
     ...own,
   }));
 
-/** How programs and people shorten the words of a heading. */
+/** Common abbreviations in headings, with the whole words. */
 const longWords: Readonly<Record<string, string>> = {
   cod: "codigo",
   cdg: "codigo",
@@ -160,7 +160,7 @@ const longWords: Readonly<Record<string, string>> = {
 };
 const FILLERS = /^(de|do|da|dos|das|em|e|r|s)$/;
 
-/** What a heading speaks of: "Pr. Venda (R$)" and "Preço de venda" are the same, "CNPJ/CPF" and "CPF/CNPJ" too. */
+/** Normalises a heading, so that "Pr. Venda (R$)" equals "Preço de venda", and "CNPJ/CPF" equals "CPF/CNPJ". */
 const headingKey = (caption: string): string =>
   caption
     .normalize("NFKD")
@@ -176,14 +176,14 @@ const MOST_CAPTIONS = 1000;
 const LONGEST_CAPTION = 200;
 
 /**
- * Each caption of a file with the column that it fills. The same words come first, then those that mean the same. A second
- * column of phones must not write over the first.
+ * Assigns each caption of a file to a column: exact matches first, then similar ones. Each column is filled once, so that a second phone number
+ * does not overwrite the first.
  */
 export function matchColumns<Row extends object>(
   given: readonly string[],
   columns: readonly TableColumn<Row>[],
 ): (TableColumn<Row> | undefined)[] {
-  // A file that is no table may have its whole text in the first line.
+  // Limit number and length of the captions: a file that is no table may have all its text in the first line.
   const captions = given.slice(0, MOST_CAPTIONS).map((caption) => caption.slice(0, LONGEST_CAPTION));
   const writable = columns.filter(({ write }) => write);
   const found: (TableColumn<Row> | undefined)[] = captions.map(() => undefined);
@@ -192,7 +192,7 @@ export function matchColumns<Row extends object>(
     const name = (column: TableColumn<Row>, names: readonly string[] = []) =>
       names.forEach((one) => byKey.has(keyOf(one)) || byKey.set(keyOf(one), column));
     for (const column of writable) name(column, [column.caption, column.key]);
-    // A required column takes over what others are called, if it must: see below.
+    // Aliases of required columns come last: these columns can still take over a caption below.
     for (const column of [
       ...writable.filter(({ required }) => !required),
       ...writable.filter(({ required }) => required),
@@ -211,7 +211,7 @@ export function matchColumns<Row extends object>(
     found[found.indexOf(column)] = undefined;
     found[at] = column;
   }
-  // What must be there goes first: where nothing is called "Nome", the description is the name.
+  // Required columns choose first: without a "Nome", the description becomes the name.
   for (const column of writable) {
     if (!column.required || found.includes(column)) continue;
     const at = placeOf(column.aliases);
@@ -220,7 +220,7 @@ export function matchColumns<Row extends object>(
   return found;
 }
 
-/** The columns that a file with these ones has to fill. */
+/** The required columns, for a file with these captions. */
 export const neededColumns = <Row extends object>(
   columns: readonly TableColumn<Row>[],
   found: readonly (TableColumn<Row> | undefined)[],
@@ -230,13 +230,13 @@ export const neededColumns = <Row extends object>(
   );
 
 export interface TableLine<Row> {
-  /** Where the user finds it; the captions are line 1. */
+  /** Line number in the file; the captions are line 1. */
   line: number;
   record: Row;
   problems: string[];
 }
 
-/** The lines below the captions as records, each with what is wrong in it. Empty lines count, and are left out. */
+/** The lines below the captions as records, each with its errors. Empty lines are left out, but counted. */
 export function readLines<Row extends object>(
   rows: readonly (readonly string[])[],
   found: readonly (TableColumn<Row> | undefined)[],
@@ -253,7 +253,7 @@ export function readLines<Row extends object>(
     const filled = new Set<unknown>();
     cells.forEach((cell, position) => {
       const column = found[position];
-      // The quote that keeps a spreadsheet from running a text is no part of it.
+      // Remove the quote that protects spreadsheets from running a text as a formula.
       const text = cell.trim().replace(/^'(?=[=+\-@])/, "");
       if (!text || !column) return;
       filled.add(column);
@@ -265,6 +265,6 @@ export function readLines<Row extends object>(
   });
 }
 
-/** "o CPF …; a UF …" as a sentence. */
+/** Joins problems into one sentence: "o CPF …; a UF …". */
 export const problemText = (problems: readonly string[]): string =>
   `${problems.join("; ").replace(/^./, (letter) => letter.toUpperCase())}.`;

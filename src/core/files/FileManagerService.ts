@@ -20,22 +20,22 @@ export * from "./fileKinds";
 interface StoreOptions {
   /** The area that owns the file, such as "org_logo". */
   pathTable?: string;
-  /** Everybody may load it, such as the pictures of a store. */
+  /** The file can be loaded without a session, such as the pictures of a store. */
   isPublic?: boolean;
 }
 
 interface FileOwner {
-  /** Path of its register, such as "pedidos". */
+  /** Path of the register to which the file belongs, such as "pedidos". */
   parentResource: string;
   id: string;
 }
 
 export const MAX_UPLOAD = 50 * 1024 * 1024;
 
-/** Bytes a second on the slowest line that is waited for. */
+/** The slowest supported connection, in bytes per second. */
 const SLOWEST = 60_000;
 
-/** A call that carries so many bytes takes longer than others. */
+/** Timeout for a request that carries so many bytes. */
 export const uploadTimeout = (size: number): number => 15_000 + Math.ceil((size * 4) / 3 / SLOWEST) * 1000;
 
 /** The company's stored files. */
@@ -43,13 +43,13 @@ export class FileManagerService extends BaseService<FileJson> {
   override calls = calls;
   override entityKey = "file";
 
-  /** Stores a content given as base64 text without the prefix of a data address. */
+  /** Stores a content given in base64, without the prefix of a data URL. */
   async uploadBase64(
     base64Content: string,
     { fileName, contentType, ...owner }: StoreOptions & { fileName?: string; contentType?: string } = {},
     once?: OnceKey,
   ): Promise<FileJson> {
-    // Whoever looks at public pictures, such as those of a store, often has a slow line.
+    // A small preview for public pictures, such as those of a store, whose visitors often have a slow connection.
     const smallCopy =
       owner.isPublic && contentType?.startsWith("image/")
         ? await smallCopyOf(new Blob([fromBase64(base64Content)], { type: contentType }))
@@ -92,12 +92,12 @@ export class FileManagerService extends BaseService<FileJson> {
   private async read(file: File): Promise<string> {
     if (file.size > MAX_UPLOAD)
       throw errorRecord(`"${file.name}" tem ${formatFileSize(file.size)}. Limite: ${formatFileSize(MAX_UPLOAD)}.`);
-    // The server takes an empty content for a damaged one.
+    // The server would refuse an empty file as damaged.
     if (!file.size) throw errorRecord(`"${file.name}" está vazio.`);
     return getBase64(file);
   }
 
-  /** Makes an outside address a file of the company, without its content. */
+  /** Stores a link to an outside address as a file of the company, without its content. */
   async registerExternalUrl({ url, ...owner }: StoreOptions & { url: string }): Promise<FileJson> {
     const { file = {} } = await this.call(calls.create, { file: { link: url, ...owner }, skipUpload: true });
     return file;
@@ -107,7 +107,7 @@ export class FileManagerService extends BaseService<FileJson> {
     return (await this.call(calls.list, { withLink: true, ...request })).fileList ?? [];
   }
 
-  /** One that somebody else has deleted meanwhile counts as deleted. */
+  /** A file that was deleted meanwhile counts as deleted now. */
   override async delete(id?: string): Promise<DeleteResult> {
     try {
       return await super.delete(id);
@@ -117,7 +117,7 @@ export class FileManagerService extends BaseService<FileJson> {
     }
   }
 
-  /** Where the browser loads the file from; the address of a restricted one holds for five minutes. */
+  /** Address for downloading the file; that of a private one is valid for five minutes. */
   async downloadAddress(file: FileJson): Promise<string> {
     if (!file.restricted) return absolute(fileAddress(file));
     const { results = [] } = await this.call(calls.getSignedUrl, { ids: [file.id!] }, { skipDedup: true });
@@ -143,12 +143,12 @@ export class FileManagerService extends BaseService<FileJson> {
   }
 }
 
-/** The address of a stored file; empty for an answer that names none. */
+/** The address of a stored file; empty if there is none. */
 export const fileAddress = ({ link, id }: Pick<FileJson, "link" | "id">): string =>
   link || (id ? `/api/filemanager/${id}` : "");
 
-/** An address on this server, complete. */
+/** Makes an address on this server absolute. */
 const absolute = (address: string) => (address.startsWith("/") ? serverUrl(address) : address);
 
-/** Complete, for pictures and new tabs. */
+/** The absolute address of a file, for pictures and new tabs. */
 export const fileUrl = (file: Pick<FileJson, "link" | "id">): string => absolute(fileAddress(file));

@@ -6,7 +6,7 @@ interface FileCategory {
   label: string;
   icon: string;
   extensions: readonly string[];
-  /** Beginnings of content types. */
+  /** Prefixes of the content types. */
   contentTypes: readonly string[];
 }
 

@@ -1,13 +1,13 @@
 /**
- * Reads PDF files in the browser: their text, their first page as a picture, and the photos inside. The reader is large and
- * comes when a file is first opened.
+ * Reads PDF files in the browser: their text, their first page as a picture, and their photos. The library is large, so it is loaded with the
+ * first file.
  */
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 
-/** Characters other than blanks from which a PDF counts as text. */
+/** Least number of characters, without blanks, with which a PDF counts as text and not as a scan. */
 const LEAST_TEXT = 40;
 const MOST_PAGES = 30;
-/** Pixels of a picture's longer side. */
+/** Length of the picture's longer side, in pixels. */
 const SIDE = 1600;
 const LEAST_PHOTO = 200;
 const MOST_PHOTOS = 30;
@@ -42,7 +42,7 @@ export async function openPdf(file: Blob) {
 
 async function pageText(page: PDFPageProxy): Promise<string> {
   const { items } = await page.getTextContent();
-  // Lines stay lines: a table of goods is read by them.
+  // Keep the line breaks: without them a table of goods could not be read.
   return items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : " ") : "")).join("");
 }
 
@@ -69,7 +69,7 @@ async function drawFirstPage(pdf: PDFDocumentProxy): Promise<string> {
   return base64Of(canvas);
 }
 
-/** A PDF for an AI: its text, or a picture of its first page where it has next to none, as a scan. */
+/** Prepares a PDF for an AI: its text or, if it is a scan, a picture of its first page. */
 export async function readPdfForAi(file: Blob): Promise<PdfReading> {
   const { document, close } = await openPdf(file);
   try {
@@ -81,7 +81,7 @@ export async function readPdfForAi(file: Blob): Promise<PdfReading> {
   }
 }
 
-/** The pixels with an opaque fourth byte each; nothing for other kinds of data. */
+/** Converts the image to RGBA pixels; nothing for unknown formats. */
 function pixelsOf({ width, height, data }: PdfImage): ImageData | undefined {
   const bytes = data ? data.length / (width * height) : 0;
   if (!data || (bytes !== 3 && bytes !== 4)) return undefined;
@@ -93,7 +93,7 @@ function pixelsOf({ width, height, data }: PdfImage): ImageData | undefined {
   return pixels;
 }
 
-/** In base64; empty for an image that cannot be drawn. */
+/** The image as a JPEG in base64; empty if it cannot be drawn. */
 export function pdfImageToJpeg(image: PdfImage): string {
   const { width, height, bitmap } = image;
   let source = bitmap;
@@ -113,7 +113,7 @@ export function pdfImageToJpeg(image: PdfImage): string {
   return base64Of(canvas);
 }
 
-/** Images that stand on several pages are kept apart by the reader, under names that begin with "g_". */
+/** The library keeps images that several pages use in a common store, under names that begin with "g_". */
 const imageNamed = (page: PDFPageProxy, name: string) =>
   new Promise<PdfImage | undefined>((resolve) =>
     (name.startsWith("g_") ? page.commonObjs : page.objs).get(name, (image: unknown) =>
@@ -121,7 +121,7 @@ const imageNamed = (page: PDFPageProxy, name: string) =>
     ),
   );
 
-/** Each image with how many pages show it, in the order in which they first appear. */
+/** The images that only one page shows, in the order of the pages. */
 const ownPhotos = (pages: string[][]): string[] => {
   const counts = new Map<string, number>();
   for (const photos of pages) for (const photo of new Set(photos)) counts.set(photo, (counts.get(photo) ?? 0) + 1);
@@ -131,7 +131,7 @@ const ownPhotos = (pages: string[][]): string[] => {
     .slice(0, MOST_PHOTOS);
 };
 
-/** The photos inside a PDF; what several pages show, such as a logo, is none. */
+/** The photos in a PDF; images that several pages show, such as logos, are left out. */
 export async function extractPdfPhotos(file: File): Promise<PdfPhoto[]> {
   const { renderer, document, close } = await openPdf(file);
   try {

@@ -14,7 +14,7 @@ export class FilterService extends BaseService<FilterDataJson> {
     return (await this.call(calls.create, { filterData: { module, name, shared, conditions, main } })).filterData;
   }
 
-  /** Writes the conditions of a saved filter; everything else about it stays. */
+  /** Changes only the conditions of a saved filter. */
   async saveConditions(id: string, conditions: FilterDataJson["conditions"]): Promise<FilterDataJson | undefined> {
     const request = { id, filterData: { conditions }, updateMask: { paths: ["conditions"] } };
     return (await this.call(calls.update, request)).filterData;
@@ -29,5 +29,5 @@ export class FilterService extends BaseService<FilterDataJson> {
   }
 }
 
-/** One for all bars and hosts, so that they share calls which are on their way. */
+/** A shared instance, so that simultaneous equal requests are sent once. */
 export const filterService = new FilterService();

@@ -1,4 +1,4 @@
-/** What a module's list can be filtered by: loaded from the server and completed for the editors. */
+/** The filter catalog of a module, loaded from the server and completed for the editors. */
 import type { FilterDataJson } from "#schema/filter/filter_pb.js";
 import { TagService } from "@/core/tags/TagService";
 import type { FilterCatalogField } from "./conditions";
@@ -15,7 +15,7 @@ interface ModuleFilterRecords {
 const SCREEN_PREFIX = "/ui/";
 const TAG_PREFIX = "/tags/";
 
-/** A copy: callers that share an answer complete their fields apart. */
+/** Copy the answer: callers share it, and complete their fields separately. */
 const asCatalog = (record: FilterDataJson): FilterCatalog => ({
   ...record,
   conditions: (record.conditions ?? []).flatMap(({ fieldName, ...field }) =>
@@ -49,7 +49,7 @@ async function fillFieldValues(field: FilterCatalogField): Promise<void> {
   const tags = await activeTags(field);
   if (!field.values?.length) {
     field.values = tags.map(({ name }) => ({ value: name, label: name }));
-    // Nothing to choose from: the user types.
+    // There are no tags to choose from: use a text field.
     if (tags.length === 0) Object.assign(field, { fieldType: "STRING", operator: "CONTAINS" });
     return;
   }
@@ -65,17 +65,14 @@ async function fillFieldValues(field: FilterCatalogField): Promise<void> {
 /** Fields whose options are the company's own tags. */
 export const isTagField = ({ lookupUrl }: FilterCatalogField): boolean => lookupUrl?.startsWith(TAG_PREFIX) === true;
 
-/** Gives the fields that stand for tags the company's own tags as options, in place. False: there are no such fields. */
+/** Adds the company's tags as options to the tag fields, in place. False if there are no such fields. */
 export async function fillTagFieldValues(catalog: FilterCatalog): Promise<boolean> {
   const fields = catalog.conditions.filter(isTagField);
   await Promise.all(fields.map(fillFieldValues));
   return fields.length > 0;
 }
 
-/**
- * A module's catalog, presets and saved filters; nothing when they could not be loaded. Tags are a second trip to the
- * server, for those who offer them.
- */
+/** A module's catalog, presets and saved filters; nothing if they could not be loaded. Tags need a second request, and are loaded only if wanted. */
 export async function loadModuleFilters(
   module: string,
   { withTags = true } = {},

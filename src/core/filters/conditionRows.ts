@@ -11,12 +11,12 @@ export interface ConditionRow {
   operator: OperatorJson;
   /** Several values are joined with commas. */
   value: string;
-  /** Text of the record that a lookup found. */
+  /** Name of the record chosen in a lookup. */
   lookupValue?: string;
 }
 
 export interface RowField {
-  /** What a row names. */
+  /** Key of the field. */
   key: string;
   label: string;
   group?: string;
@@ -43,7 +43,7 @@ export const operatorCaptions: Record<OperatorJson, string> = {
 
 type Typed = Pick<FilterCatalogField, "fieldType" | "values" | "operator">;
 
-/** What the filter bar can show again: a saved filter with anything else would filter less than it says. */
+/** Operators that the filter bar can display: it would drop a saved condition with any other one. */
 export function barOperators({ fieldType, values, operator }: Typed): OperatorJson[] {
   if (isDateType(fieldType)) return ["BETWEEN", "GTE", "LTE"];
   if (isNumberType(fieldType)) return ["GTE", "LTE"];
@@ -51,7 +51,7 @@ export function barOperators({ fieldType, values, operator }: Typed): OperatorJs
   return fieldType === "LOOKUP" || values?.length ? ["IN"] : [operator ?? "CONTAINS"];
 }
 
-/** What a list of criteria may ask. */
+/** Operators for a list of criteria. */
 export function criteriaOperators({ fieldType, values }: Typed): OperatorJson[] {
   if (isDateType(fieldType)) return ["BETWEEN", "EQUALS", "GTE", "LTE"];
   if (isNumberType(fieldType)) return ["EQUALS", "GTE", "LTE", "GT", "LT"];
@@ -67,16 +67,16 @@ export const emptyRow = ({ key, operators }: RowField): ConditionRow => ({
 
 const isList = ({ operator }: ConditionRow) => operator === "IN";
 
-/** Rows of one list field name alternatives; everything else holds together. */
+/** Conditions on the same list field are joined by "or", all others by "and". */
 export const joinWord = (row: ConditionRow, before: ConditionRow): "e" | "ou" =>
   isList(row) && isList(before) && row.field === before.field ? "ou" : "e";
 
-/** The rows of a saved filter. Each record that a lookup found has its own. */
+/** The conditions of a saved filter as rows; each record chosen in a lookup has a row of its own. */
 export function conditionsToRows(
   conditions: readonly FilterFieldJson[],
   catalog: readonly FilterCatalogField[],
 ): ConditionRow[] {
-  // Through the bar's entries, so that the rows show what the bar would.
+  // Convert to the bar's entries and back, so that the rows equal what the bar shows.
   return entriesToConditions(conditionsToEntries(conditions, catalog), catalog).flatMap((condition): ConditionRow[] => {
     const { fieldName: field = "", fieldType, value = "", values } = condition;
     if (fieldType === "LOOKUP") {

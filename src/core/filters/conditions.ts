@@ -16,7 +16,7 @@ export interface FilterCatalogField {
   fieldType?: FieldTypeJson;
   /** "EQUALS" when missing. */
   operator?: OperatorJson;
-  /** "OR" makes the field's conditions alternatives of its neighbours'. */
+  /** "OR" joins the field's conditions with those of its neighbours as alternatives. */
   filterOperator?: string;
   values?: ValuesJson[];
   /** "/ui/" and a screen's name, or "/tags/" and a tag type. */
@@ -28,9 +28,9 @@ export interface FilterCatalogField {
   value?: unknown;
   defaultValue?: unknown;
   lookupValue?: string;
-  /** Listed for display, never offered as a filter. */
+  /** Displayed only, not offered as a filter. */
   viewOnly?: boolean;
-  /** Most look for one day: one date is enough, a second one makes it a longer time. */
+  /** The filter is for one day: one date is enough, and a second one makes it a period. */
   isDay?: boolean;
   pin?: boolean;
 }
@@ -64,7 +64,7 @@ function encodeValue(value: unknown, operator: OperatorJson, fieldType: FieldTyp
   return operator === "IN" && fieldType === "STRING" ? value.map((item) => `'${item}'`).join(",") : value.join(",");
 }
 
-/** A list asks for any of its values; no record equals or contains a whole list. */
+/** Use "IN" for several values, since no record equals or contains a whole list. */
 const operatorFor = (value: unknown, operator: OperatorJson): OperatorJson =>
   Array.isArray(value) && (operator === "EQUALS" || operator === "CONTAINS") ? "IN" : operator;
 
@@ -77,7 +77,7 @@ function conditionOf(key: string, field: FilterCatalogField, values: FilterValue
   }
 
   let value = values[key];
-  // A switch that is off asks for nothing; "Não" has its own key.
+  // A switch that is off means no filter; "Não" has a key of its own.
   if (fieldType === "BOOLEAN" && value === false) return undefined;
   if (value instanceof Date && Number.isNaN(value.getTime())) return undefined;
 

@@ -1,17 +1,17 @@
 import type { OperatorJson } from "#schema/metadata/filter_pb.js";
 import type { FieldTypeJson, ValuesJson } from "#schema/metadata/metadata_pb.js";
 
-/** A field that criteria may name. Several modules may have one of the same name. */
+/** A field for criteria. Several modules may have fields of the same name. */
 export interface CriteriaField {
   module?: string;
-  /** Heading under which the field is offered. */
+  /** Heading of the field's group. */
   group?: string;
   field: string;
   label?: string;
   fieldType?: FieldTypeJson;
   values?: ValuesJson[];
   lookupComponent?: string;
-  /** Where the type alone would offer too many. */
+  /** Allowed operators, if the field's type has too many. */
   operators?: OperatorJson[];
 }
 
@@ -25,6 +25,6 @@ export interface Criterion {
   /** Several values are joined with commas. */
   value: unknown;
   lookupValue?: string;
-  /** An alternative to the criterion before it. */
+  /** "OR" makes the criterion an alternative to the one before. */
   filterOperator?: "OR";
 }

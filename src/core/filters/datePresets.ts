@@ -8,7 +8,7 @@ import { dayOf } from "../money/days.ts";
 interface DatePreset {
   id: string;
   caption: string;
-  /** First and last day, both inside the range. */
+  /** First and last day, both included. */
   range: (today: string) => [start: string, end: string];
 }
 
@@ -83,12 +83,12 @@ export const datePresets: readonly DatePreset[] = [
   { id: "lastyear", caption: "Último ano", range: (t) => [shift(t, { years: -1 }), t] },
 ];
 
-/** For dates that lie behind us. */
+/** Presets for dates in the past. */
 export const pastPresets = datePresets.filter(({ id }) => !/^next|^overdue$/.test(id));
 
 export const findDatePreset = (id: unknown) => datePresets.find((preset) => preset.id === id);
 
-/** First and last day of a preset; nothing for a text that is none. */
+/** First and last day of a preset; nothing for an unknown one. */
 export function resolveDatePreset(id: unknown, today = calendarDay()): DateRange | undefined {
   const range = findDatePreset(id)?.range(today);
   return range && { start: range[0], end: range[1] };
@@ -98,6 +98,6 @@ const dayWords: Record<string, number> = { yesterday: -1, today: 0, tomorrow: 1 
 
 /** "today", "yesterday" and "tomorrow" as a day; every other text as it is. */
 export function resolveRelativeDate(text: string, today?: string): string {
-  // Every date in every query passes here, and to know today takes longer than the rest.
+  // Look the word up first: this runs for every date of every query, and working out today's date is slow.
   return Object.hasOwn(dayWords, text) ? shift(today ?? calendarDay(), { days: dayWords[text] }) : text;
 }

@@ -8,14 +8,14 @@ import { findDatePreset } from "./datePresets";
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 
 export const isDayText = (value: unknown): value is string => typeof value === "string" && DAY.test(value);
-/** Lists are filtered by such dates, as of titles, for days to come as well as for those gone by. */
+/** Whether such dates may lie in the future, such as due dates; their filters then offer coming periods too. */
 export const daysOf = (fieldName: string) => /venc|due|previs|expect|expir|valid/i.test(fieldName) && "either";
-/** What has been written down already has no days to come. */
+/** Whether such dates are always in the past, such as that of creation. */
 export const isOfPast = (fieldName: string) => /^(created|updated)At$/.test(fieldName);
 export const isDateType = (fieldType?: string) => fieldType === "DATE" || fieldType === "DATE_TIME";
 export const isNumberType = (fieldType?: string) => fieldType === "INT" || fieldType === "FLOAT";
 
-/** The parts of an "IN" value, which travels as A,B or 'A','B'. */
+/** Splits the value of an "IN" condition, written as A,B or 'A','B'. */
 export const splitList = (value: string): string[] =>
   value
     .split(",")

@@ -34,7 +34,7 @@ export const hasValue = (entry: FilterEntry): boolean =>
 
 type Usable = [entry: FilterEntry, field: FilterCatalogField];
 
-/** Entries that filter something, each with its field; a field that left the catalog takes its entry along. */
+/** Entries with a value, together with their fields; those of fields that left the catalog are dropped. */
 const usable = (entries: readonly FilterEntry[], catalog: readonly FilterCatalogField[]): Usable[] =>
   entries.flatMap((entry): Usable[] => {
     const field = catalog.find(({ fieldName }) => fieldName === entry.field);
@@ -44,7 +44,7 @@ const usable = (entries: readonly FilterEntry[], catalog: readonly FilterCatalog
 export const usableEntries = (entries: readonly FilterEntry[], catalog: readonly FilterCatalogField[]): FilterEntry[] =>
   usable(entries, catalog).map(([entry]) => entry);
 
-/** Whether a field takes several of its options at once. */
+/** Whether several options of the field can be chosen. */
 export const takesSeveral = ({ fieldType, operator }: FilterCatalogField): boolean =>
   fieldType === "LOOKUP" || fieldType === "MULTI_SELECT" || operator === "IN";
 
@@ -65,12 +65,12 @@ function valuesOf(entry: FilterEntry, field: FilterCatalogField, today?: string)
   const options = entry.values!;
   if (field.fieldType === "LOOKUP") return { [key]: options.map(({ value, label = "" }) => ({ value, label })) };
   if (field.fieldType === "BOOLEAN") return { [options[0].value === "false" ? `${key}_not` : key]: true };
-  // A preset may ask for several options of a field that otherwise takes one.
+  // A preset may choose several options even of a field that allows one.
   if (takesSeveral(field) || options.length > 1) return { [key]: options.map(({ value }) => value) };
   return { [key]: options[0].value };
 }
 
-/** What `buildFilterConditions` reads. */
+/** Converts the entries for `buildFilterConditions`. */
 export const entriesToFilterValues = (
   entries: readonly FilterEntry[],
   catalog: readonly FilterCatalogField[],
@@ -106,7 +106,7 @@ function savedConditions(entry: FilterEntry, field: FilterCatalogField): FilterC
   ];
 }
 
-/** The conditions that a saved filter keeps: presets stay presets, so that they move with the calendar. */
+/** The conditions for a saved filter; periods are kept by name, so that they follow the calendar. */
 export const entriesToConditions = (entries: readonly FilterEntry[], catalog: readonly FilterCatalogField[]) =>
   usable(entries, catalog).flatMap(([entry, field]) => savedConditions(entry, field));
 
@@ -118,7 +118,7 @@ function listOptions(value: string, lookupValue = ""): FilterOption[] {
   return parts.map((part, index) => option(part, labels.length === parts.length ? labels[index] : undefined));
 }
 
-/** What one saved condition sets in its field's entry. */
+/** The part of an entry that comes from one saved condition. */
 function entryPart(condition: FilterConditionJson, field?: FilterCatalogField): Partial<FilterEntry> {
   const { operator = "EQUALS", value = "", lookupValue } = condition;
   const fieldType = condition.fieldType ?? field?.fieldType ?? "STRING";

@@ -16,7 +16,7 @@ export interface FacetCount {
 
 const CACHE_MS = 60_000;
 
-/** Record counts for a module's presets and field values. The first failure switches them off; the user sees no numbers then. */
+/** Record counts for a module's presets and field values. After the first failure none are requested or shown. */
 export function useFacetCounters(module: string, ownConditions?: FilterConditionJson[]) {
   const available = ref(true);
   const total = ref<number>();

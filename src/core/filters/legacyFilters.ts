@@ -31,7 +31,7 @@ interface DatePair {
   upper: FindFilter;
 }
 
-/** Base name → the two date definitions that bound one field. A bound without its partner is no pair. */
+/** Pairs of date filters that are the two bounds of one field, by its name. A single bound is no pair. */
 export function pairLegacyDateFilters(filters: readonly FindFilter[]): Map<string, DatePair> {
   const pairs = new Map<string, DatePair>();
   for (const lower of filters) {
@@ -47,13 +47,13 @@ export function pairLegacyDateFilters(filters: readonly FindFilter[]): Map<strin
 
 const ending = /\s*\((?:a partir|até|de|inicial|final|início|fim|mínimo|máximo)\)\s*$|\s+(?:de|inicial|at[eé]|final)$/i;
 
-/** "Emissão (A partir)" and "Emissão (Até)" are one field, "Emissão". */
+/** Common caption of two bounds: "Emissão (A partir)" and "Emissão (Até)" become "Emissão". */
 function pairLabel(lower: { label?: string }, upper: { label?: string }, name: string): string {
   const [a, b] = [lower, upper].map(({ label = "" }) => label.replace(ending, ""));
   return a === b || !b ? a || name : a ? `${a} / ${b}` : b;
 }
 
-/** Two entries of a catalog that bound one field become one, for editors that show both bounds together. */
+/** Joins catalog entries that are the two bounds of one field, for editors that show both together. */
 export const joinBounds = (catalog: readonly FilterCatalogField[]): FilterCatalogField[] =>
   catalog.flatMap((field, index) => {
     const isSame = ({ fieldName }: FilterCatalogField) => fieldName === field.fieldName;

@@ -1,4 +1,4 @@
-/** The flat values that the filter panel and its field editors fill. Every function answers a new object. */
+/** The values of the filter panel and its field editors. All functions return a new object. */
 import { fieldOfKey, isEmptyValue, type FilterCatalogField, type FilterValues } from "./conditions";
 import { findDatePreset, resolveDatePreset, resolveRelativeDate } from "./datePresets";
 import { captionOf, formatFilterDate, formatFilterValue, isDateType, isNumberType } from "./display";
@@ -9,7 +9,7 @@ const operatorOf = (field: FilterCatalogField) => (field.operator ?? "EQUALS").t
 const isCompared = (field: FilterCatalogField) => operatorOf(field) in signs;
 const lookupKey = (field: FilterCatalogField) => `${field.fieldName}__lookupId`;
 
-/** Where the value of a field with one input stands: dates and numbers carry their operator in the key. */
+/** Key of a field's value. For dates and numbers it includes the operator. */
 export const valueKey = (field: FilterCatalogField): string =>
   isCompared(field) && (isDateType(field.fieldType) || isNumberType(field.fieldType))
     ? `${field.fieldName}_${operatorOf(field).toLowerCase()}`
@@ -23,7 +23,7 @@ export interface OrderDefault {
   direction?: "ASC" | "DESC";
 }
 
-/** Kept values first; the catalog's defaults fill what they leave open. */
+/** The kept values, completed with the catalog's defaults. */
 export function withDefaults(
   kept: FilterValues,
   catalog: readonly FilterCatalogField[],
@@ -63,16 +63,16 @@ export function seedValues(catalog: readonly FilterCatalogField[]): FilterValues
   return values;
 }
 
-/** Takes every key of a field away, whichever operator it was kept under. Takes one of its keys as well as its name. */
+/** Removes all keys of a field, with any operator. Accepts one of the keys as well as the name. */
 export function withoutField(values: FilterValues, keyOrName: string): FilterValues {
   const gone = new Set([...keysOf(values, keyOrName), ...keysOf(values, fieldOfKey(keyOrName))]);
   return Object.fromEntries(Object.entries(values).filter(([key]) => !gone.has(key)));
 }
 
-/** Puts a value under one key of the field; an empty one takes the key away. */
+/** Sets a value under a key of the field; an empty one removes the key. */
 export function withValue(values: FilterValues, field: FilterCatalogField, key: string, value: unknown): FilterValues {
   const next = { ...values, [key]: value };
-  // A period that was set by name ends when a bound of its own is set.
+  // Setting a single bound replaces a period chosen by name.
   if (key !== field.fieldName) delete next[field.fieldName];
   if (isEmptyValue(value)) delete next[key];
   return next;

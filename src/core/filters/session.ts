@@ -1,4 +1,4 @@
-/** The filter that a list had last, kept for the browser session. */
+/** The last filter of a list, kept for the browser session. */
 import type { FilterCatalogField, ListConditions } from "./conditions";
 import { usableEntries, type FilterEntry } from "./entries";
 
@@ -7,11 +7,11 @@ export interface FilterBarState {
   main: string;
   /** The active preset or saved filter. */
   presetId: string | null;
-  /** What the list was asked for with it, so that it can be asked again before the fields are here. */
+  /** The request that this filter made, so that it can be repeated before the fields have loaded. */
   asked?: ListConditions;
 }
 
-/** What stands under a key of the session, or nothing; text that cannot be read counts as nothing. */
+/** Reads a value from the session; nothing if it is missing or malformed. */
 export function readSession<T extends object>(key: string | undefined): T | undefined {
   try {
     const item = key && sessionStorage.getItem(key);
@@ -27,14 +27,14 @@ export function writeSession(key: string | undefined, value: object): void {
   try {
     sessionStorage.setItem(key, JSON.stringify(value));
   } catch (error) {
-    // Full or refused storage: the filter works, it is just not remembered.
+    // Storage is full or blocked: the filter still works, but is not remembered.
     console.warn("Filtro não guardado para a sessão:", error);
   }
 }
 
 /**
- * The bar's last state, without the entries of fields that left the catalog. Nothing when there was none, or when
- * nothing of what it held is left; a filter that the user emptied comes back empty.
+ * The bar's last filter, without fields that left the catalog. Nothing if there was none, or if nothing remains; a filter that the user cleared
+ * is restored as empty.
  */
 export function restoreFilters(key: string, catalog: readonly FilterCatalogField[]): FilterBarState | undefined {
   const stored = readSession<Partial<FilterBarState>>(key);

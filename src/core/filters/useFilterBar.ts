@@ -23,22 +23,22 @@ import { restoreFilters, writeSession } from "./session";
 export interface FilterBarProps {
   /** Module key of presets, saved filters and counts. */
   module?: string;
-  /** What all records of the list have in common, where several lists share the module. */
+  /** Conditions that all records of this list meet, if several lists share the module. */
   ownConditions?: FilterConditionJson[];
   /** The fields that can be filtered. While it is missing, the bar waits with everything but the main search. */
   conditions?: FilterCatalogField[];
-  /** Under this key the filter lives for the browser session; empty: it is not kept. */
+  /** Key under which the filter is kept for the browser session; empty: it is not kept. */
   sessionKey?: string;
-  /** False: no state is kept even with a key. */
+  /** False: the filter is not kept, even with a key. */
   persistent?: boolean;
   showMainFilter?: boolean;
-  /** What the main search looks for. */
+  /** Label of the main search box. */
   mainLabel?: string;
-  /** Names of the fields that stand ready in the bar. */
+  /** Names of the fields that are always shown. */
   pinnedFields?: string[];
-  /** How many fields stand ready when none are named. */
+  /** Number of fields that are always shown if none are named. */
   defaultPinnedCount?: number;
-  /** Where the bar starts without a kept filter; its `main` text counts too. */
+  /** Initial filter if none was kept, with its `main` text. */
   initialFilter?: FilterJson | null;
   /** Start from the catalog's default values when there is neither a kept nor an initial filter. */
   seedDefaults?: boolean;
@@ -51,10 +51,10 @@ interface Emit {
   (event: "update:mainFilterValue", main: string): void;
 }
 
-/** Counts follow a choice at once and typing with the search, which waits for the end of a word too. */
+/** Debounce of the record counts: short after a choice, as long as that of the search after typing. */
 const COUNT_DELAY = { choice: 200, typing: 1500 };
 
-/** Where a list starts. With today's date it means the new day tomorrow, and not the old one. */
+/** Entries of the initial filter. Today's date is kept by name, so that it means the new day tomorrow. */
 const startEntries = (
   conditions: readonly FilterConditionJson[],
   catalog: readonly FilterCatalogField[],
@@ -63,7 +63,7 @@ const startEntries = (
     entry.from === calendarDay() && entry.to === entry.from ? { field: entry.field, datePreset: "today" } : entry,
   );
 
-/** The entries that the catalog's default values ask for. */
+/** Entries for the catalog's default values. */
 const defaultEntries = (catalog: readonly FilterCatalogField[]): FilterEntry[] =>
   startEntries(
     catalog.flatMap(({ fieldName, fieldType, operator, value, defaultValue = value, lookupValue }) =>
@@ -84,7 +84,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
 
   const chips = computed(() => entriesToChips(entries.value, catalog.value));
 
-  // Lists stay open overnight: "Hoje" means the new day then.
+  // Lists stay open overnight: "Hoje" must then mean the new day.
   const today = useToday();
   watch(today, () => {
     if (entries.value.some((entry) => entry.datePreset)) tell();
@@ -92,14 +92,14 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
 
   const conditionsOf = (list: readonly FilterEntry[]) =>
     buildFilterConditions(entriesToFilterValues(list, catalog.value, today.value), catalog.value);
-  /** For whoever stores the filter to use it later: a period by name, such as "Este mês", moves with the calendar. */
+  /** The filter for storing: periods are kept by name, such as "Este mês", and follow the calendar. */
   function lastingOf(list: readonly FilterEntry[]): ListConditions {
     const { conditions, orConditions } = conditionsOf(list.filter(({ datePreset }) => !datePreset));
     const moving = list.filter(({ datePreset }) => datePreset);
     return { conditions: [...conditions, ...entriesToConditions(moving, catalog.value)], orConditions };
   }
   const filter = computed(() => conditionsOf(entries.value));
-  /** What the list was told last. New tags among the fields make another object of the same filter. */
+  /** The last emitted filter. If only the fields changed, such as by new tags, the same filter gets a new object. */
   let told: ListConditions = { conditions: [] };
   function tell() {
     emit("update:lasting", lastingOf(entries.value));
@@ -120,7 +120,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     } else if (props.seedDefaults) {
       entries.value = defaultEntries(fields);
     }
-    // Whoever typed while the catalog was on its way keeps the text.
+    // Keep what the user typed while the catalog was loading.
     main.value ||= kept?.main ?? initialMain;
     if (main.value) emit("update:mainFilterValue", main.value);
     tell();
@@ -170,11 +170,11 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     main.value = text;
     refreshCountsIn(COUNT_DELAY.typing);
     emit("update:mainFilterValue", text);
-    // This is the same object as before: the conditions did not change.
+    // Emit the same object again, since the conditions have not changed.
     if (isStarted) emit("update:modelValue", told);
   }
 
-  /** Puts one field's entry in place; without a value the field is filtered no more. */
+  /** Sets the filter of one field; without a value it is removed. */
   function setEntry(entry: FilterEntry) {
     const known = entries.value.some(({ field }) => field === entry.field);
     const next = known
@@ -184,7 +184,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   }
 
   function apply(record: FilterDataJson) {
-    // A saved filter is the whole search; a preset leaves the typed text unless it brings its own.
+    // A saved filter replaces the typed text; a preset does so only if it has a text itself.
     if (!record.padraoSistema || record.main) setMain(record.main ?? "");
     const lost = saved.lostConditions(record).map(({ label, fieldName }) => `"${label || fieldName}"`);
     if (lost.length > 0) {
@@ -205,13 +205,13 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
       main: main.value,
     });
 
-  /** A saved filter was edited; where it is the active one, the list follows. */
+  /** Updates the list if the edited filter is the active one. */
   async function follow(record: FilterDataJson): Promise<void> {
     await saved.load();
     if (activeId.value === record.id) apply(record);
   }
 
-  /** Colleagues may have changed what they share. The list follows where it shows one of these. */
+  /** Reloads the saved filters, which colleagues may have changed, and updates the list if one of them is active. */
   async function reloadSaved(): Promise<void> {
     const active = () => userFilters.value.find(({ id }) => id === activeId.value);
     const before = JSON.stringify(active());
@@ -220,7 +220,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     if (now && before && JSON.stringify(now) !== before) apply(now);
   }
 
-  /** The rows come first; the counts follow them. */
+  /** Search first: the rows are more urgent than the counts. */
   function search() {
     emit("search", filter.value);
     refreshCountsIn(COUNT_DELAY.choice);
@@ -243,7 +243,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     chips,
     filter,
     presetCounts: counters.presetCounts,
-    /** How many records pass the filter; nothing where that is not counted. */
+    /** Number of records that match the filter; nothing if it is not counted. */
     filteredTotal: counters.filteredTotal,
     fieldFacets: counters.fieldFacets,
     conditionsOf,

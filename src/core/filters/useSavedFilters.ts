@@ -5,10 +5,10 @@ import { loadModuleFilters } from "./catalog";
 import type { FilterCatalogField } from "./conditions";
 import { filterService } from "./FilterService";
 
-/** A gateway may put its own prefix before the words for the user. */
+/** Removes the gateway's technical prefix ("desc = ") from a message. */
 const orSay = (otherwise: string) => (reason: string) => reason.replace(/^.*desc = /s, "") || otherwise;
 
-/** The filters of a list by name: those that come with the module, and those that people have saved. */
+/** The presets of a list's module, and the filters that users have saved. */
 export function useSavedFilters(
   module: () => string | undefined,
   catalog: ComputedRef<readonly FilterCatalogField[]>,
@@ -16,14 +16,14 @@ export function useSavedFilters(
 ) {
   const systemPresets = shallowRef<FilterDataJson[]>([]);
   const userFilters = shallowRef<FilterDataJson[]>([]);
-  /** The one that the list shows. */
+  /** Id of the active preset or saved filter. */
   const activeId = ref<string | null>(null);
   const workOn = useWorks("Filtros", "notice");
 
-  /** Conditions of a preset or saved filter on fields that are not offered, or no longer. */
+  /** Conditions of a preset or saved filter on fields that are not available. */
   const lostConditions = ({ conditions = [] }: FilterDataJson) =>
     conditions.filter(({ fieldName }) => !catalog.value.some((field) => field.fieldName === fieldName));
-  // Without one of its conditions a preset would show more than its name says.
+  // Hide presets that would lose a condition: they would show more than their name says.
   const presets = computed(() => systemPresets.value.filter((preset) => lostConditions(preset).length === 0));
 
   async function load(): Promise<void> {
@@ -54,7 +54,7 @@ export function useSavedFilters(
     await load();
   }
 
-  /** A preset stays marked while the fields that it sets are as it set them. */
+  /** Whether the active filter has a condition on the field. Changes of other fields leave it marked as active. */
   const isPartOfActive = (field: string): boolean =>
     [...presets.value, ...userFilters.value]
       .find(({ id }) => id === activeId.value)

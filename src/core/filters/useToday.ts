@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, type Ref, ref, shallowRef, type WritableComputedRef } from "vue";
 import { calendarDay } from "./datePresets";
 
-/** Today, as YYYY-MM-DD: pages stay open overnight. */
+/** Today's date as YYYY-MM-DD, updated at midnight for pages that stay open. */
 export function useToday(): Readonly<Ref<string>> {
   const today = ref(calendarDay());
   const clock = setInterval(() => (today.value = calendarDay()), 60_000);
@@ -9,7 +9,7 @@ export function useToday(): Readonly<Ref<string>> {
   return today;
 }
 
-/** What a field proposes on each day, until somebody chooses another value. */
+/** A default value that is renewed each day, until the user chooses another one. */
 export function useDaily<Value>(propose: (today: string) => Value, today = useToday()): WritableComputedRef<Value> {
   const chosen = shallowRef<{ value: Value }>();
   return computed({

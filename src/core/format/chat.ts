@@ -4,7 +4,7 @@
  */
 export function chatAddress(number: string, text = ""): string {
   const digits = number.replace(/\D/g, "");
-  // Whoever opens it chooses the contact there.
+  // Without a number, the user chooses the contact there.
   if (!digits) return `https://wa.me/?text=${encodeURIComponent(text)}`;
   const hasCountry = number.trim().startsWith("+") || (digits.length >= 12 && digits.startsWith("55"));
   return `https://wa.me/${hasCountry ? digits : `55${digits}`}${text && `?text=${encodeURIComponent(text)}`}`;

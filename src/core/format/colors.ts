@@ -3,7 +3,7 @@ import { luminance, rgbOf } from "@/core/brand/accent";
 const WHITE = "#ffffff";
 const DARK = "#111827";
 
-/** From 1, the same, to 21, black on white. People can read small letters from 4.5 on. */
+/** Contrast of two colours, from 1 (equal) to 21 (black on white). Small text needs at least 4.5. */
 export function contrast(one: string, other: string): number {
   const [dark = 0, light = 0] = [one, other]
     .map((color) => luminance(rgbOf(color) ?? [0, 0, 0]))
@@ -11,6 +11,6 @@ export function contrast(one: string, other: string): number {
   return (light + 0.05) / (dark + 0.05);
 }
 
-/** Letters that can be read on a colour: white ones where these are enough, as most colours are chosen for them. */
+/** Text colour for a background: white if its contrast suffices, since most colours are chosen for it, else the better one. */
 export const lettersOn = (color: string): string =>
   contrast(color, WHITE) >= 4.5 || contrast(color, WHITE) > contrast(color, DARK) ? WHITE : DARK;

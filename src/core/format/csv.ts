@@ -28,7 +28,7 @@ export function parseCsvText(text?: string | null): string[][] {
       else if (source[i + 1] === '"') cell += source[++i];
       else quoted = false;
     } else if (character === '"' && !cell && source.includes('"', i + 1)) {
-      // Only in front: the inches of 3/4" belong to the text.
+      // A quote opens a quoted cell only at its beginning: the inches of 3/4" are text.
       quoted = true;
     } else if (character === delimiter) {
       row.push(cell);
@@ -46,7 +46,7 @@ export function parseCsvText(text?: string | null): string[][] {
 
 export type Cell = string | number | undefined;
 
-/** A text that a spreadsheet would run as a formula gets a quote in front. */
+/** Puts a quote before texts that a spreadsheet would run as a formula. */
 export const harmless = (text: string) => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text);
 
 function csvCell(value: Cell): string {
@@ -55,6 +55,6 @@ function csvCell(value: Cell): string {
   return /[;"\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
-/** As spreadsheets of this country read it: semicolons, decimal commas, and a mark that says UTF-8. */
+/** Writes CSV as Brazilian spreadsheets read it: with semicolons, decimal commas and a UTF-8 byte order mark. */
 export const writeCsv = (lines: readonly (readonly Cell[])[]): string =>
   `\uFEFF${lines.map((line) => line.map(csvCell).join(";")).join("\r\n")}\r\n`;

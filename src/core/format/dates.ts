@@ -14,7 +14,7 @@ function localDate(year: string, month: string, day: string, ...time: (string | 
   const date = new Date(0);
   date.setFullYear(Number(year), Number(month) - 1, Number(day));
   date.setHours(hours, minutes, seconds, fraction || 0);
-  // 31/02 is no date, not a day in March.
+  // Refuse overflowing dates: 31/02 is no day in March.
   return date.getMonth() === Number(month) - 1 && date.getDate() === Number(day) ? date : null;
 }
 
@@ -38,16 +38,16 @@ export function toDate(value: DateValue): Date | null {
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
-/** A day without a time is kept as its midnight in Brasília, whoever wrote it; what holds for a whole day, as its last second. */
+/** Stored form of a day without a time: midnight in Brasília. The end of a whole day is stored as its last second. */
 const KEPT_DAY = /^(\d{4}-\d{2}-\d{2})T(?:03:00:00(?:\.0+)?Z|00:00:00-03:00)$/;
 const KEPT_END = /^\d{4}-\d{2}-\d{2}T02:59:59(?:\.\d+)?Z$/;
 const DAY_END = /^(\d{4}-\d{2}-\d{2})T23:59:59-03:00$/;
 
-/** The date of a value that is read as a day. In Manaus or Tokyo too, a kept day is that same day, at its local midnight. */
+/** The local midnight of a value that is read as a day: a stored day is the same one in every time zone. */
 export function toDayDate(value: DateValue): Date | null {
   if (typeof value !== "string") return toDate(value);
   const text = value.trim();
-  // In UTC the next day has begun.
+  // In UTC this is already the next day.
   if (KEPT_END.test(text)) return toDate(new Date(Date.parse(text) - DAY_MS).toISOString().slice(0, 10));
   return toDate(KEPT_DAY.exec(text)?.[1] || text);
 }
@@ -92,12 +92,12 @@ export const toStringIso = (value: DateValue): string => formatDatetime(value, "
 export function DiffInDays(a: DateValue, b: DateValue): number {
   const [end, start] = [toDayDate(a), toDayDate(b)];
   if (!end || !start) return 0;
-  // A day on which the clock changes counts as a whole day too.
+  // Correct for a change of the clock, whose day has 23 or 25 hours.
   const clockChange = (end.getTimezoneOffset() - start.getTimezoneOffset()) * 60_000;
   return Math.trunc((end.getTime() - start.getTime() - clockChange) / DAY_MS) || 0;
 }
 
-/** Writes the date columns of rows as display texts; `this` describes the columns in `grid`. */
+/** Formats the date columns of the rows in place; `this` describes the columns in `grid`. */
 export function formatDatetimeFromList(
   this: { grid: { name: string; type?: string }[] },
   rows: Record<string, unknown>[],

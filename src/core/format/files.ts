@@ -37,7 +37,7 @@ export async function compressImageFile(
   canvas.getContext("2d")!.drawImage(picture, 0, 0, canvas.width, canvas.height);
   picture.close();
   const smaller = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, file.type, quality));
-  // A browser that cannot write the type answers with another one.
+  // Browsers that cannot write the type answer with another one: keep the original file then.
   if (!smaller || smaller.type !== file.type || smaller.size >= file.size) return file;
   return new File([smaller], file.name, { type: file.type, lastModified: file.lastModified });
 }
@@ -68,6 +68,6 @@ export function downloadFile(content: Blob, name: string): void {
   link.href = URL.createObjectURL(content);
   link.download = name;
   link.click();
-  // The download reads the address after this step.
+  // Revoke the address later: the download reads it only after this step.
   setTimeout(() => URL.revokeObjectURL(link.href), 30_000);
 }

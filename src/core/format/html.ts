@@ -15,13 +15,13 @@ export const sanitizeHtml = (html?: string | null): string =>
 
 const ATTRIBUTE = String.raw`\s+(?:class|title|role|tabindex|style|alt|loading|data-[a-z-]+|aria-[a-z-]+)(?:="[^"<>]*")?`;
 const ADDRESS = String.raw`\s+src="(?:https?:/)?/[^"<>]*"`;
-/** Text and the few tags of which cells are made, complete and with nothing that could do harm. */
+/** Text and a few safe tags, as most cells have them. */
 const HARMLESS = new RegExp(
   `^(?:[^<]|</?(?:a|b|br|em|i|small|span|strong)(?:${ATTRIBUTE})*\\s*>|<img(?:${ATTRIBUTE}|${ADDRESS})*\\s*>)*$`,
 );
 
 export function setCellHtml(element: Element, html?: string | null): void {
-  // A list has hundreds of cells: to clean each of them as a document of its own takes longer than to draw it.
+  // Skip the sanitiser for harmless markup: for hundreds of cells it would take longer than drawing them.
   element.innerHTML = HARMLESS.test(html ?? "") ? (html ?? "") : sanitizeHtml(html);
 }
 

@@ -30,7 +30,7 @@ export const ToString = (list: unknown[]): string => list.map((element) => `"${e
 
 export const quoteStingArray = (object: Row): string[] => Object.values(object).map((value) => `"${value}"`);
 
-/** The items by what they have in common, in the order in which each first comes. */
+/** Groups items by a key, in the order of each group's first item. */
 export function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
   const groups = new Map<Key, Item[]>();
   for (const item of items) {

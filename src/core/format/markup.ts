@@ -1,8 +1,8 @@
-/** Markup that somebody else wrote, read in one pass however it ends. Patterns for tags stop at the next "<" for the same reason. */
+/** Reads HTML of others in linear time, even if it is malformed. For the same reason, patterns for tags stop at the next "<". */
 
 const CODE = /<(script|style|head)\b/gi;
 
-/** Without what no reader sees: scripts, styles and the head. */
+/** Removes what readers do not see: scripts, styles and the head. */
 export function withoutCode(html: string): string {
   const open = new Set<string>();
   let [result, place] = ["", 0];
@@ -11,7 +11,7 @@ export function withoutCode(html: string): string {
     if (index < place || open.has(kind)) continue;
     const end = new RegExp(`</${kind}\\s*>`, "gi");
     end.lastIndex = index + tag.length;
-    // What is never closed is not looked for again.
+    // There is no closing tag: do not search for it again.
     if (!end.test(html)) open.add(kind);
     else [result, place] = [result + html.slice(place, index), end.lastIndex];
   }

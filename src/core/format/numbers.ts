@@ -27,7 +27,7 @@ export function converteUnidade(quantity: unknown, from?: string | null, to?: st
   return family ? (amount * family[source]) / family[target] : null;
 }
 
-/** To make one takes longer than to write a hundred numbers with it. */
+/** Cache of number formats: creating one takes longer than formatting a hundred numbers. */
 const writers = new Map<string, Intl.NumberFormat>();
 
 function write(value: unknown, minimumFractionDigits: number, maximumFractionDigits: number): string {
@@ -45,7 +45,7 @@ export const formataNumero = (value: unknown, decimals?: number): string => writ
 /** A quantity with no more decimals than it has: "1.234,5". */
 export const quantityText = (value: unknown, maxDecimals = 3): string => write(value, 0, maxDecimals);
 
-/** The quantity of a line; what is weighed says its grams: "3", "0,350" */
+/** The quantity of a line; weights show grams: "3", "0,350" */
 export const amountText = (value: unknown, un = ""): string => write(value, /^kg$/i.test(un) ? 3 : 0, 4);
 
 /** "1 produto", "1.200 produtos" */
@@ -55,7 +55,7 @@ export const countText = (count: number, one: string, many: string): string =>
 const symbols: Record<string, string | undefined> = { USD: "$", EUR: "€" };
 export const getCurrencySymbol = (code = ""): string => symbols[code] ?? "R$";
 
-/** For fields that take an amount in that currency. */
+/** Format of an input for amounts in the currency. */
 export const moneyFormat = (currency?: string): string => `${getCurrencySymbol(currency)} #,##0.00`;
 
 /** "R$ 1.234.567,89" */
@@ -65,9 +65,9 @@ export const formataDinheiro = (value: unknown, currency?: string): string =>
 /** A price of one unit, which may have fractions of a cent: "R$ 12,50", "R$ 0,1275" */
 export const unitPriceText = (value: unknown): string => `R$ ${write(value, 2, 4)}`;
 
-// A currency sign, a per cent sign and blanks may stand around the digits.
+// Currency signs, percent signs and blanks, which may surround the digits.
 const SIGNS = String.raw`(?:US\$|R\$|[$€£%°º]|\s)*`;
-/** What programs print for a minus: hyphens that do not break, dashes, the sign itself. */
+/** Characters that programs print as a minus sign. */
 const DASHES = String.raw`\-\u2010-\u2015\u2212`;
 const WRITTEN = new RegExp(
   `^(\\()?${SIGNS}([${DASHES}+])?${SIGNS}(\\()?([\\d.,]*\\d[\\d.,]*)${SIGNS}([${DASHES}])?(\\))?${SIGNS}$`,
@@ -75,7 +75,7 @@ const WRITTEN = new RegExp(
 );
 /** Digits, or groups of three: "31.12.2024" is no number. */
 const THOUSANDS = /^(?:\d*|\d{1,3}(?:([.,])\d{3}(?:\1\d{3})*))$/;
-/** More of them than a number holds exactly. */
+/** A longer number could not be stored exactly. */
 const MOST_DIGITS = 15;
 
 /**
@@ -111,6 +111,6 @@ function decimalPosition(body: string): number {
   return isThousands ? body.length : last;
 }
 
-/** Rounds the written decimal, so that 1,005 becomes 1,01 and not what its binary neighbour gives. */
+/** Rounds the decimal text instead of the binary number, so that 1,005 becomes 1,01. */
 const roundTo = (decimal: string, decimals: number) =>
   Number(`${Math.round(Number(`${decimal}e${decimals}`))}e-${decimals}`);

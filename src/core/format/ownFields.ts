@@ -18,7 +18,7 @@ export const customFieldTypes = [
 
 export const hasOptions = ({ type }: CustomFieldJson): boolean => type === "SELECT" || type === "MULTI_SELECT";
 
-/** Parts the options that one value holds. No option contains it. */
+/** Separates the chosen options in a stored value. No option contains it. */
 export const OPTION_SEPARATOR = ";";
 
 export const splitOptions = (value = ""): string[] => value.split(OPTION_SEPARATOR).filter(Boolean);

@@ -1,7 +1,7 @@
 /** Rows of the first sheet of a workbook (.xlsx), each cell as the text that people see there. */
 import { strFromU8, unzipSync } from "fflate";
 
-/** Content that unpacks to more than this is no list of records. */
+/** Larger workbooks are refused: no list of records unpacks to so much. */
 const MAX_BYTES = 300_000_000;
 
 interface Element {
@@ -13,7 +13,7 @@ interface Element {
 
 const tags = new Map<string, { opening: RegExp; closing: RegExp }>();
 
-/** Made once: a sheet has hundreds of thousands of cells. */
+/** Creates the patterns once: a sheet has hundreds of thousands of cells. */
 function tagsOf(name: string) {
   let known = tags.get(name);
   if (!known) {
@@ -23,10 +23,7 @@ function tagsOf(name: string) {
   return known;
 }
 
-/**
- * In one pass: each end is looked for from the last one on, and where one is missing, no further one will come. A pattern
- * for the whole element would look through the rest of the file anew for each that never ends.
- */
+/** Finds all elements of a name in linear time: each search for a closing tag goes on from the last one, and ends for good if one is missing. */
 function* eachElement(xml: string, name: string): Generator<Element> {
   const { opening, closing } = tagsOf(name);
   let at = 0;
@@ -70,13 +67,13 @@ const decode = (text: string) =>
     name ? (names[name] ?? whole) : String.fromCodePoint(hex ? parseInt(hex, 16) : Number(digits)),
   );
 
-/** The text of a string item; parts of it may look different. */
+/** The text of a string item, whose parts may be formatted differently. */
 const textOf = (xml: string) =>
   elements(without(xml, "rPh"), "t")
     .map(({ content }) => decode(content))
     .join("");
 
-/** What a cell's style makes of its number; a number tells how many digits a code has: 7 under "000" is 007. */
+/** How a cell's style formats its number. A number is the length of a code with leading zeros: 7 under "000" is 007. */
 type Kind = "date" | "percent" | number | undefined;
 
 function kindOfFormat(id: number, code?: string): Kind {
@@ -115,7 +112,7 @@ function numberText(text: string, kind: Kind, is1904: boolean): string {
     return time === "00:00" ? day : `${day} ${time}`;
   }
   if (typeof kind === "number" && Number.isInteger(number) && number >= 0) return String(number).padStart(kind, "0");
-  // Fifteen digits are what a sheet shows: 0.1 + 0.2 is 0,3 there.
+  // Sheets show fifteen digits: 0.1 + 0.2 appears as 0,3.
   const shown = Number((kind === "percent" ? number * 100 : number).toPrecision(15));
   const plain =
     Math.abs(shown) >= 1e21 || (shown !== 0 && Math.abs(shown) < 1e-6)
@@ -124,17 +121,17 @@ function numberText(text: string, kind: Kind, is1904: boolean): string {
   return plain.replace(".", ",") + (kind === "percent" ? "%" : "");
 }
 
-/** No sheet has more, and what a few letters name must not fill the memory. */
+/** Highest possible column: a malformed cell reference must not fill the memory. */
 const MAX_COLUMNS = 16_384;
 const MAX_ROWS = 1_048_576;
 
-/** "AB12" stands in column 27. */
+/** Column index of a cell reference: "AB12" is in column 27. */
 const columnOf = (place: string) =>
   [.../^[A-Z]{0,3}/.exec(place)![0]].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1;
 
 export class TooLong extends Error {}
 
-/** `bytes` is how much it may unpack to, `characters` how much there may be to read. */
+/** `bytes` limits the unpacked size, `characters` the amount of text. */
 export function readWorkbook(
   file: Uint8Array,
   { bytes = MAX_BYTES, characters = Infinity }: { bytes?: number; characters?: number } = {},
@@ -158,7 +155,7 @@ export function readWorkbook(
   );
   const target = attribute(relation?.attributes ?? "", "Target") ?? "worksheets/sheet1.xml";
   const sheet = read(target.startsWith("/") ? target.slice(1) : `xl/${target}`);
-  // Read as far as cells name them: books carry those of all their sheets.
+  // Read the texts only as far as cells use them: the file holds those of all sheets.
   const texts = eachElement(read("xl/sharedStrings.xml"), "si");
   const shared: string[] = [];
   const sharedText = (place: number) => {
@@ -192,7 +189,7 @@ export function readWorkbook(
       length += row[at]!.length;
       if (length + row.length > characters) throw new TooLong("A planilha é grande demais. Envie uma parte dela.");
     }
-    // Empty rows keep their place, so that an error names the line that the sheet shows.
+    // Keep empty rows, so that errors name the line that the sheet shows.
     const line = Math.min(Number(attribute(attributes, "r")) || rows.length + 1, MAX_ROWS);
     while (rows.length < line - 1) rows.push([]);
     rows.push(row);

@@ -10,7 +10,7 @@ export function formatBytes(bytes: number, decimals = 2): string {
 
 export const isOnlyNumber = (text: string): boolean => /^\d+$/.test(text);
 
-/** The length comes first: the pattern alone takes seconds on a text made for it. */
+/** Check the length first: the pattern takes seconds on a text crafted for that. */
 export const isEmail = (text: string): boolean => text.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
 /** The digits of a text. */
@@ -42,7 +42,7 @@ export function formatDocument(text: string): string {
   return text;
 }
 
-/** A code as spreadsheets leave it: they take the zeros in front away. */
+/** Removes leading zeros, which spreadsheets drop from codes. */
 export const withoutZeros = (code = ""): string => code.trim().replace(/^0+(?=\d)/, "");
 
 /** How a phone number of these digits is written; one of another country stays as its digits. */
@@ -104,7 +104,7 @@ export const capitalize = (text?: string | null): string =>
     (_, blank: string, letter: string) => blank + letter.toLocaleUpperCase("pt-BR"),
   );
 
-// What servers write before the text meant for people: "rpc error: code = NotFound desc = ", "Error: ".
+// Technical prefixes of server errors: "rpc error: code = NotFound desc = ", "Error: ".
 const TECHNICAL_PREFIX =
   /^\s*(?:rpc error:\s*)?(?:code\s*=\s*\w+\s+)?(?:desc\s*=\s*)?(?:(?:Error|Exception|Erro interno):\s+)?/i;
 
@@ -118,5 +118,5 @@ export function stripErrorPrefix(text?: string | null): string {
   return rest;
 }
 
-/** A field as the schema writes it, by its name in records: "valor_total" is `valorTotal`. */
+/** Converts a field name of the schema to that of a record: "valor_total" becomes "valorTotal". */
 export const memberOf = (field: string): string => field.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());

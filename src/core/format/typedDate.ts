@@ -1,4 +1,4 @@
-/** Two digits name the nearest such year: at most 30 ahead, else in the past. */
+/** Expands a two-digit year to the nearest one: at most 30 years ahead, else in the past. */
 function fullYear(digits: string, now: Date): number {
   if (digits.length !== 2) return Number(digits);
   const year = Math.floor(now.getFullYear() / 100) * 100 + Number(digits);
@@ -17,7 +17,7 @@ function dayParts(text: string): string[] | undefined {
 
 const TIME = /[ T,]+(\d{1,2})(?:[:h]?(\d{2}))?(?::(\d{2}))?h?$/;
 
-/** Where days are typed that have gone by, that are to come, or that may be either. */
+/** Whether typed dates are past, upcoming, or may be either. */
 export type DaysTyped = "past" | "upcoming" | "either";
 
 /**

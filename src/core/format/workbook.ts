@@ -1,11 +1,11 @@
-/** Workbooks that spreadsheet programs open: one sheet, written as it is on both sides. */
+/** Writes Excel workbooks (.xlsx) with one sheet. */
 import { strToU8, zipSync } from "fflate";
 
 export interface SheetCell {
   text?: string;
-  /** A number stays one; the text is then left aside. */
+  /** Value of a number cell; the text is then ignored. */
   number?: number;
-  /** Missing: as many as the number has. */
+  /** Number of decimals; missing: as many as the number has. */
   decimals?: number;
   isMoney?: boolean;
 }
@@ -23,7 +23,7 @@ const RELATIONS = "http://schemas.openxmlformats.org/package/2006/relationships"
 const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 
-// Characters that XML cannot hold go.
+// Removes characters that XML does not allow.
 const clean = (text: string) =>
   text
     .replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "")
@@ -44,7 +44,7 @@ function formatOf({ number, decimals, isMoney }: SheetCell): number {
   return isMoney ? 1 : Math.min(Math.max(decimals!, 0), 6) + 2;
 }
 
-/** A day that is written as people read it, as spreadsheets count: they sort and filter by it. */
+/** The spreadsheet's serial number of a date text, so that the column can be sorted and filtered as dates. */
 function dayIn(text = ""): { serial: number; hasTime: boolean } | undefined {
   const [, day, month, year, hour, minute] = /^(\d\d)\/(\d\d)\/((?:19|20|21)\d\d)(?: (\d\d):(\d\d))?$/.exec(text) ?? [];
   const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hour ?? 0), Number(minute ?? 0)));
@@ -56,10 +56,10 @@ function writeCell(cell: SheetCell, bold?: boolean, isHeading = false): string {
   const styled = (format: number) => ` s="${format * 2 + (bold ? 1 : 0)}"`;
   const style = styled(formatOf(cell));
   if (cell.number !== undefined && Number.isFinite(cell.number)) return `<c${style}><v>${cell.number}</v></c>`;
-  // As a text it flows over its neighbours.
+  // A heading stays a text, which may flow over the neighbouring cells.
   const day = isHeading ? undefined : dayIn(cell.text);
   if (day) return `<c${styled(DAY_FORMAT + (day.hasTime ? 1 : 0))}><v>${day.serial}</v></c>`;
-  // As an inline text a cell never runs as a formula, and a CPF keeps its zeros.
+  // Write texts as inline strings: they never run as a formula, and a CPF keeps its zeros.
   return cell.text
     ? `<c t="inlineStr"${style}><is><t xml:space="preserve">${clean(cell.text)}</t></is></c>`
     : `<c${style}/>`;
@@ -68,7 +68,7 @@ function writeCell(cell: SheetCell, bold?: boolean, isHeading = false): string {
 interface Sheet {
   name: string;
   lines: SheetLine[];
-  /** So many lines stay in view. */
+  /** Number of lines that stay visible while scrolling. */
   fixedLines?: number;
 }
 
@@ -82,14 +82,14 @@ const styles = () => {
   return `<styleSheet xmlns="${MAIN}"><numFmts count="${patterns.length}">${formats}</numFmts><fonts count="2"><font/><font><b/></font></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellStyleXfs count="1"><xf/></cellStyleXfs><cellXfs count="${cells.length}">${cells.join("")}</cellXfs></styleSheet>`;
 };
 
-/** A number that is wider than its column shows as "####". */
+/** Length of a cell's text: a number wider than its column would show as "####". */
 const lengthOf = ({ text = "", number }: SheetCell) =>
   text.length || (number === undefined ? 0 : Math.ceil(String(Math.trunc(number)).length * 1.34) + 3);
 
 export function writeSheet({ name, lines, fixedLines = 0 }: Sheet): Uint8Array<ArrayBuffer> {
   const count = lines.reduce((most, { cells }) => Math.max(most, cells.length), 1);
   const widths = Array.from({ length: count }, () => 8);
-  // A line with one cell is a heading and flows over its neighbours, as the words before a total do.
+  // Ignore lines with a single cell: headings flow over the neighbouring cells.
   for (const { cells, bold } of lines) {
     const flows = (index: number) => bold && cells[index + 1] && !lengthOf(cells[index + 1]!);
     if (cells.length > 1)
@@ -101,7 +101,7 @@ export function writeSheet({ name, lines, fixedLines = 0 }: Sheet): Uint8Array<A
     (width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`,
   );
   const pane = fixedLines ? `<pane ySplit="${fixedLines}" topLeftCell="A${fixedLines + 1}" state="frozen"/>` : "";
-  // What spreadsheet programs refuse in the name of a sheet.
+  // Characters that are not allowed in the name of a sheet.
   const title = clean(
     name
       .replace(/[\\/?*[\]:']/g, " ")

@@ -1,10 +1,7 @@
-/**
- * Resolves once the browser has drawn the page. Moving the focus measures the page, which would hold back the rows or
- * the form that the user waits for.
- */
+/** Resolves after the browser has painted. Moving the focus earlier would force a layout, and delay what the user waits for. */
 export const afterPaint = (): Promise<void> =>
   new Promise((resolve) => {
     requestAnimationFrame(() => setTimeout(resolve));
-    // No frames come while the page is in the background.
+    // Fallback: in the background there are no animation frames.
     setTimeout(resolve, 100);
   });

@@ -33,10 +33,10 @@ function readableColor(background: string): string {
 }
 
 interface ChipOptions {
-  /** How many chips before "+n". */
+  /** Number of chips before "+n". */
   max?: number;
   mono?: boolean;
-  /** Last word on the text shown. */
+  /** Changes the shown text at the end. */
   wrap?: (text: string) => string;
 }
 
@@ -49,7 +49,7 @@ function toChip(entry: unknown): Chip {
   if (!entry || typeof entry !== "object") return { text: String(entry ?? "").trim(), color: "" };
   const { value, name, color } = entry as Record<string, unknown>;
   const tone = String(color ?? "").trim();
-  // Only a colour goes into the style, whatever the data hold.
+  // Accept only a valid colour, since it is put into a style attribute.
   return { text: String(value || name || "").trim(), color: isColor(tone) ? tone : "" };
 }
 

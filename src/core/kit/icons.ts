@@ -53,7 +53,7 @@ const names: Record<string, string> = {
   "fa fa-check": "ri-check-line",
 };
 
-/** The classes that draw an icon: its own font classes as they are, a short name through the table. */
+/** The classes of an icon, given as font classes or by a short name. */
 export function iconClass(icon: string): string {
   return names[icon] ?? (/\s|^(ri|icon|fa)-/.test(icon) ? icon : `ri-${icon}-line`);
 }

@@ -2,7 +2,7 @@ import { nextTick } from "vue";
 
 const LATEST = 3000;
 
-/** Reveals the field, or the group, with this caption as soon as it is drawn: other pages lead to it. */
+/** Reveals the field or group with this caption as soon as it is drawn, for links from other pages. */
 export async function revealCaption(root: ParentNode, caption: string): Promise<void> {
   for (const end = performance.now() + LATEST; performance.now() < end;) {
     const heading = [...root.querySelectorAll<HTMLElement>("label, legend, h2, h3")].find(
@@ -20,7 +20,7 @@ export async function revealCaption(root: ParentNode, caption: string): Promise<
   }
 }
 
-/** Brings a field into view, whichever tab it stands on, and puts the cursor there. */
+/** Scrolls to a field, opens its tab, and focuses it. */
 export async function revealField(field: HTMLElement): Promise<void> {
   field.dispatchEvent(new CustomEvent("f-reveal", { bubbles: true }));
   await nextTick();

@@ -1,7 +1,7 @@
 import type { MenuItem } from "@/core/stores/menu";
 import { buildPersonalizedMenuTree, type MenuNode, type MenuPreferences } from "./personalize";
 
-/** One line of the menu while its user arranges it. */
+/** A row of the menu in its editor. */
 export interface EditRow {
   key: string;
   item: MenuItem;
@@ -21,14 +21,14 @@ function rowsBelow(nodes: MenuNode[], parent = "", level = 0): EditRow[] {
 export const editRows = (menu: MenuItem[], menuLayout?: MenuPreferences["menuLayout"]): EditRow[] =>
   rowsBelow(buildPersonalizedMenuTree(menu, menuLayout).raiz);
 
-/** A row with everything that stands in it. */
+/** A row together with all rows inside it. */
 function block(rows: EditRow[], key: string): EditRow[] {
   const at = rows.findIndex((row) => row.key === key);
   const after = rows.findIndex((row, index) => index > at && row.level <= rows[at]!.level);
   return rows.slice(at, after < 0 ? undefined : after);
 }
 
-/** Moves a row, with what it holds, before or after another one, or into a group. Nothing moves into itself. */
+/** Moves a row, with its contents, before or after another one or into a group; never into itself. */
 export function moveRow(rows: EditRow[], key: string, target: string, place: "before" | "after" | "into"): EditRow[] {
   const moved = block(rows, key);
   if (moved.some((row) => row.key === target)) return rows;
@@ -55,7 +55,7 @@ export function stepRow(rows: EditRow[], key: string, step: "up" | "down" | "out
   return rows;
 }
 
-/** The order and grouping to store; empty when it is that of the built menu, so that the menu can go on growing. */
+/** The layout to store; empty if it equals the default menu, so that new entries still appear where they belong. */
 export function layoutOf(rows: EditRow[], menu: MenuItem[]): NonNullable<MenuPreferences["menuLayout"]> {
   const layout = rows.map(({ key, parent }) => ({ key, parent }));
   const built = editRows(menu).map(({ key, parent }) => ({ key, parent }));

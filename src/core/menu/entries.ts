@@ -4,7 +4,7 @@ import { type MenuItem, menuKey } from "@/core/stores/menu";
 /** An entry as the side menu draws it. */
 export interface SideMenuEntry extends Omit<MenuItem, "items"> {
   id: string;
-  /** Stays the same on every build, unlike a numbered `id`. */
+  /** Stable key of the entry, unlike a numbered `id`. */
   key: string;
   path: string;
   icon: string;
@@ -13,7 +13,7 @@ export interface SideMenuEntry extends Omit<MenuItem, "items"> {
   iconRenderMode: string;
   expanded: boolean;
   level: number;
-  /** The groups around the entry, "Financeiro › Bancos". */
+  /** Names of the groups around the entry: "Financeiro › Bancos". */
   trail: string;
   searchText: string;
   badgeRoutes: string[];
@@ -56,7 +56,7 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
   return menu.map((item) => prepare(item, 1, ""));
 }
 
-/** The screens that hold every typed word: the one of just that name, those whose own name begins so, those that have them in it. */
+/** The screens that match all typed words: exact names first, then names that begin with them, then the others. */
 export function searchMenu(menu: SideMenuEntry[], typed: string): SideMenuEntry[] {
   const wanted = plainText(typed);
   const words = wanted.split(/\s+/);

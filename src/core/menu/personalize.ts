@@ -10,7 +10,7 @@ export interface MenuPreferences {
 export interface MenuNode {
   item: MenuItem;
   key: string;
-  /** May hold others. */
+  /** Whether the entry can hold others. */
   grupo: boolean;
   filhos: MenuNode[];
 }
@@ -29,7 +29,7 @@ function flatten(menu: readonly MenuItem[], parent = ""): Entry[] {
   });
 }
 
-/** The menu in the user's order and grouping. A move that would lose an entry leaves it where it was built. */
+/** The menu in the user's layout. A move by which an entry would be lost is ignored. */
 export function buildPersonalizedMenuTree(
   menu: readonly MenuItem[],
   menuLayout: MenuPreferences["menuLayout"] = [],
@@ -65,7 +65,7 @@ export function buildPersonalizedMenuTree(
   return { raiz: nodesBelow(""), porChave: new Map([...entries].map(([key, { item }]) => [key, item])) };
 }
 
-/** The menu to draw: favourites on top, then the user's tree without what is hidden. */
+/** The menu to draw: favourites first, then the user's layout without hidden entries. */
 export function applyMenuPreferences(menu: MenuItem[], preferences: MenuPreferences): MenuItem[] {
   const { hiddenMenus = [], menuLayout = [], favoriteMenus = [] } = preferences;
   if (!hiddenMenus.length && !menuLayout.length && !favoriteMenus.length) return menu;

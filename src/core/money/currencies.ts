@@ -6,13 +6,13 @@ import { today } from "./days.ts";
 import type { Day } from "./dueDates.ts";
 import { type Cents, proportion } from "./money.ts";
 
-/** What most amounts are in; a record without a currency means this one. */
+/** The local currency, which is meant where a record names none. */
 export const LOCAL = "BRL";
 
 interface DayRate {
   moeda?: string;
   dia?: string;
-  /** Of one unit, in reais. */
+  /** Value of one unit in reais. */
   valor?: number;
 }
 
@@ -24,10 +24,10 @@ export const isForeign = (currency = ""): boolean => Boolean(currency) && curren
 /** Whether amounts in both can be compared and added. */
 export const isSameCurrency = (one?: string, other?: string): boolean => (one || LOCAL) === (other || LOCAL);
 
-/** As records say it: the local currency also by saying nothing. */
+/** How records store the currency: the local one may also be left out. */
 export const storedAs = (currency = ""): string[] => (isForeign(currency) ? [currency] : [LOCAL, ""]);
 
-/** What one unit was worth on a day; 0 where nobody has said. For days before the first rate, that one counts. */
+/** Exchange rate on a day; 0 if there is none. Days before the first rate use that one. */
 export function rateOn(rates: readonly DayRate[] = [], currency = "", day: Day = today()): number {
   if (!isForeign(currency)) return 1;
   const known = rates
@@ -36,13 +36,13 @@ export function rateOn(rates: readonly DayRate[] = [], currency = "", day: Day =
   return Number((known.findLast(({ dia = "" }) => dia <= day) ?? known[0])?.valor ?? 0);
 }
 
-/** An amount in another currency: each side by the rate of its own, which is 1 for reais. */
+/** Converts an amount between currencies by their rates in reais; that of reais is 1. */
 export const exchange = (amount: Cents, rate: number, into: number): Cents => proportion(amount, rate, into);
 
-/** Rates that many days old change nothing any more that is still counted. */
+/** Number of days after which old rates are dropped: no calculation uses them any more. */
 const MOST = 800;
 
-/** The stored rates with those that somebody has typed; one of 0 goes. */
+/** The stored rates with the typed ones; a rate of 0 deletes the entry. */
 export function withRates(stored: readonly DayRate[] = [], typed: readonly DayRate[] = []): DayRate[] {
   const byDay = new Map([...stored, ...typed].map((rate) => [`${rate.dia} ${rate.moeda}`, rate]));
   return [...byDay.values()]

@@ -1,7 +1,7 @@
 import { toDayDate, toDayTimestamp } from "../format/dates.ts";
 import type { Day } from "./dueDates.ts";
 
-/** The day on the calendar on which a moment falls, where this runs. */
+/** Calendar day of a moment, in the local time zone. */
 export const dayOf = (moment: Date | string): Day => {
   const date = toDayDate(moment) ?? new Date(Number.NaN);
   const two = (number: number) => String(number).padStart(2, "0");

@@ -1,7 +1,7 @@
 /** A calendar day as "2024-05-31": without a clock, it is the same day in every time zone. */
 export type Day = string;
 
-/** Whether business is done on a day; `isBusinessDay` of `core/brazil/holidays.ts` knows the national holidays. */
+/** Whether a day is a business day; `isBusinessDay` of `core/brazil/holidays.ts` knows the national holidays. */
 type IsBusinessDay = (day: Day) => boolean;
 
 const DAY_MS = 86_400_000;
@@ -34,7 +34,7 @@ export function toBusinessDay(day: Day, isBusinessDay: IsBusinessDay): Day {
   return next;
 }
 
-/** Thirty years of months: nobody pays anything in more parts. */
+/** Limit on the number of instalments: thirty years of months. */
 export const MOST_INSTALMENTS = 360;
 
 /**

@@ -16,7 +16,7 @@ interface Exact {
 const power = (exponent: number) => 10n ** BigInt(exponent);
 const magnitude = (value: bigint) => (value < 0n ? -value : value);
 
-// A binary number carries 15 decimal digits; what follows them is noise, such as the 4 of 0.30000000000000004.
+// Remove the noise after the 15 decimal digits that a binary number holds, such as the 4 of 0.30000000000000004.
 const written = (value: number) => (Number.isInteger(value) ? String(value) : value.toPrecision(15));
 
 function exact(value: Decimal): Exact {
@@ -46,7 +46,7 @@ const toDecimal = (units: bigint, decimals: number) => Number(`${units}e-${decim
 export function toCents(amount: Decimal): Cents {
   if (typeof amount === "number") {
     const cents = Math.round(amount * 100);
-    // Far from a half and of usual size, the quick way is right.
+    // Fast path for usual amounts that are not near half a cent.
     if (Math.abs(amount * 100 - cents) < 0.49 && Math.abs(cents) < 1e13) return cents || 0;
   }
   return Number(rescale(exact(amount), 2));
@@ -66,7 +66,7 @@ export function multiply(price: Decimal, quantity: Decimal, decimals = 2): numbe
 /** What a line of an order or document costs. */
 export const lineTotal = (price: Decimal, quantity: Decimal): Cents => toCents(multiply(price, quantity));
 
-/** The sum of amounts, each in whole cents: 0.1 and 0.2 are 0.3. */
+/** Adds amounts in whole cents, so that 0.1 and 0.2 are exactly 0.3. */
 export const sum = (amounts: Iterable<Decimal>): number => {
   let cents = 0;
   for (const amount of amounts) cents += toCents(amount);
@@ -90,9 +90,9 @@ export function asPercent(part: Cents, whole: Cents, decimals = 2): number {
 }
 
 /**
- * Shares an amount, such as a freight or a discount, over lines by their weights. The shares always add up to the
- * amount: cents left over go to the largest remainders, and among equals to the first lines. Where no line weighs
- * anything, all get the same. A discount up to the sum of the lines never makes one of them negative.
+ * Distributes an amount, such as freight or a discount, over lines by weight. The shares always add up to the amount: left-over cents go to the
+ * largest remainders, and among equals to the first lines. Without any weight, all lines get the same. A discount up to the sum of the lines
+ * never makes one negative.
  */
 export function share(amount: Cents, weights: readonly Decimal[]): Cents[] {
   const values = weights.map(exact);
@@ -110,7 +110,7 @@ export function share(amount: Cents, weights: readonly Decimal[]): Cents[] {
   return parts.map(({ cents }) => sign * cents || 0);
 }
 
-/** Equal parts; the last one, or the first, takes the cents that are left: 100,00 in 3 is 33,33, 33,33 and 33,34. */
+/** Splits an amount into equal parts; the last or first one takes the remaining cents: 100,00 in 3 is 33,33, 33,33 and 33,34. */
 export function split(amount: Cents, count: number, restTo: "last" | "first" = "last"): Cents[] {
   const parts = Math.max(1, Math.trunc(count) || 1);
   const part = Math.trunc(amount / parts) || 0;

@@ -1,6 +1,6 @@
 import type { PinnedTab } from "@/core/stores/app";
 
-/** A tab as the browser remembers it for its user. */
+/** An open tab as stored in the browser. */
 export interface KeptTab extends PinnedTab {
   org: string;
   address: string;

@@ -3,15 +3,15 @@ import { $confirm } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { usePage } from "./page";
 
-/** True when what was typed may be lost. */
+/** Asks whether unsaved input may be discarded. */
 export async function askToLeave(question: string, title: string, leave: string): Promise<boolean> {
-  // The Escape that brought the question would answer it as well.
+  // Wait: the Escape key that opened this question would also answer it.
   await new Promise((done) => setTimeout(done));
-  // Grave, so that whoever types on without looking does not press the button that throws the text away.
+  // Type "error" keeps the focus off the button that discards, for users who go on typing without looking.
   return agrees($confirm(question, { title, type: "error", confirmButtonText: leave, cancelButtonText: "Voltar" }));
 }
 
-/** Asks before the screen's tab closes with work in it. Called while the screen is being set up. */
+/** Asks before the screen's tab is closed with unsaved changes. Call it in the screen's setup. */
 export function useLeaveGuard(hasChanges: () => boolean, question: string, title: string, leave: string): void {
   const release = usePage()?.guard({ hasChanges, confirmLeave: () => askToLeave(question, title, leave) });
   onBeforeUnmount(() => release?.());

@@ -2,7 +2,7 @@ import { onActivated, onDeactivated, onMounted, onUnmounted } from "vue";
 
 const inSight = new Set<() => unknown>();
 
-/** Runs when the user comes back to a page that has stayed open, where others may have changed what it shows. */
+/** Runs when the user returns to an open page, whose data others may have changed. */
 export function onReturn(work: () => unknown): void {
   let wasAway = false;
   const isSeen = () => void inSight.add(work);
@@ -20,5 +20,5 @@ export function onReturn(work: () => unknown): void {
   });
 }
 
-/** Renews the page in sight, after a dialog over it has changed much of what there is. */
+/** Reloads the visible page, after a dialog has changed many records. */
 export const renewShown = (): void => inSight.forEach((work) => void work());

@@ -1,6 +1,6 @@
 import { inject, type InjectionKey } from "vue";
 
-/** Unsaved work in a page: whether there is any, and the question before it is given up. */
+/** Guards unsaved changes of a page. */
 export interface PageGuard {
   hasChanges: () => boolean;
   /** True when the page may close. */
@@ -9,9 +9,9 @@ export interface PageGuard {
 
 /** The open page in which a screen stands. */
 export interface PageHandle {
-  /** Organisation in which the page was opened; it stays there. */
+  /** Organisation in which the page was opened, which never changes. */
   readonly org: string;
-  /** Asked before the tab closes; returns the call that takes the guard away. */
+  /** Adds a guard that is asked before the tab closes; the returned function removes it. */
   guard(guard: PageGuard): () => void;
   setTitle(title: string, iconClass?: string): void;
   close(): Promise<boolean>;

@@ -18,7 +18,7 @@ import { useMenuStore } from "@/core/stores/menu";
 import { type OpenPage, usePagesStore } from "@/core/stores/pages";
 import { type PageHandle, pageKey } from "./page";
 
-/** A route that stays where its page stands, whatever the address bar says meanwhile. */
+/** The route of a hidden page, which keeps its own address while another page is in front. */
 function ownRoute(page: OpenPage): RouteLocationNormalizedLoaded {
   const route = {};
   for (const name of Object.keys(START_LOCATION) as (keyof RouteLocationNormalizedLoaded)[]) {
@@ -27,7 +27,7 @@ function ownRoute(page: OpenPage): RouteLocationNormalizedLoaded {
   return shallowReactive(route) as RouteLocationNormalizedLoaded;
 }
 
-/** A page leaves the document while it is hidden and would come back scrolled to the top. */
+/** Restores the scroll position of a page, which is lost while the page is removed from the document. */
 function useScrollMemory() {
   const places = new Map<Element, { top: number; left: number }>();
   onActivated(async () => {
@@ -43,13 +43,13 @@ function useScrollMemory() {
   };
 }
 
-/** An address that the user typed may lead to what his menu does not show. */
+/** Whether the user lacks permission for the page, whose address he may have typed. */
 function isClosed({ location }: OpenPage): boolean {
   if (!location) return false;
   const { currentOrg, hasPermission } = useAppStore();
   const { permission, makerOnly } = location.meta;
   if (makerOnly && !currentOrg.isTavensa) return true;
-  // What the menu does not show to somebody does not open for him either.
+  // A screen that the user's menu hides is closed to him as well.
   return permission ? !hasPermission(permission) : !useMenuStore().mayOpen(location.path);
 }
 
@@ -59,7 +59,7 @@ function createHost(page: OpenPage): Component {
     render: () => h(RouterView, { route: page.location ?? undefined }),
   });
   return defineComponent({
-    // The name tells the cache of open pages which one this is.
+    // `KeepAlive` identifies the page by this name.
     name: page.id,
     setup() {
       const store = usePagesStore();
@@ -79,14 +79,14 @@ function createHost(page: OpenPage): Component {
       provide(pageKey, handle);
       provide(routeLocationKey, ownRoute(page));
       const onScrollCapture = useScrollMemory();
-      // Another record in the same page starts at its top.
+      // Scroll to the top when the page shows another record.
       watch(
         () => page.location?.path,
         () => container.value?.scrollTo({ top: 0 }),
       );
       return () =>
         h("div", { ref: container, class: "page", "data-page-route": page.route, onScrollCapture }, [
-          // Rights may go for a moment, as when a session has ended: what was typed waits until they are back.
+          // Keep the page's state behind the notice: permissions may be missing for a moment, as when a session has ended.
           h(ErrorBoundary, null, () => h(KeepAlive, null, () => h(isClosed(page) ? ClosedPage : Screen))),
         ]);
     },

@@ -1,6 +1,6 @@
 import { watchEffect } from "vue";
 
-/** The window's title: what the page in front is called, behind how much waits for the user. */
+/** The window's title: the name of the page in front, after the number of waiting messages. */
 let name = "";
 let count = 0;
 
@@ -15,7 +15,7 @@ function show() {
 
 let stopFollowing = () => {};
 
-/** A function is followed until the next title: the name of the system may come after the page. */
+/** Sets the page's name. A function is re-evaluated when what it reads changes, such as the system's name. */
 export function setPageTitle(title: string | (() => string)): void {
   stopFollowing();
   stopFollowing = watchEffect(() => {
@@ -24,7 +24,7 @@ export function setPageTitle(title: string | (() => string)): void {
   });
 }
 
-/** Puts a number before the title, such as that of unread messages; 0 takes it away. */
+/** Puts a number before the title, such as that of unread messages; 0 removes it. */
 export function setTitleCount(waiting: number): void {
   if (waiting === count) return;
   count = waiting;

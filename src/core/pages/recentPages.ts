@@ -20,7 +20,7 @@ function readKept(user: string): RecentPage[] {
   }
 }
 
-/** The pages that the user was in last, in this browser, also after their tabs were closed. */
+/** The last visited pages in this browser, even if their tabs are closed. */
 export const useRecentPages = defineStore("recentPages", () => {
   const app = useAppStore();
   const pages = usePagesStore();
@@ -32,7 +32,7 @@ export const useRecentPages = defineStore("recentPages", () => {
     { immediate: true, flush: "sync" },
   );
 
-  // A page may learn its title later, such as the name of its record.
+  // Update the title: a page may learn the name of its record later.
   watch(
     () => [pages.active?.id, pages.active?.title, pages.active?.iconClass],
     () => {

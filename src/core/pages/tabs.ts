@@ -2,7 +2,7 @@ import type { RouteLocationNormalized } from "vue-router";
 import type { PinnedTab } from "@/core/stores/app";
 
 export const HOME = "/";
-/** Route of addresses that lead nowhere. */
+/** Route for unknown addresses. */
 export const NOT_FOUND = "NotFound";
 
 /** What a menu entry or a link tells about the page that it opens. */
@@ -24,7 +24,7 @@ export function pageRoute(to: Pick<RouteLocationNormalized, "path" | "matched" |
   return path || HOME;
 }
 
-/** The pinned entry after its page was opened again: what the request brings replaces what was kept. */
+/** The pinned tab updated with what the menu entry or link brings. */
 export function refreshPinned(pinned: PinnedTab, target: PageTarget): PinnedTab {
   return {
     route: pinned.route,
@@ -38,7 +38,7 @@ export function refreshPinned(pinned: PinnedTab, target: PageTarget): PinnedTab 
 const swap = <T>(list: T[], one: number, other: number): T[] =>
   list.map((entry, index) => (index === one ? list[other]! : index === other ? list[one]! : entry));
 
-/** The order after a tab was dropped on another. Pinned and other tabs keep to themselves, and home stays first. */
+/** The order of tabs after a drop. Pinned and other tabs do not mix, and home stays first. */
 export function dropTab(
   tabs: { pinned: PinnedTab[]; open: string[] },
   dragged: string,

@@ -24,7 +24,7 @@ const positive = (value: unknown): number | undefined => {
 const oneOf = <T extends string>(value: unknown, accepted: readonly T[], otherwise: T): T =>
   accepted.includes(value as T) ? (value as T) : otherwise;
 
-/** A complete form layout from whatever was stored. */
+/** Completes a stored form layout. */
 export function normalizeFormDefaults(value: unknown): FormDefaults {
   const given = (typeof value === "object" && value !== null ? value : {}) as Record<string, unknown>;
   return {

@@ -4,7 +4,7 @@ import { saveUserPreference } from "./service";
 const QUIET_MS = 400;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Stores the pinned tabs once the user has stopped arranging them. */
+/** Stores the pinned tabs with a debounce. */
 export function savePinnedTabs(tabs: PinnedTab[]): void {
   clearTimeout(timer);
   const pinnedTabs = tabs.map(({ route, title, iconClass = "", iconImage = "", iconRenderMode = "" }) => ({
@@ -15,7 +15,7 @@ export function savePinnedTabs(tabs: PinnedTab[]): void {
     iconRenderMode,
   }));
   timer = setTimeout(() => {
-    // Never shared with an identical call in flight: the last order must reach the server.
+    // Never join a running identical call: the last order must reach the server.
     saveUserPreference({ pinnedTabs }, { skipDedup: true }).catch((error) => {
       console.error("Erro ao salvar tabs fixadas nas preferências:", error);
     });

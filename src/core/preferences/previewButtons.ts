@@ -1,4 +1,4 @@
-/** The buttons by which the selectors show a choice. */
+/** Sample buttons with which the preferences show a choice. */
 export const previewButtons = [
   { caption: "Incluir", icon: "add", type: "primary" },
   { caption: "Abrir", icon: "edit", type: "default" },

@@ -2,7 +2,7 @@ import type { UserPreferences } from "@/core/stores/app";
 import { type FormDefaults, normalizeFormDefaults } from "./formDefaults";
 import type { PreferenceRecord } from "./service";
 
-/** What the preferences screen edits. */
+/** The preferences in the form of their screen. */
 export interface VisualState extends Omit<UserPreferences, "formDefaults" | "hideHomeDashboards"> {
   formDefaults: FormDefaults;
   showHomeDashboards: boolean;
@@ -36,14 +36,14 @@ export const stateOf = (preferences: UserPreferences): VisualState => ({
   showHomeDashboards: !preferences.hideHomeDashboards,
 });
 
-/** What the application store takes over once the server has the record. */
+/** Converts the screen's state for the application store. */
 export const toPreferences = (state: VisualState): UserPreferences => ({
   ...edited(state),
   hideHomeDashboards: !state.showHomeDashboards,
   formDefaults: normalizeFormDefaults({ ...state.formDefaults, labelMode: state.labelMode }),
 });
 
-/** The preferences as the server keeps them, with the form layout flat. */
+/** Converts the screen's state for the server, with the form layout flat. */
 export const toRecord = (state: VisualState): PreferenceRecord => ({
   ...edited(state),
   formLabelLocation: state.formDefaults.labelLocation,

@@ -3,13 +3,13 @@
  * channel that is missing here exists on neither side.
  */
 interface ChannelRule {
-  /** Open to pages without a staff session. Its parameters must name what only the visitor knows. */
+  /** Open to pages without a staff session. Its parameters must include a secret that only the visitor knows. */
   public?: true;
-  /** Tells its subscribers who joins and who leaves. */
+  /** Tells subscribers who joins and leaves. */
   presence?: true;
-  /** Who joins and leaves is told on this channel, to staff of the same company. */
+  /** Channel on which joins and leaves are announced to the company's staff. */
   announcedOn?: string;
-  /** What staff must be allowed to read in the company, one of several; without it, every user of the company may listen. */
+  /** Permissions of which staff need one; without any, every user of the company may listen. */
   permission?: string;
 }
 
@@ -18,14 +18,14 @@ const conversations = "atendimento.conversa.consulta";
 const rules = {
   /** Notices of one user: `org`, `user`. */
   notifications: {},
-  /** Somebody's group, or what a group may do, has changed. */
+  /** The groups of users, or their permissions, have changed. */
   permissions: {},
   /** The company's settings were saved: `org`. */
   settings: {},
   approvals: {},
   /** A sales document was changed by somebody: `org`. */
   orders: {},
-  /** A ticket waits for a machine that reaches the printers: `org`. */
+  /** A ticket waits for a machine with access to the printers: `org`. */
   printing: { permission: "vendas.pdv.consulta" },
   "job-export": {},
   "campaign-dispatch": {},
@@ -37,15 +37,15 @@ const rules = {
   /** News of the internal chat for one of its participants: `org`, `user`. */
   "team-chat": {},
   supportcenter: { permission: conversations },
-  /** What concerns one operator alone, such as a conversation that rings for him: `org`, `user`. */
+  /** Events for one operator, such as a ringing conversation: `org`, `user`. */
   "supportcenter-operator": { permission: conversations },
   "supportcenter-operators": { permission: conversations },
   "supportcenter-operators-presence": { presence: true, permission: conversations },
-  /** Tells of visitors, not of the staff who watches them: `org`. */
+  /** Visitors who come and go, without the staff: `org`. */
   "supportcenter-visitors-presence": { presence: true, permission: conversations },
   /** One visitor's own conversation: `org`, `visitor`, the secret that only his browser knows. */
   "supportcenter-visitor": { public: true, announcedOn: "supportcenter-visitors-presence" },
-  /** The page that plays the telephones outside: `pass`, which only that page knows. */
+  /** The simulated outside telephones: `pass`, a secret of their page. */
   "played-telephone": { public: true },
   /** Deals that were moved, won or lost: `org`. */
   crm: { permission: "crm.deal.consulta" },
@@ -57,7 +57,7 @@ const rules = {
 
 export type ChannelName = keyof typeof rules;
 
-/** What narrows a channel. Staff channels always carry `org`; `user` may only be the reader's own id. */
+/** Parameters of a channel. Staff channels always have `org`; `user` may only be the subscriber's own id. */
 export type ChannelParams = Record<string, string>;
 
 /** A channel with its parameters in one text, the way the hub knows it. */

@@ -1,4 +1,4 @@
-/** Follows something of the current company, but lets the screen that the user waits for come first. Returns what ends it. */
+/** Subscribes for the current company, after the first screen has loaded. Returns the function that unsubscribes. */
 export function followLater(follow: () => Promise<() => void>): () => void {
   let hasEnded = false;
   let stop: (() => void) | undefined;

@@ -17,20 +17,20 @@ export interface ChannelFailure {
 }
 
 export interface RealtimeOptions {
-  /** Narrows the channel. Staff channels get the current organisation as `org` when none is given. */
+  /** Parameters of the channel. For staff channels, `org` defaults to the current organisation. */
   params?: ChannelParams;
-  /** Takes each message as it was sent, and the name of its event. */
+  /** Called with each message and the name of its event. */
   // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each channel has messages of its own
   onMessage?: (message: any, eventName: string) => void;
-  /** The channel is live, for the first time or again. */
+  /** Called whenever the channel is connected, for the first time or again. */
   onConnect?: () => void;
-  /** What was sent may be missing: the channel is live again after a loss, or became so long after it was asked for. */
+  /** Called when messages may have been missed: after a lost connection, or if the first one took long. */
   onReconnect?: () => void;
   onJoin?: (member: ChannelMember) => void;
   onLeave?: (member: ChannelMember) => void;
-  /** The connection was lost, or the channel refused. */
+  /** Called when the connection is lost, or the channel refused. */
   onFailure?: (failure: ChannelFailure) => void;
-  /** Asked at each loss; false ends the subscription. */
+  /** Called at each loss; false ends the subscription. */
   mayReconnect?: () => boolean;
 }
 
@@ -43,23 +43,23 @@ interface Channel {
   askedAt: number;
 }
 
-/** Whether the page's one connection to the hub stands, and what stopped it last. */
+/** Whether the page's single connection to the hub is up. */
 export const isConnected = ref(false);
 export const connectionError = shallowRef<string>();
 
 const INVALID_TOKEN = 3500;
 const RETRY_MS = 5000;
-/** A screen that has read its data by then hears nothing of changes until its channel is live. */
+/** If connecting takes longer than this, the screen may have missed changes since it loaded its data. */
 const LATE_MS = 500;
 const channels = new Map<ChannelAddress, Channel>();
 let loading: Promise<Centrifuge> | undefined;
 let client: Centrifuge | undefined;
 
-/** Follows a channel of the hub; the function it returns ends that. */
+/** Subscribes to a channel; the returned function unsubscribes. */
 export function subscribeRealtime(name: ChannelName, options: RealtimeOptions): () => void {
   const own: ChannelParams = channelRule(name).public ? {} : { org: useAppStore().currentOrg.id };
   const address = channelAddress(name, { ...own, ...options.params });
-  // A copy, so that one options object can serve several subscriptions.
+  // Copy the options, so that one object can serve several subscriptions.
   const listener = { ...options };
   let channel = channels.get(address);
   if (channel) {
@@ -76,13 +76,13 @@ export function subscribeRealtime(name: ChannelName, options: RealtimeOptions): 
 function release(address: ChannelAddress, channel: Channel, listener: RealtimeOptions) {
   if (!channel.listeners.delete(listener) || channel.listeners.size > 0) return;
   channels.delete(address);
-  // Later, because a screen that changes its parameters lets go of one channel and takes the next at once.
+  // Disconnect a moment later: a screen that changes its parameters leaves one channel and joins the next at once.
   setTimeout(() => channels.size === 0 && client?.disconnect());
   channel.subscription?.removeAllListeners();
   client?.removeSubscription(channel.subscription ?? null);
 }
 
-/** Calls one listener, unless it has gone. Its errors stay its own: the connection serves the others too. */
+/** Calls one listener, unless it was removed. An error in it must not affect the others. */
 function tell(channel: Channel, listener: RealtimeOptions, call: (listener: RealtimeOptions) => void) {
   if (!channel.listeners.has(listener)) return;
   try {
@@ -146,7 +146,7 @@ function hubAddress(): string {
   return url.href;
 }
 
-/** Loads the hub's client when the first channel is wanted; pages without one never fetch it. */
+/** Loads the hub's client library with the first subscription. */
 async function loadClient(): Promise<Centrifuge> {
   const { Centrifuge } = await import("centrifuge");
   const store = useAppStore();
@@ -155,7 +155,7 @@ async function loadClient(): Promise<Centrifuge> {
   const enter = (token: string) => {
     hub.disconnect();
     hub.setToken(token);
-    // What was refused to the last session may be open to this one.
+    // Subscribe again: channels refused to the last session may be open to this one.
     for (const { subscription } of channels.values()) subscription?.subscribe();
     if (channels.size > 0) hub.connect();
   };
@@ -169,7 +169,7 @@ async function loadClient(): Promise<Centrifuge> {
     .on("disconnected", ({ code, reason }) => {
       isConnected.value = false;
       if (code) connectionError.value = reason;
-      // A session that has ended must not keep a buyer from following the payment in the same tab.
+      // Stay connected for public channels: a buyer may follow a payment in the same tab.
       const open = [...channels.values()].some(({ name }) => channelRule(name).public);
       if (code === INVALID_TOKEN && open) queueMicrotask(() => enter(""));
     });

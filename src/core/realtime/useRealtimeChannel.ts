@@ -3,13 +3,13 @@ import type { ChannelName, ChannelParams } from "./channels";
 import { connectionError, isConnected, type RealtimeOptions, subscribeRealtime } from "./hub";
 import { useAppStore } from "@/core/stores/app";
 
-/** A screen follows its channel while it is on view and its organisation is the current one. */
+/** Whether a screen is subscribed: while it is visible, and its organisation the current one. */
 const holdsChannel = ({ naTela, orgDaTela, orgAtiva }: { naTela: boolean; orgDaTela: string; orgAtiva: string }) =>
   naTela && orgDaTela === orgAtiva;
 
 /**
- * A channel for the life of one screen. Nothing is subscribed before `connect`. While the screen is hidden the
- * channel rests; `onReconnect` runs when it is back, as after a lost connection, so that the screen loads what it missed.
+ * A channel for the life of a screen, subscribed by `connect`. While the screen is hidden, the channel is paused; afterwards `onReconnect` runs,
+ * as after a lost connection, so that the screen loads what it missed.
  */
 export function useRealtimeChannel(name: ChannelName, options: RealtimeOptions) {
   const store = useAppStore();
@@ -34,7 +34,7 @@ export function useRealtimeChannel(name: ChannelName, options: RealtimeOptions) 
   function connect(newParams?: ChannelParams) {
     disconnect();
     params = newParams ?? options.params;
-    // A screen may ask for its channel after the user has left it.
+    // The user may have left the screen by now.
     if (holds()) subscribe();
     else suspended = true;
   }

@@ -39,7 +39,7 @@ function filterValues(filters: FindFilter[], params: ListParams): FilterValues {
   );
 }
 
-/** A register described by options alone; subclasses shape its records through the hooks of the base. */
+/** Service of a register that is described by options alone. Subclasses convert its records by overriding the hooks. */
 export class BaseCrudService<RecordType extends object = AnyRecord> extends BaseService<RecordType> {
   declare findViewModes?: (string | FindView)[];
 
@@ -85,7 +85,7 @@ export class BaseCrudService<RecordType extends object = AnyRecord> extends Base
     const given = (params.conditions ?? []) as FilterConditionJson[];
     const named = buildFilterConditions(filterValues(filters, params), legacyFiltersToCatalog(filters)).conditions;
     const further = named.filter(({ fieldName }) => !given.some((condition) => condition.fieldName === fieldName));
-    // The filter's own `status` is a list, which only connections know; the state of a record stands in the conditions.
+    // `status` of the filter is a list that only connections use; other registers filter by conditions.
     const own = typeof params.status === "string" ? { ...params, status: undefined } : params;
     return super.buildListRequest({ ...own, conditions: [...given, ...further] });
   }

@@ -39,11 +39,11 @@ export type { AnyRecord, DeleteResult, ListParams, RegisterCalls, UpdateParams }
 type EventHandler = (payload: any) => void;
 
 export interface ServiceOptions extends TransportOptions {
-  /** "shallow" copies only the top level of a record; for records with large item lists. */
+  /** "shallow" copies only the top level of records, for those with large lists of items. */
   listCloneStrategy?: string;
   /** The service whose record owns this list. */
   parent?: AnyService;
-  /** Where the list stands in the parent's record: a member or a dotted path. */
+  /** Position of the list in the parent's record: a member or a dotted path. */
   parentField?: string;
   onRecordChange?: EventHandler;
 }
@@ -62,15 +62,15 @@ export interface GridColumn {
   minWidth?: number;
   alignment?: "left" | "center" | "right";
   decimals?: number;
-  /** Bounds of what is typed into a cell. */
+  /** Bounds for numbers typed into a cell. */
   min?: number;
   max?: number;
   visible?: boolean;
   allowSorting?: boolean;
-  /** The record's field by which it is sorted, where it shows a text made for the list. */
+  /** Field to sort by, if the column shows a text made for the list. */
   sortBy?: string;
   openRecordLink?: boolean;
-  /** A phone shows it in any case, such as whom the record is about where many names come before. */
+  /** Always shown on a phone's card, even if many name columns come before. */
   onCard?: boolean;
   helpMessage?: string;
   /** Name of a cell template of the screen, or a function that writes the cell. */
@@ -81,8 +81,7 @@ export interface GridColumn {
   [member: string]: unknown;
 }
 
-/** Search field above a register's list. */
-/** What the filter bar can draw. */
+/** Types of inputs that the filter bar has. */
 export type FindFilterType =
   | "textbox"
   | "text"
@@ -105,7 +104,7 @@ export interface FindFilter {
   value?: unknown;
   default?: unknown;
   visible?: boolean;
-  /** Stands ready in the filter bar. */
+  /** Always shown in the filter bar. */
   pin?: boolean;
   /** Screen whose register a lookup searches. */
   tela?: string;
@@ -114,10 +113,10 @@ export interface FindFilter {
   lookupValueId?: string;
   options?: { value: unknown; text?: string; label?: string }[];
   opcoes?: FindFilter["options"];
-  /** Stands behind the toggle of the additional filters. */
+  /** Hidden behind the button for further filters. */
   extraFilter?: boolean;
   readonly?: boolean;
-  /** Of a date: most look for one day. */
+  /** For a date: usually a single day is wanted. */
   isDay?: boolean;
   /** Field of the condition, when it is not `name`. */
   campoFiltro?: string;
@@ -129,7 +128,7 @@ export interface FindFilter {
  * where their register lives (`calls`, `resourceUrl` or `collectionPath`, with `entityKey`), or bring operations of
  * their own. A list without any of these lives inside its parent's record.
  */
-/** What to know before a record is deleted; with a page on which the user can look first. */
+/** Warning before a deletion, possibly with a page to look at first. */
 export type DeleteWarning = string | { text: string; look: string; to: string } | undefined;
 
 export class BaseService<RecordType extends object = AnyRecord> extends ServiceTransport {
@@ -137,8 +136,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** The record as last loaded or saved. */
   oldRecord = {} as RecordType;
   /**
-   * The record as it came in. `oldRecord` also takes up what fields and services complete later, which is no change of
-   * the user's, but has to reach the server all the same.
+   * The record as received. `oldRecord` also includes what fields and services completed later, which is no change by the user, but must still be
+   * sent.
    */
   receivedRecord = {} as RecordType;
   list: RecordType[] = [];
@@ -158,10 +157,10 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   declare collectionPath?: string;
   /** Name of the record in requests and answers ("tag"); its list is "tagList". */
   declare entityKey?: string;
-  /** Updates send the whole record, for registers whose server knows no other; usually only what changed is sent. */
+  /** Updates send the whole record, for servers that accept nothing else; usually only changed fields are sent. */
   declare updatesWholeRecord?: boolean;
 
-  /** The register's table of fields; the history and refusals take their words from it. */
+  /** The register's table of fields, whose captions the history and error messages use. */
   declare fields?: FieldTable;
   declare findGridColumns?: GridColumn[];
   declare findFilters?: FindFilter[];
@@ -174,24 +173,24 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   getModel?(): RecordType;
   /** Completes a received record in place. */
   setModel?(record: RecordType): void;
-  /** What the question before a deletion should tell. Never rejects. */
+  /** The warning for the question before a deletion. Never rejects. */
   deleteWarning?(records: RecordType[]): DeleteWarning | Promise<DeleteWarning>;
-  /** Set by a screen; runs once after every record load, new records included. */
+  /** Set by a screen; called after each record is loaded or created. */
   declare onAfterLoad?: (record: RecordType) => unknown;
 
-  // A service has these only when it says where its register lives, or defines them.
+  // Defined only if the service has a register, or by a subclass.
   crudList?(params?: ListParams): Promise<RecordType[]>;
   crudGet?(id: string): Promise<RecordType | { record: RecordType } | null | undefined>;
   crudCreate?(record?: RecordType): Promise<{ record: RecordType }>;
   crudUpdate?(params?: UpdateParams): Promise<{ record: RecordType }>;
   crudDelete?(id?: string): Promise<DeleteResult>;
 
-  /** The server stores the new record once under this key. */
+  /** Idempotency key of the new record, with which the server stores it only once. */
   protected readonly creation = new OnceKey();
   private isCreating = false;
-  /** The new record as the server was asked to store it; nobody knows which of these tries it has. */
+  /** Versions of the new record that were sent without an answer; any of them may be stored. */
   protected tries: RecordType[] = [];
-  /** Fields of an update whose answer was lost: they may be stored, also where the user has put the old value back. */
+  /** Fields of an update whose answer was lost. They may be stored, so they are sent again even if the user has restored them. */
   unanswered: string[] = [];
   private readonly children: AnyService[] = [];
   private readonly listeners: Record<string, EventHandler[]> = {};
@@ -207,7 +206,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     if (options.onRecordChange) this.on("onRecordChange", options.onRecordChange);
   }
 
-  /** Adds a listener; the function it returns takes it away again. */
+  /** Adds a listener; the returned function removes it. */
   on(event: string, handler: EventHandler): () => void {
     (this.listeners[event] ??= []).push(handler);
     return () => {
@@ -223,7 +222,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   setRecord(record?: RecordType | null): void {
     const isGiven = record && Object.keys(record).length > 0;
     const isUndone = isGiven && toRaw(record) === toRaw(this.oldRecord);
-    // Always deep: what is typed into the record must not reach the list before it is saved.
+    // Clone deeply: what is typed into the record must not change the list before it is saved.
     this.record = isGiven ? cloneDeep(record) : (this.getModel?.() ?? ({} as RecordType));
     this.setModel?.(this.record);
     this.numberRows();
@@ -235,7 +234,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.selectChildrenData();
   }
 
-  /** Rows that live in the record alone are found by their `id`; other programs store them without one. */
+  /** Gives ids to nested rows, by which they are found; other programs store them without. */
   private numberRows(): void {
     for (const { crudCreate, crudUpdate, parentField } of this.children) {
       const rows = crudCreate || crudUpdate ? undefined : readPath(this.record, parentField!);
@@ -243,7 +242,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     }
   }
 
-  /** Takes a newer state of the record from the server. What was typed and not saved stays, but for the list at `savedList`. */
+  /** Takes over a newer state from the server. Unsaved changes stay, except in the list at `savedList`. */
   mergeRecord(received: RecordType, savedList?: string): void {
     const before: AnyRecord = this.record;
     const old: AnyRecord = this.oldRecord;
@@ -253,14 +252,14 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     const place = this.getIndexByRecord(this.record);
     if (place >= 0) this.list[place] = cloneDeep(this.record);
     const now: AnyRecord = this.record;
-    // A list is typed and saved as a whole: the rows that others have changed belong to it.
+    // Lists are saved as a whole, so an edited one must include the rows that others have changed.
     for (const name of typed)
       now[name] = isRows(before[name]) ? joinChanges(old[name], before[name], now[name]) : before[name];
     if (savedList) writePath(this.record, savedList, rows);
     this.selectChildrenData();
   }
 
-  /** The record as it now stands becomes what `recordChanged` compares with. */
+  /** Takes the current record as unchanged, for `recordChanged`. */
   syncBaseline(): void {
     this.oldRecord = cloneDeep(this.record);
   }
@@ -302,7 +301,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.list.push(record);
   }
 
-  /** Takes a record out of the list: the current one, or one that the list names by its id. */
+  /** Removes a record from the list: the current one, or one found by its id. */
   remove(record: RecordType = this.record): void {
     const id = idOf(record);
     const index = id ? this.getIndexByRecord(record) : this.isNewRecord ? -1 : this.currentIndex;
@@ -324,7 +323,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.lastFilter = filter;
     const query = ++this.lastQuery;
     const records = (await this.crudList?.(filter)) ?? [];
-    // An answer that a later query has overtaken does not replace the later list.
+    // Ignore the answer if a later query was sent.
     if (query === this.lastQuery) this.list = records;
     return records;
   }
@@ -368,7 +367,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     return result;
   }
 
-  /** Makes the record that a save answers the current one, and gives it its place in the list as it was before. */
+  /** Returns a function that makes the saved record current, and puts it into the list as it was before the save. */
   private taker(isTypedOn = false): (answered: RecordType) => void {
     const sent = isTypedOn ? cloneDeep(this.record) : undefined;
     const id = idOf(this.record);
@@ -376,7 +375,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     const known = new Set(toRaw(this.list).map(idOf));
     const isNew = (row?: RecordType) => row !== undefined && !known.has(idOf(row));
     return (answered) => {
-      // A nested list may answer with its parent's whole record.
+      // The answer for a nested list may be the whole parent record.
       if (this.parent && this.parentField && Array.isArray(readPath(answered, this.parentField))) {
         this.parent.mergeRecord(this.parent.mapRecord(answered), this.parentField);
         const places = [positionOf(this.list, id), isNew(this.list[target]) ? target : this.list.findIndex(isNew)];
@@ -385,7 +384,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
       }
       const before: AnyRecord = this.record;
       this.setRecord(answered);
-      // A record that was read on its own has no place in the list, and takes nobody's.
+      // A record that was loaded by itself is not in the list, and must not replace another one.
       const place = this.isNewRecord ? target : this.getIndexByRecord(this.record);
       if (place >= 0) this.list[place] = cloneDeep(this.record);
       this.currentIndex = place >= 0 ? place : target;
@@ -395,7 +394,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     };
   }
 
-  /** The call that stores the new record carries the record's key, also in services with a `crudCreate` of their own. */
+  /** Adds the idempotency key to the call that stores a new record, also in services with a `crudCreate` of their own. */
   override call<Request extends object, Answer>(
     method: Call<Request, Answer>,
     request: NoInfer<Request>,
@@ -406,7 +405,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     return super.call(method, request, isCreation ? { once: this.creation, ...options } : options);
   }
 
-  /** Stores the new record. If an earlier try was stored although its answer was lost, only what changed since is. */
+  /** Stores the new record. If an earlier try was stored although its answer was lost, updates it with the changes since. */
   private async createRecord(take: (stored: RecordType) => void): Promise<{ record: RecordType }> {
     const { record, tries } = this;
     this.tries = [...tries, cloneDeep(record)];
@@ -427,7 +426,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     }
   }
 
-  /** A row of a list that travels inside its parent's record. */
+  /** Saves a row of a list that is part of its parent's record. */
   private saveLocally(): RecordType {
     const record: AnyRecord = this.record;
     record.id ||= nextLocalId(this.list);
@@ -442,7 +441,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     return this.record;
   }
 
-  /** The rows of a nested list that the server already has are no unsaved change of this record. */
+  /** Nested rows that the server already has do not count as unsaved changes of this record. */
   private takeSavedList(child: AnyService): void {
     if (!child.parentField) return;
     writePath(this.record, child.parentField, child.list);
@@ -450,7 +449,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
       writePath(record, child.parentField, cloneDeep(child.list));
   }
 
-  /** Writes the list into the parent's record, and so on up to the top record. */
+  /** Writes the list into the parent's record, and that into its own parent, up to the top. */
   setParentField(): void {
     if (!this.parent || !this.parentField) return;
     writePath(this.parent.record, this.parentField, this.list);
@@ -458,7 +457,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.parent.setParentField();
   }
 
-  /** Every nested list takes its rows again from the record. */
+  /** Reloads all nested lists from the record. */
   selectChildrenData(): void {
     for (const child of this.children) {
       child.list = (readPath(this.record, child.parentField!) as AnyRecord[] | undefined) ?? [];
@@ -471,17 +470,17 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
 
   // Steps of the register operations; subclasses shape them.
 
-  /** The server's record as the screen uses it. */
+  /** Converts a record from the server for the screen. */
   mapRecord(record: AnyRecord): RecordType {
     return record as RecordType;
   }
 
-  /** The server's records as rows of the list. */
+  /** Converts the server's records for the list. */
   mapList(records: AnyRecord[]): RecordType[] {
     return records.map((record) => this.mapRecord(record));
   }
 
-  /** The record as it is sent. */
+  /** Converts the record for the server. */
   prepareRecord(record: RecordType): AnyRecord {
     return record;
   }
@@ -490,17 +489,17 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     return { filter, ...(ids && { ids }) };
   }
 
-  /** The record in an HTTP answer or in its bare body. */
+  /** Finds the record in an answer. */
   getRecordFromResponse(answer: AnyRecord): AnyRecord | undefined {
     const body: AnyRecord = (answer.config && answer.headers ? answer.data : answer) ?? {};
     if (this.entityKey) return body[this.entityKey];
     return Object.values(body).find((value) => typeof value === "object" && value !== null && !Array.isArray(value));
   }
 
-  /** For a member whose parts are saved by themselves: the paths of those that were changed. Nothing: the whole member. */
+  /** Paths of the changed parts, for a member whose parts are saved separately. Nothing: the whole member is sent. */
   changedParts?(member: string, record: AnyRecord, stored: AnyRecord): string[] | undefined;
 
-  /** Runs before a create or update; a service whose form leaves texts in whole-number fields mends them here. */
+  /** Called before a record is saved, for services whose forms leave texts in integer fields. */
   sanitizeIntFields(_record: RecordType): void {}
 
   toTimestamp = toTimestamp;
@@ -523,7 +522,7 @@ const OPERATIONS = {
   crudDelete: "delete",
 } as const;
 
-// Screens ask whether an operation exists before they offer it, so a service without a register must not have it.
+// Define only existing operations: screens check for the methods before they offer them.
 for (const name of Object.keys(OPERATIONS) as (keyof typeof OPERATIONS)[]) {
   Object.defineProperty(BaseService.prototype, name, {
     configurable: true,

@@ -2,7 +2,7 @@ import { BaseCrudService, type CrudServiceOptions } from "./BaseCrudService";
 import type { AnyRecord, DeleteResult, ListParams, UpdateParams } from "./BaseService";
 import { errorRecord } from "./errors";
 
-/** What the console says before a failure, by operation. */
+/** Prefixes of error messages in the console, by operation. */
 interface FailureTexts {
   create?: string;
   update?: string;
@@ -10,8 +10,8 @@ interface FailureTexts {
 }
 
 /**
- * The small registers around products: categories, makers, variations, stock locations. Their servers take records
- * whole, and find ids in the filter as well as beside it.
+ * Base of the small registers around products: categories, makers, variations, stock locations. They save records as a whole, and read ids both
+ * in the filter and beside it.
  */
 export class CatalogService<RecordType extends object> extends BaseCrudService<RecordType> {
   override updatesWholeRecord = true;

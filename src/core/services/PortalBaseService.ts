@@ -3,18 +3,18 @@ import { messageText } from "@/core/dialogs/messages";
 import { BaseService } from "./BaseService";
 import type { ErrorRecord } from "./errors";
 
-/** How people of a portal are signed in, apart from the staff. */
+/** The session of a portal's users, separate from that of the staff. */
 export interface PortalSession {
-  /** Carries the token with each call. */
+  /** Name of the header with the token. */
   header: string;
   token: () => string;
-  /** Forgets the session on this device. */
+  /** Deletes the session on this device. */
   end: () => void;
-  /** The sign-in, which brings back to that page. */
+  /** Route of the sign-in, which returns to the given page. */
   loginRoute: (redirect: string) => RouteLocationRaw;
 }
 
-/** The calls of a portal: with its own people's session, never one of the staff. One that has ended leads to the sign-in. */
+/** Makes a portal's calls with its own session, never with one of the staff. If that has ended, the sign-in opens. */
 export class PortalBaseService extends BaseService {
   private readonly session: PortalSession;
 
@@ -38,7 +38,7 @@ export class PortalBaseService extends BaseService {
       const record = failure as ErrorRecord;
       if (record.code === "SESSION_EXPIRED") {
         record.message = messageText(record.message);
-        // A late answer doesn't end the session that has begun meanwhile.
+        // Ignore a late answer to a call of an earlier session.
         if (token && token === this.session.token()) {
           this.session.end();
           void this.router?.push(this.session.loginRoute(this.router.currentRoute.value.fullPath));

@@ -24,20 +24,20 @@ type HttpVerb = Call<unknown, unknown>["verb"];
 export type Headers = Record<string, string>;
 
 export interface CallOptions {
-  /** Milliseconds, instead of the service's own time-out. */
+  /** Timeout in milliseconds, instead of the service's own. */
   timeout?: number;
-  /** The headers of this call; they replace all others. */
+  /** Headers of this call, which replace all others. */
   HEADERS?: Headers;
   responseType?: ResponseType;
-  /** Never share this call with an identical one that is on its way. */
+  /** Never join an identical running call. */
   skipDedup?: boolean;
-  /** For a call that makes or moves money, goods or documents: the server does it once under this key. */
+  /** Idempotency key, for calls that create or move money, goods or documents. */
   once?: OnceKey;
 }
 
 export interface TransportOptions {
   timeout?: number;
-  /** Address that call paths are appended to; missing: the server's "/api". */
+  /** Base address for the paths of calls; missing: the server's "/api". */
   baseUrl?: string;
   /** Replaces the headers of every call of this service. */
   getHeaders?: () => Headers;
@@ -50,7 +50,7 @@ const shared: { app?: App; store?: AppStore; router?: Router } = {};
 
 /** Gives every service the application, its store and its router. Start-up calls it once, before the first screen. */
 export function installServiceBase(app: App, store: AppStore, router: Router): void {
-  // A service is reactive, and would hand out the router's refs as their values.
+  // `markRaw`, because a reactive service would unwrap the router's refs.
   Object.assign(shared, { app, store, router: markRaw(router) });
   app.config.globalProperties.$utils = $utils;
 }
@@ -65,7 +65,7 @@ onCallFailure((failure) => {
   if (shared.store && shared.router) endSession(failure, shared.store, shared.router);
 });
 
-/** Calls that change nothing. Others that don't either only cost an answer that might have been shared. */
+/** Whether a call only reads. Others that do too are merely not shared. */
 const isRead = (method: HttpVerb, url: string) => method === "GET" || /\/(list|facets)$/.test(url);
 
 function bodyKey(body: unknown): string {
@@ -83,14 +83,14 @@ function fillPath(path: string, request: object): { path: string; rest: Record<s
   const filled = path.replace(/\{(\w+)\}/g, (_, field: string) => {
     const value = rest[memberOf(field)];
     delete rest[memberOf(field)];
-    // Without its id, "/tags/7" would become the address of another operation.
+    // Without an id, "/tags/7" would become the address of another operation.
     if (value == null || value === "") throw errorRecord("O registro ainda não foi gravado.");
     return encodeURIComponent(String(value));
   });
   return { path: filled, rest };
 }
 
-/** The members of a request without a body; lists repeat their name. */
+/** Query string for a request without a body; lists repeat the name. */
 function queryOf(request: Record<string, unknown>): string {
   const query = new URLSearchParams();
   for (const [name, value] of Object.entries(request)) {
@@ -99,17 +99,17 @@ function queryOf(request: Record<string, unknown>): string {
   return query.size ? `?${query}` : "";
 }
 
-/** True when the body is what a broken connection or a foreign page left of a JSON answer. */
+/** Whether the body is no valid JSON, because of a broken connection or a foreign page. */
 function isBroken({ data, headers }: AxiosResponse): boolean {
   if (typeof data !== "string" || !data) return false;
   const type = String(headers["content-type"] ?? "");
   return type.includes("json") ? /^\s*[[{]/.test(data) : type.includes("text/html");
 }
 
-/** How a service object reaches the server. */
+/** Base of all services: sends calls to the server. */
 export class ServiceTransport {
   timeout: number;
-  /** Time-out of the call on its way; null when there is none. */
+  /** Timeout of the running call; null if there is none. */
   usedTimeOut: number | null = null;
   /** Shown over the screen as long as it is not empty. */
   loadingMessage = "";
@@ -117,11 +117,11 @@ export class ServiceTransport {
   declare onAfterRequest?: () => void;
   declare _inflightRequests?: Map<string, Promise<AxiosResponse>>;
 
-  /** The company of the page that made the service: its calls go there, whatever company is in front meanwhile. */
+  /** The company of the page that created the service, to which its calls go even if another company is in front. */
   private readonly pageOrg = hasInjectionContext() ? inject(pageKey, undefined)?.org : undefined;
   private ownBaseUrl?: string;
   private runningCalls = 0;
-  /** What was asked for before a change may be answered without it. */
+  /** Counts changes: a read sent before a change must not be shared with one after it. */
   private changes = 0;
   private markedLoading = false;
 
@@ -179,7 +179,7 @@ export class ServiceTransport {
     this.loading = flag;
   }
 
-  /** Headers of a call that gives none. They are read anew for each call, so a change of company counts at once. */
+  /** Default headers, read anew for each call, so that a change of company counts at once. */
   getHeaders(): Headers {
     const headers: Headers = {
       "Access-Control-Allow-Origin": "*",
@@ -191,7 +191,7 @@ export class ServiceTransport {
     return token && org ? { ...headers, Token: token, org } : headers;
   }
 
-  /** Writes the gateway's headers into the options of a call. */
+  /** Adds the gateway's headers to the options of a call. */
   getGrpcOption(options: CallOptions = {}): CallOptions & { HEADERS: Headers } {
     const given = options.HEADERS ?? {};
     return Object.assign(options, {
@@ -204,7 +204,7 @@ export class ServiceTransport {
     });
   }
 
-  /** Calls a method of the schema: path, verb and the types of both sides follow from it. */
+  /** Calls a method of the schema, which defines the path, the verb and the types of both sides. */
   async call<Request extends object, Answer>(
     method: Call<Request, Answer>,
     request: NoInfer<Request>,
@@ -252,7 +252,7 @@ export class ServiceTransport {
     await this.onBeforeRequest?.();
     if (options.skipDedup || options.once) return this._executeRequest(url, method, body, options);
     const inflight = (this._inflightRequests ??= markRaw(new Map<string, Promise<AxiosResponse>>()));
-    // The same call for another company is another call.
+    // The key includes the company: the same call for another one must not be joined.
     const key = `${this.org}:${method}:${url}:${bodyKey(body)}${isRead(method, url) ? `:${this.changes}` : ""}`;
     const running = inflight.get(key);
     if (running) return running;
@@ -291,10 +291,10 @@ export class ServiceTransport {
     } catch (failure) {
       this.usedTimeOut = timeout;
       const record = this.processHttpErrorResponse(failure, url);
-      // After a fault of the server nobody knows how much was done.
+      // After a server error it is unknown how much was done.
       const { status = 500 } = (failure as AxiosError).response ?? {};
       if (status < 500) isAnswered?.();
-      // The user has been told what was done; what he asks for now is other work.
+      // The work is already done, and the user has been told: what he asks for now is new work.
       if (record.code === "ALREADY_DONE" && once?.id === requestId) once?.renew();
       if (record.code === "NO_RESPONSE" && isOwnServer(url, baseURL)) {
         record.message = await probeServerHealth(`${apiRoot()}/api/health`, record.timeout ? timeout / 1000 : 0);
@@ -320,7 +320,7 @@ export class ServiceTransport {
     return hasOwnHeaders || !isOwnServer(url, this.baseUrl) ? options : this.getGrpcOption({ ...options });
   }
 
-  /** The session goes to the server alone, never to another host. */
+  /** Sends the session only to our own server, never to another host. */
   private headersFor(url: string, options: CallOptions): Headers {
     if (isOwnServer(url, this.baseUrl)) return options.HEADERS ?? this.getHeaders();
     return Object.fromEntries(

@@ -1,10 +1,10 @@
-/** Two people changed one record at once: each part is taken from the one who changed it. */
+/** Merges changes that two people made to one record at the same time, part by part. */
 
 type Members = Record<string, unknown>;
 type Rows = (Members & { id: string })[];
 
 const isObject = (value: unknown): value is Members => typeof value === "object" && value !== null;
-/** What holds nothing is the same to a user, whether it is missing, blank or empty. */
+/** Missing, blank and empty values are all the same to a user. */
 const isBlank = (value: unknown): boolean => (isObject(value) ? Object.values(value).every(isBlank) : !value);
 export const isRows = (value: unknown): value is Rows =>
   Array.isArray(value) && value.every((row) => isObject(row) && row.id);
@@ -16,7 +16,7 @@ export function isAlike(one: unknown, other: unknown): boolean {
   return Object.keys({ ...one, ...other }).every((name) => isAlike(one[name], other[name]));
 }
 
-/** `onBoth` hears of what both changed, by its path; there `mine` stands. */
+/** Merges two versions (three-way merge). `onBoth` is called with the path of each conflict, in which `mine` wins. */
 export function joinChanges<T>(
   before: unknown,
   mine: T,
@@ -42,16 +42,16 @@ export function joinChanges<T>(
   ) as T;
 }
 
-/** Whether somebody has put the rows that were there before in another order. */
+/** Whether existing rows were sorted differently. */
 function isMoved(before: Rows, rows: Rows): boolean {
   const places = new Map(before.map(({ id }, place) => [id, place]));
   const now = rows.flatMap(({ id }) => places.get(id) ?? []);
   return now.some((place, index) => index > 0 && place < now[index - 1]!);
 }
 
-/** Pages number the rows that they add, each by itself; with another id it is one and the same row. */
+/** Pages number new rows themselves, so equal numbers may mean different rows; other ids are unique. */
 const isOwnNumber = (id: string) => /^\d{1,6}$/.test(id);
-/** A row that was sent again after a lost answer: the stored one has all of it, and what the server has added. */
+/** The row was sent again after a lost answer: the stored one includes it, with additions by the server. */
 const isSentAgain = (row: Members, stored: Members) =>
   Object.keys(row).every((name) => isBlank(row[name]) || isAlike(row[name], stored[name]));
 
@@ -78,7 +78,7 @@ function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[
     if (old || (own && (isSentAgain(own, row) || !isOwnNumber(row.id)))) return [];
     return [row];
   });
-  // Each of them numbered a new row by himself.
+  // Renumber: both users may have given a new row the same number.
   let last = Math.max(0, ...[...kept, ...added].map(({ id }) => Number(id) || 0));
   return [...kept.map((row) => (rowOf(added, row.id) ? { ...row, id: String(++last) } : row)), ...added];
 }

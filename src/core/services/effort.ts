@@ -1,4 +1,4 @@
-/** For tests: how much work something takes, on a machine of any speed and however busy it is. */
+/** For tests: measures the work of a step, independent of the machine's speed and load. */
 const spent = () => {
   const { user, system } = process.cpuUsage();
   return user + system;
@@ -13,7 +13,7 @@ async function cost(work: () => unknown): Promise<number> {
 const numbers = Array.from({ length: 200_000 }, (_, index) => index * 7.25);
 const measure = () => JSON.parse(JSON.stringify(numbers)) as unknown;
 
-/** As a multiple of writing and reading 200,000 numbers, which takes some 20 ms of a processor in 2026. */
+/** The result is a multiple of writing and reading 200,000 numbers, about 20 ms of processor time in 2026. */
 export async function effort(work: () => unknown): Promise<number> {
   const units: number[] = [];
   for (let i = 0; i < 5; i++) units.push(await cost(measure));

@@ -2,7 +2,7 @@ import type { AxiosResponse } from "axios";
 import { stripErrorPrefix } from "@/core/format/text";
 import { type CallFailure, type RefusalCode, wordsOf } from "./refusals";
 
-/** One entry of the server's validation document. As text it is its message, so that lists can be joined. */
+/** An entry of the server's validation errors. As a text it is its message, so that lists can be joined. */
 interface ValidationEntry {
   Message: string;
   [member: string]: unknown;
@@ -20,14 +20,14 @@ export interface ErrorDetail {
   metadata?: Record<string, string>;
 }
 
-/** What every failed call rejects with. */
+/** The error with which every failed call rejects. */
 export interface ErrorRecord extends Error {
   message: string;
   /** Empty, "CANCELED", "NO_RESPONSE", or the server's own code. */
   code: string | number;
-  /** The call ran past its time-out; the server may still complete the work. */
+  /** The call timed out; the server may still complete the work. */
   timeout?: true;
-  /** The code that the server's text holds, such as "PRODUTO_INATIVO". */
+  /** The code in the server's text, such as "PRODUTO_INATIVO". */
   errorCode?: string;
   messageList?: (string | ValidationEntry)[];
   details?: ValidationDocument;
@@ -50,7 +50,7 @@ interface ErrorBody {
   details?: ErrorDetail[];
 }
 
-/** An error whose members are all enumerable: a screen may spread it into the options of a message. */
+/** An error with enumerable members only, so that a screen can spread it into the options of a message. */
 class ServiceError extends Error implements ErrorRecord {
   override message: string;
   code: string | number = "";
@@ -70,17 +70,17 @@ const bodyOf = (response?: { data?: unknown }): ErrorBody =>
 const statusOf = (response: { status?: number; statusText?: string }) =>
   [response.status, response.statusText].filter(Boolean).join(" ").trim();
 
-/** The text for a call that got no answer; 0 seconds: the connection failed at once. */
+/** Message for a call without an answer; 0 seconds: the connection failed at once. */
 export const noResponseMessage = (seconds: number): string =>
   seconds > 0
     ? `O servidor não respondeu em ${seconds.toLocaleString("pt-BR")} segundos. Confira sua conexão e tente de novo.`
     : "Não foi possível falar com o servidor. Confira sua conexão e tente de novo.";
 
-/** The upper-case code in a text ("PRODUTO_INATIVO"), or the empty text. */
+/** The upper-case code in a text ("PRODUTO_INATIVO"), or an empty text. */
 export const errorCodeFromText = (text?: string | null): string =>
   /(?<![\w])[A-Z][A-Z0-9]*(?:_[A-Z0-9]+)+(?![\w])/.exec(text ?? "")?.[0] ?? "";
 
-/** True when the failure carries the application code, wherever the server put it. */
+/** Whether the error has this application code, wherever the server put it. */
 export function hasErrorCode(error: unknown, code: RefusalCode | CallFailure): boolean {
   const record = (error ?? {}) as Partial<ErrorRecord>;
   if (record.code === code || record.errorCode === code) return true;
@@ -91,11 +91,11 @@ export function hasErrorCode(error: unknown, code: RefusalCode | CallFailure): b
 const STATUS_TEXT =
   /^(?:(?:http\s*)?\d{3}\s*)?(?:ok|bad request|unauthorized|forbidden|not found|method not allowed|request timeout|conflict|payload too large|unprocessable (?:entity|content)|too many requests|internal(?: server error)?|not implemented|unimplemented|bad gateway|service unavailable|unavailable|gateway time-?out|unknown(?: error)?|error)?[.!]?$/i;
 
-/** True when a text only repeats an HTTP status and says nothing of the cause. */
+/** Whether a text only repeats an HTTP status, and names no cause. */
 export const ehMensagemGenericaDeStatus = (text?: string | null): boolean =>
   STATUS_TEXT.test((text ?? "").trim()) || /^request failed with status code \d+$/i.test((text ?? "").trim());
 
-// A proxy's error page is no text for people.
+// Whether a text is a proxy's error page.
 const isPage = (text: string) => /^\s*<(?:!doctype|html|head|body)\b/i.test(text);
 
 /** The error text of an answer's body. */
@@ -139,7 +139,7 @@ function readBody(response: NonNullable<HttpFailure["response"]>, url: string): 
     const message = document.Validations.map((entry) => entry.Message).join("|");
     return { code, details: document, messageList: document.Validations, message };
   }
-  // A document that names no fault says as little as a bare status.
+  // A document without an entry is as useless as a bare status.
   const message = document ? "" : stripErrorPrefix(ownText);
   const known = { code, ...(document && { details: document }) };
   if (!ehMensagemGenericaDeStatus(message)) return { ...known, message };
@@ -147,7 +147,7 @@ function readBody(response: NonNullable<HttpFailure["response"]>, url: string): 
   return { ...known, message: `O servidor respondeu ${status} em ${url.split("?")[0]} sem detalhar o motivo.` };
 }
 
-/** The text for an answer that the edge protection gave in place of the server; null for the server's own. */
+/** Message if the edge protection answered in place of the server; null otherwise. */
 export function cloudflareBlockMessage(response?: { status?: number; headers?: unknown } | null): string | null {
   const headers = new Map(
     Object.entries((response?.headers ?? {}) as Record<string, unknown>).map(([name, value]) => [
@@ -188,11 +188,11 @@ export function toErrorRecord(failure: HttpFailure, url: string, timeout: number
   return record;
 }
 
-/** All that the server had to say of a failed call, for notices that list it. */
+/** All messages of a failed call, for notices that list them. */
 export const messageListOf = (failure: unknown): ErrorRecord["messageList"] =>
   (failure as Partial<ErrorRecord> | undefined)?.messageList;
 
-/** The one text to show for anything caught from a call. */
+/** The message for any error caught from a call. */
 export function getErrorMessage(failure: unknown, fallback = ""): string {
   if (isText(failure)) return failure;
   const { messageList, response, message } = (failure ?? {}) as Partial<ErrorRecord> & HttpFailure;
@@ -203,21 +203,21 @@ export function getErrorMessage(failure: unknown, fallback = ""): string {
   return [listed.join("\n"), body.message, body.error, body.details?.[0]?.message, message].find(isText) ?? fallback;
 }
 
-/** What a refusal brings along, such as the token with which a sign-in goes on. */
+/** Data that comes with a refusal, such as the token for continuing a sign-in. */
 export const factOf = (failure: unknown, name: string): string =>
   bodyOf({ data: (failure as Partial<ErrorRecord> | undefined)?.body }).details?.find(
     ({ metadata }) => metadata?.[name],
   )?.metadata?.[name] ?? "";
 
-/** The server refused for this reason: it says so by the code, or in its words where it sends none. */
+/** Whether the server refused for this reason, by its code or, if it sends none, by its words. */
 export const isRefusal = (failure: unknown, code: RefusalCode): boolean =>
   hasErrorCode(failure, code) || Boolean(wordsOf[code]?.test(getErrorMessage(failure)));
 
-/** A fiscal authority refused a document, as it says in the text; `code` is the authority's own number. */
+/** Whether a fiscal authority rejected a document; `code` is the authority's own number. */
 export const isRejection = (failure: unknown, code = ""): boolean =>
   getErrorMessage(failure).includes(`Rejeicao ${code}`.trim());
 
-/** The record says what is asked for while it is asked; refused, it says what it said before. */
+/** Changes the record for a request, and restores it if the request is refused. */
 export async function saying<Said extends object, Answer>(
   record: Said,
   changes: Partial<Said>,
@@ -233,7 +233,7 @@ export async function saying<Said extends object, Answer>(
   }
 }
 
-/** A step whose answer may be lost: then what `read` finds tells how it stands. It is never done a second time from here. */
+/** For a step whose answer may be lost: `read` then finds out the result. The step is never repeated. */
 export async function orAsItStands<Answer>(work: () => Promise<Answer>, read: () => Promise<Answer>): Promise<Answer> {
   try {
     return await work();
@@ -243,7 +243,7 @@ export async function orAsItStands<Answer>(work: () => Promise<Answer>, read: ()
   }
 }
 
-/** A failure that says first what was being done: `failingAs("Falha ao gerar recibo: ", () => service.imprimirRecibo(id))`. */
+/** Adds to an error what was being done: `failingAs("Falha ao gerar recibo: ", () => service.imprimirRecibo(id))`. */
 export async function failingAs<Answer>(what: string, step: () => Promise<Answer>): Promise<Answer> {
   try {
     return await step();

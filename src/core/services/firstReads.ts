@@ -1,6 +1,6 @@
 import type { AxiosRequestConfig } from "axios";
 
-/** More than any screen needs until it stands. */
+/** Limit of remembered requests, more than any screen needs. */
 const MOST = 12;
 const STARTING_MS = 15_000;
 
@@ -13,7 +13,7 @@ interface Read {
 
 type Early = Record<string, Promise<unknown>>;
 
-/** Answers that public/start.js has asked for before the application ran. */
+/** Answers to requests that public/start.js sent before the application ran. */
 let early: Early = (globalThis as { firstReads?: Early }).firstReads ?? {};
 const page = { address: "", reads: [] as Read[] };
 let isEnded = false;
@@ -28,20 +28,20 @@ function keep(read: Read): void {
   page.reads.push(read);
 }
 
-/** The rows are here: what is read from now on would only hold them up, if it came before them at the next start. */
+/** Stops recording once the rows are loaded: later requests would only delay them if they were sent first at the next start. */
 export const endFirstReads = (): void => void (isEnded = true);
 
 globalThis.addEventListener?.("pagehide", () => {
   try {
     sessionStorage.setItem("firstReads", JSON.stringify(page));
   } catch {
-    // The next start asks later.
+    // Storage is not available: the next start sends these requests later.
   }
 });
 
 /**
- * Keeps what a page reads first, for its next start. The answer, if it is on its way already; it holds for a page that
- * begins, and until something is changed.
+ * Records a page's first requests, which the next start sends in advance. Returns the answer if it was requested already; it is valid only while
+ * the page starts, and until something is changed.
  */
 export function firstRead(
   { method = "get", data, headers, responseType }: AxiosRequestConfig,

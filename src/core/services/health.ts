@@ -2,7 +2,7 @@ import { noResponseMessage } from "./errors";
 
 const PATIENCE_MS = 4000;
 
-/** The browser knows that no network is there. What it sends now reaches nobody. */
+/** Whether the browser reports that there is no network. */
 export const isOffline = (): boolean => globalThis.navigator?.onLine === false;
 export const OFFLINE = "Você está sem conexão com a internet. Confira a rede e tente de novo.";
 

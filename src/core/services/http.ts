@@ -2,10 +2,7 @@ import axios, { AxiosError, type AxiosResponse } from "axios";
 import { settings } from "@/core/settings";
 import { firstRead } from "./firstReads";
 
-/**
- * The one HTTP client of the application. The session travels in a header; to look for a cookie as well would hold up
- * every call for a trip to the browser's own process.
- */
+/** The application's only HTTP client. The session is in a header; reading a cookie too would slow down every call. */
 export const httpClient = axios.create({ xsrfCookieName: "" });
 
 httpClient.interceptors.request.use((config) => {
@@ -27,22 +24,22 @@ export const apiRoot = (): string => settings.serverUrl || globalThis.location?.
 /** The full address of a path on the server, "/api/…" included. */
 export const serverUrl = (path: string): string => `${apiRoot()}${path}`;
 
-/** True when a call goes to the server itself, so that it may carry the session. */
+/** Whether a call goes to our own server, and may carry the session. */
 export function isOwnServer(url: string, baseURL: string): boolean {
   const root = new URL(apiRoot());
   const address = URL.parse(httpClient.getUri({ url, baseURL }), root);
   return address?.origin === root.origin && address.pathname.startsWith(root.pathname);
 }
 
-/** Looks at a failed call to the server. An answer that it gives takes the place of the failure. */
+/** Handles a failed call to the server. An answer that it returns replaces the failure. */
 type FailureHandler = (failure: AxiosError) => Promise<AxiosResponse | void> | void;
 
 const failureHandlers = new Set<FailureHandler>();
 
-/** Adds a step for failed calls to the server, such as the end of a session or a supervisor's consent. */
+/** Adds a handler for failed calls, such as for an ended session or a supervisor's consent. */
 export const onCallFailure = (handler: FailureHandler) => void failureHandlers.add(handler);
 
-/** Who asks for a file gets the server's refusal as a file too; its words are inside. */
+/** Reads the message of a failed download, which arrives as a file. */
 async function unpackRefusal({ response }: AxiosError): Promise<void> {
   if (!(response?.data instanceof Blob) || !/json|text\/plain/.test(response.data.type)) return;
   const text = await response.data.text();

@@ -12,7 +12,7 @@ const isPlain = (value: unknown): value is AnyRecord => {
   return prototype === Object.prototype || prototype === null;
 };
 
-/** A copy of plain data in all its depth. Files and other living objects are shared, not copied. */
+/** A deep copy of plain data. Files and other objects of a class are shared, not copied. */
 export function cloneDeep<T>(value: T): T {
   const raw = toRaw(value);
   if (Array.isArray(raw)) return raw.map(cloneDeep) as T;
@@ -28,7 +28,7 @@ export const cloneRecord = <T extends object>(record: T, strategy: CloneStrategy
 
 const isEmpty = (value: unknown) => value == null || value === "" || (Array.isArray(value) && value.length === 0);
 
-/** True when two records say the same. Missing, null, empty text and empty list are one and the same to a user. */
+/** Whether two records are equal to a user: missing, null, empty text and empty list are the same. */
 export function isSameData(one: unknown, other: unknown): boolean {
   const [a, b] = [toRaw(one), toRaw(other)];
   if (Object.is(a, b) || (isEmpty(a) && isEmpty(b))) return true;
@@ -44,7 +44,7 @@ export function isSameData(one: unknown, other: unknown): boolean {
 export const changedMembers = (one: object, other: object): string[] =>
   Object.keys({ ...other, ...one }).filter((name) => !isSameData((one as AnyRecord)[name], (other as AnyRecord)[name]));
 
-/** What was changed in a record, part by part, in a newer state of the same record. Lists are taken whole. */
+/** Applies the changes made to a record to a newer state of it, part by part. Lists are taken whole. */
 export function rebase<T>(mine: T, before: unknown, newer: T): T {
   const [own, old, other] = [toRaw(mine), toRaw(before), toRaw(newer)];
   if (isSameData(own, old)) return other;
@@ -73,7 +73,7 @@ export const idOf = (record: unknown): string | undefined =>
 export const positionOf = (list: object[], id: string | undefined): number =>
   id === undefined ? -1 : toRaw(list).findIndex((row) => idOf(row) === id);
 
-/** A random UUID. `crypto.randomUUID` exists on secure addresses only; a shop may serve the system in its own network. */
+/** A random UUID. `crypto.randomUUID` exists only on secure addresses, but a shop may serve the system in its own network. */
 export function newUuid(): string {
   const digits = [...crypto.getRandomValues(new Uint8Array(16))]
     .map((byte) => byte.toString(16).padStart(2, "0"))
@@ -81,7 +81,7 @@ export function newUuid(): string {
   return digits.replace(/^(.{8})(.{4}).(.{3}).(.{3})/, "$1-$2-4$3-a$4-");
 }
 
-/** The identifier of a new row that only lives in its parent's record: the next number that no row uses. */
+/** Id for a new nested row: the next unused number. */
 export function nextLocalId(list: object[]): string {
   const used = new Set(toRaw(list).map(idOf));
   let number = list.length + 1;

@@ -1,6 +1,6 @@
 /**
- * The codes of refusals that screens answer in a way of their own, for client and gateway. A code that is missing here is
- * none that a screen can ask for; sentences can change without breaking one.
+ * Codes of refusals that screens handle specially, for client and gateway. Screens can check only for codes of this list, never for the wording
+ * of messages.
  */
 export const refusalCodes = [
   "AI_NOT_CONFIGURED",
@@ -41,10 +41,10 @@ export const refusalCodes = [
 
 export type RefusalCode = (typeof refusalCodes)[number];
 
-/** What the client itself says of a call: nobody answered, it was called off, or the session ended before it. */
+/** Codes set by the client itself: no answer, cancelled, or the session has ended. */
 export type CallFailure = "CANCELED" | "NO_RESPONSE" | "SESSION_ENDED";
 
-/** Other servers say the same without a code, in these words. */
+/** Wordings by which other servers, without codes, give the same refusals. */
 export const wordsOf: { readonly [Code in RefusalCode]?: RegExp } = {
   ALREADY_SENT: /já foi enviado/i,
   BOLETO_SEM_FORMA: /informe qual usar/,

@@ -17,7 +17,7 @@ export interface RegisterCalls {
   readonly delete?: Call<object, object>;
 }
 
-/** What the list screen hands to a list call: find filters by name beside these. */
+/** Parameters of a list call, with the find filters by name. */
 export interface ListParams {
   main?: string;
   conditions?: object[];
@@ -32,9 +32,9 @@ export interface ListParams {
 export interface UpdateParams {
   /** Fields that the update changes, as the schema names them; missing: those that differ from the loaded record. */
   updateMaskPaths?: string[];
-  /** The user saves without having changed anything: what others changed meanwhile must stand. */
+  /** The user saves without a change: others' changes since must stay. */
   isUnchanged?: boolean;
-  /** Somebody types on while it is stored: what he changes until the answer comes stays on top of it. */
+  /** The user may go on typing during the save; what he changes until the answer comes is kept. */
   isTypedOn?: boolean;
 }
 
@@ -46,7 +46,7 @@ export interface DeleteAnswer {
 
 export type DeleteResult = boolean | DeleteAnswer;
 
-/** The call of one operation: the schema's own, else the usual path below the register's. Nothing: not offered. */
+/** The call for an operation: that of the schema, else the usual path of the register. Nothing: not offered. */
 export function registerCall(service: AnyService, operation: keyof RegisterCalls): AnyCall | undefined {
   if (service.calls) return service.calls[operation] as AnyCall | undefined;
   const root = service.resourceUrl || service.collectionPath;
@@ -62,8 +62,8 @@ export function registerCall(service: AnyService, operation: keyof RegisterCalls
 }
 
 /**
- * What the user changed, so that the save of one does not undo what another saved meanwhile. Nothing means the whole
- * record: where the server takes no other, and where a program put the changed record there itself.
+ * The changed fields, so that one user's save does not undo another's. Nothing means the whole record: if the server accepts nothing else, or if
+ * a program put the changed record there.
  */
 function changedFields(service: AnyService, prepared: AnyRecord, isUnchanged?: boolean): string[] {
   const { fields } = registerCall(service, "update")!;
@@ -78,7 +78,7 @@ function changedFields(service: AnyService, prepared: AnyRecord, isUnchanged?: b
   return paths.length === 0 && (isUnchanged || named.length > 0) ? ["id"] : paths;
 }
 
-/** The server refuses a field by its name in the schema; people know it by its caption. */
+/** Replaces names of the schema's fields in an error by their captions. */
 function withCaptions(failure: ErrorRecord, fields: FieldTable = {}): ErrorRecord {
   const told = (text: string) => text.replace(/(?<=O campo ")[\w.]+(?=")/g, (name) => fields[name]?.caption ?? name);
   failure.message = told(failure.message);
@@ -86,7 +86,7 @@ function withCaptions(failure: ErrorRecord, fields: FieldTable = {}): ErrorRecor
   return failure;
 }
 
-/** A colleague was quicker: his changes join what is typed here, and the next save is made in knowledge of them. */
+/** A colleague has saved first: merges his changes with the typed ones, for the next save. */
 async function takeNews(service: AnyService): Promise<void> {
   const { record, receivedRecord } = service;
   const [newer] = await service.getRecordsByIds([idOf(record)!]);
@@ -123,7 +123,7 @@ async function write(
   return { record: service.record };
 }
 
-/** The operations of a register that needs no code of its own. */
+/** The usual operations of a register. */
 export const registerOperations = {
   async crudList(this: AnyService, params: ListParams = {}) {
     const answer = await this.call(registerCall(this, "list")!, this.buildListRequest(params));

@@ -1,11 +1,11 @@
-/** What time it is at the server: a PC whose clock is wrong must not end early what lasts half a minute. */
+/** The server's time, for short periods: the clock of the PC may be wrong. */
 import { httpClient } from "./http";
 
 let ahead = 0;
 
 httpClient.interceptors.response.use((response) => {
   const time = Date.parse(String(response.headers?.date ?? ""));
-  // The header tells whole seconds.
+  // The header has whole seconds only, so ignore small differences.
   if (time && Math.abs(time - Date.now() - ahead) > 1500) ahead = time - Date.now();
   return response;
 });

@@ -21,7 +21,7 @@ export interface TestAnswer {
 
 /** A server on this machine for tests of calls. */
 export async function startTestServer(answer: (request: TestRequest) => TestAnswer) {
-  // The adapter of Node reports failures in words of its own; this one speaks like a browser.
+  // Node's adapter words failures differently; this one behaves like a browser.
   httpClient.defaults.adapter = "fetch";
   const requests: TestRequest[] = [];
   const server = createServer(async (incoming, response) => {

@@ -1,9 +1,8 @@
-// A page may be reloaded while the server works, or after a lost answer. Whoever then asks for the same once more means
-// the same work, so its id is kept until the answer is here.
+// Keeps idempotency keys over a reload of the page: who then sends the same request again means the same work.
 import type { OnceKey } from "./once";
 
 const STORED = "unanswered";
-/** Later, the same request is more likely new work: a second withdrawal of the same amount. */
+/** After this time, the same request is probably new work, such as a second withdrawal of the same amount. */
 const KEPT_MS = 5 * 60_000;
 
 type Unanswered = Record<string, { id: string; at: number }>;
@@ -17,7 +16,7 @@ function read(): Unanswered {
   }
 }
 
-/** What the page before the reload left behind; what this page does itself has its keys. */
+/** Keys stored before the reload; those of this page are in memory. */
 const left = read();
 const open: Unanswered = { ...left };
 
@@ -25,11 +24,11 @@ function store(): void {
   try {
     sessionStorage.setItem(STORED, JSON.stringify(open));
   } catch {
-    // Without storage a reload forgets the work, as it does everything else.
+    // Storage is not available: a reload forgets the keys.
   }
 }
 
-/** Short, and nobody reads from it what was typed. */
+/** A hash keeps the entry short, and does not reveal what was typed. */
 function digest(text: string): string {
   let [first, second] = [7, 7];
   for (let at = 0; at < text.length; at++) {
@@ -39,7 +38,7 @@ function digest(text: string): string {
   return [text.length, first, second].join(".");
 }
 
-/** Notes that work leaves for the server. What comes back is called once the answer is here. */
+/** Stores the key of work that is being sent. Call the returned function once it is answered. */
 export function noteWork(once: OnceKey, content: string): () => void {
   const work = digest(content);
   const lost = left[work];

@@ -1,4 +1,4 @@
-/** The screen shows the text while the step is under way: `during(service, "Aguarde, enviando…", () => service.envia())`. */
+/** Shows a text on the screen during a step: `during(service, "Aguarde, enviando…", () => service.envia())`. */
 export async function during<T>(
   service: { loadingMessage: string },
   text: string,

@@ -1,7 +1,7 @@
 /** When the members of a group may use the system. Weekday 0 is Sunday, times are "HH:mm", a day ends at "24:00". */
 import type { AccessScheduleJson, AccessScheduleRangeJson } from "#schema/user_group/user_group_pb.js";
 
-/** The windows that count: `ranges`, or without any the single window on each of its days. */
+/** The time windows of a schedule: `ranges`, or without any the single window on each of its days. */
 export function windowsOf({
   ranges = [],
   weekdays = [],

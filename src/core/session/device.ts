@@ -14,14 +14,14 @@ export function getDeviceId(): string {
 
 declare global {
   interface Window {
-    /** Left on pages that are served under an organisation's own domain. */
+    /** Written into the page if it is served under an organisation's own domain. */
     __ORG_DOMAIN_RESOLUTION__?: {
       orgId?: string;
-      /** The address may not be used. */
+      /** The address is blocked. */
       blocked?: boolean;
-      /** What it is for, such as "DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL". */
+      /** Purpose of the address, such as "DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL". */
       usage?: string;
-      /** Of a store's own address: the name of the store. */
+      /** Name of the store, for the address of a store. */
       slug?: string;
     };
   }
@@ -30,6 +30,6 @@ declare global {
 /** The organisation to which the page's address belongs, or the empty text. */
 export const getOrgFromDomain = (): string => window.__ORG_DOMAIN_RESOLUTION__?.orgId ?? "";
 
-/** True where this browser runs a till: several cashiers share it, so nobody is signed in unasked. */
+/** Whether this browser is a till: several cashiers share it, so nobody is signed in automatically. */
 export const isCashTerminal = (): boolean => localStorage.getItem("modoCaixa") === "true";
 export const markCashTerminal = (): void => localStorage.setItem("modoCaixa", "true");

@@ -3,11 +3,11 @@ import { httpClient, onCallFailure } from "@/core/services/http";
 
 let running: Promise<void> | undefined;
 
-/** After the visitor has passed the check of the edge protection, the call that it held back goes out again. */
+/** Repeats a call that the edge protection held back, after the visitor has passed its check. */
 async function passAndRepeat({ config, response }: AxiosError): Promise<AxiosResponse | void> {
   if (response?.headers["cf-mitigated"] !== "challenge" || !config || config.headers.has("X-Checked")) return;
   try {
-    // Several calls that were held back together need one check.
+    // Single flight: several calls that were held back share one check.
     running ??= import("@/core/session/turnstile").then(({ loadTurnstile, TurnstileChallenge }) =>
       loadTurnstile().then(TurnstileChallenge),
     );

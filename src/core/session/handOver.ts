@@ -1,9 +1,9 @@
-/** What one page of getting in knows and the next one needs. It lives in memory, so a reload forgets it. */
+/** Data that one page of the sign-in passes to the next. It is kept in memory, so a reload forgets it. */
 interface HandedOver {
   email?: string;
-  /** Given where the person has just typed it; the sign-in then runs by itself. */
+  /** The password that was just typed, with which the sign-in runs by itself. */
   password?: string;
-  /** What has been achieved, to be shown on the next page. */
+  /** Success message for the next page. */
   message?: string;
 }
 

@@ -1,2 +1,2 @@
-/** On this channel "/oauth/callback" tells the page that asked for an authorisation what came of it. */
+/** Broadcast channel on which "/oauth/callback" reports the result to the page that asked for the authorisation. */
 export const OAUTH_CHANNEL = "orbiva-oauth";

@@ -10,13 +10,13 @@ import { usePagesStore } from "@/core/stores/pages";
 import { applyTheme } from "@/core/theme";
 import { afterOrgActivated, onOrgActivated, rememberOrgs } from "./orgs";
 
-/** After this time the system opens with what it has; the preferences follow. */
+/** Timeout for loading preferences: after it the system opens without them, and applies them later. */
 const PATIENCE_MS = 3000;
 
 let router: Router | undefined;
 let opening: { token: string; done: Promise<void> } | undefined;
 
-/** Makes the session ready for its first screen, once for each sign-in. */
+/** Prepares the session for its first screen, once for each sign-in. */
 export function openSession(appRouter: Router): Promise<void> {
   const { token } = useAppStore().infoLogin;
   if (!router) {
@@ -30,7 +30,7 @@ export function openSession(appRouter: Router): Promise<void> {
 async function open(appRouter: Router) {
   const store = useAppStore();
   usePagesStore().start(appRouter);
-  // After a reload the page looks at once as it did; the server's copy replaces it when it comes.
+  // Apply the preferences stored in the browser first; the server's replace them when they arrive.
   const known = restorePreferences();
   const loaded = getUserPreference()
     .then(takeOverPreferences)
@@ -52,7 +52,7 @@ function restorePreferences(): boolean {
   }
 }
 
-/** What the whole page does as the session goes on. */
+/** Reactions of the whole page to changes of the session. */
 function followSession(appRouter: Router) {
   const store = useAppStore();
   shellPageSetup();

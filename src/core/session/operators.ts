@@ -1,4 +1,4 @@
-/** Who has signed in on this device and not left: at a till, each of them goes on with a short code. What is kept opens nothing. */
+/** Users who have signed in on this device and not signed out. At a till they continue with a short code. The stored data alone opens nothing. */
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 
 export interface Operator {
@@ -25,7 +25,7 @@ export function keepOperators(operators: readonly Operator[]): void {
   try {
     localStorage.setItem(KEY, JSON.stringify(operators));
   } catch {
-    // Without storage nobody is offered; everybody signs in with his password.
+    // Storage is not available: nobody is offered, and everybody signs in with the password.
   }
 }
 

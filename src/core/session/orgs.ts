@@ -4,9 +4,8 @@ import { getErrorMessage } from "@/core/services/errors";
 import { httpClient, serverUrl } from "@/core/services/http";
 
 /**
- * The full record of an organisation for this session, or nothing when it cannot be had.
- * Reads the server directly: the tenant of this call is the organisation asked for, not the current one.
- * `onRefused` hears why, where the user may not enter it now.
+ * Loads an organisation's full record; nothing if that fails. The tenant of this call is the requested organisation, not the current one.
+ * `onRefused` gets the reason if the user may not enter it.
  */
 export async function loadOrgLoginData(
   orgId: string,
@@ -22,7 +21,7 @@ export async function loadOrgLoginData(
     });
     return data.orgLoginModel ?? data.org_login_model ?? null;
   } catch (error) {
-    // Status and message only: the failure's own record holds the token.
+    // Log only status and message: the whole error contains the token.
     const { message, response } = error as AxiosError;
     console.error("Erro ao hidratar organização selecionada:", response?.status ?? "", message);
     if (response?.status === 403) onRefused?.(getErrorMessage(error));
@@ -32,7 +31,7 @@ export async function loadOrgLoginData(
 
 const LIST_KEY = "orgList";
 
-/** The companies that this browser saw last, for a session whose sign-in brought none. */
+/** The last known companies of this browser, for a session whose sign-in returned none. */
 export function lastKnownOrgs(): OrgRecord[] {
   try {
     const list: unknown = JSON.parse(localStorage.getItem(LIST_KEY) ?? "[]");
@@ -54,15 +53,15 @@ export function rememberOrgs(orgs: OrgRecord[]): void {
   if (list.length) localStorage.setItem(LIST_KEY, JSON.stringify(list));
 }
 
-/** On a shared machine the next user must not see them. */
+/** Deletes the stored companies: the next user of a shared machine must not see them. */
 export const forgetOrgs = (): void => localStorage.removeItem(LIST_KEY);
 
-/** Takes over what the server now knows of a company: it was added, renamed, or came into a group. */
+/** Updates a company that was added, renamed, or moved into a group. */
 export async function refreshSessionOrg(orgId: string): Promise<boolean> {
   const org = await loadOrgLoginData(orgId);
   if (!org) return false;
   const store = useAppStore();
-  // A company that is current and not listed is there by support access, and does not become the user's own.
+  // A current company that is not in the list was opened for support, and does not become the user's own.
   upsertSessionOrg(org, { activate: false, addToList: store.currentOrg.id !== orgId });
   if (store.currentOrg.id === orgId) store.setCurrentOrg({ ...store.currentOrg, ...org });
   return true;
@@ -71,13 +70,13 @@ export async function refreshSessionOrg(orgId: string): Promise<boolean> {
 type OrgStep = (org: OrgRecord) => void | Promise<void>;
 const steps = new Set<OrgStep>();
 
-/** Runs a step whenever an organisation became the current one; returns the call that ends that. */
+/** Runs a step whenever an organisation becomes the current one; the returned function removes it. */
 export function onOrgActivated(step: OrgStep): () => void {
   steps.add(step);
   return () => steps.delete(step);
 }
 
-/** Rebuilds what hangs on the current organisation. */
+/** Updates everything that depends on the current organisation. */
 export function afterOrgActivated(orgId: string): void {
   const org = useAppStore().currentOrg;
   if (org.id !== orgId) return;

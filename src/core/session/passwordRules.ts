@@ -14,7 +14,7 @@ interface PasswordRule {
 export const passwordRules = (password: string): PasswordRule[] =>
   rules.map(([text, pattern]) => ({ text, isMet: pattern.test(password) }));
 
-/** The first thing that a password lacks, as a sentence; nothing for a good one. */
+/** The first rule that a password breaks, as a sentence; nothing for a valid one. */
 export function passwordFault(password: string): string | undefined {
   const missing = passwordRules(password).find(({ isMet }) => !isMet);
   return missing && `A senha precisa ter: ${missing.text.toLowerCase()}.`;

@@ -12,7 +12,7 @@ function readSession<T>(key: string): T | undefined {
   }
 }
 
-/** Brings back the session that this browser tab had before a reload. */
+/** Restores the session of this browser tab after a reload. */
 export function setSessionData(): void {
   try {
     const store = useAppStore();

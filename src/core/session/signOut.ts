@@ -7,7 +7,7 @@ import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { forgetOperator } from "./operators";
 import { forgetOrgs } from "./orgs";
 
-/** False when the user would rather go back to unsaved work. */
+/** Asks about unsaved work before signing out; false if the user stays. */
 export async function mayLeave(title: string, confirmButtonText: string): Promise<boolean> {
   const unsaved = usePagesStore().unsavedPages();
   if (!unsaved.length) return true;
@@ -20,7 +20,7 @@ export async function mayLeave(title: string, confirmButtonText: string): Promis
 export async function signOut(router: Router): Promise<void> {
   if (!(await mayLeave("Sair do sistema", "Sair sem salvar"))) return;
   const pages = usePagesStore();
-  // The session ends here in any case; the server's own copy runs out if it cannot be told.
+  // The local session ends in any case; if the server cannot be told, its own expires.
   await new ServiceTransport().call(AuthService.logout, {}, { timeout: 5000 }).catch(() => undefined);
   pages.reset();
   forgetOrgs();

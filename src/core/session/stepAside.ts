@@ -4,7 +4,7 @@ import { usePagesStore } from "@/core/stores/pages";
 import { markCashTerminal } from "./device";
 import { forgetOrgs } from "./orgs";
 
-/** Leaves the till to somebody else. The own session goes on, and its code brings it back. */
+/** Lets another user take over the till. The own session is kept, and continued with its code. */
 export function stepAside(): void {
   usePagesStore().reset();
   forgetOrgs();
@@ -12,7 +12,7 @@ export function stepAside(): void {
   markCashTerminal();
 }
 
-/** The sign-in page, for somebody who has no session here. */
+/** Opens the sign-in page for a user without a session here. */
 export async function letOthersSignIn(router: Router): Promise<void> {
   const back = router.currentRoute.value.fullPath;
   stepAside();

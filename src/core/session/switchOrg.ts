@@ -4,7 +4,7 @@ import { lastKnownOrgs, loadOrgLoginData, upsertSessionOrg } from "./orgs";
 
 let newest = 0;
 
-/** Enters another company. The pages of the one before stay as they are and come back with it. */
+/** Switches to another company. The open pages of the former one are kept, and return with it. */
 export async function switchOrg(orgId: string): Promise<boolean> {
   const store = useAppStore();
   const request = ++newest;
@@ -12,9 +12,9 @@ export async function switchOrg(orgId: string): Promise<boolean> {
   const summary = [...store.infoLogin.orgs, ...lastKnownOrgs()].find(({ id }) => id === orgId);
   let refusal = "";
   const record = (await loadOrgLoginData(orgId, undefined, (reason) => (refusal = reason))) ?? summary;
-  // Meanwhile the user chose another company, or the server ended the session.
+  // The user has chosen another company meanwhile, or the session has ended.
   if (request !== newest || !store.isAuthenticated) return false;
-  // The server would end the whole session with the first call from a company that is closed to the user.
+  // Check first: a call from a company that is closed to the user would end the whole session.
   if (refusal || !record?.id) {
     const msg = refusal || "Não foi possível carregar esta empresa. Tente novamente.";
     store.setMessage({ msg, type: "danger", time: 4500 });

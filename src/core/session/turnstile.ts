@@ -14,12 +14,12 @@ declare global {
 
 let loading: Promise<Turnstile> | undefined;
 
-/** Brings the widget's script into the page, once. */
+/** Loads the script of the widget, once. */
 export function loadTurnstile(): Promise<Turnstile> {
   loading ??= new Promise<Turnstile>((resolve, reject) => {
     if (window.turnstile) return resolve(window.turnstile);
     const fail = () => {
-      // The next call tries again.
+      // Forget the failure, so that the next call tries again.
       loading = undefined;
       script.remove();
       reject(new Error("Turnstile não carregou"));
@@ -33,7 +33,7 @@ export function loadTurnstile(): Promise<Turnstile> {
   return loading;
 }
 
-/** Has the visitor pass the check of the edge protection. It shows itself only when it needs a hand. */
+/** Runs the check of the edge protection, which becomes visible only if the visitor has to act. */
 export function TurnstileChallenge(): Promise<void> {
   const { turnstile } = window;
   if (!turnstile?.render) return Promise.reject(new Error("Turnstile não carregou"));
@@ -51,7 +51,7 @@ export function TurnstileChallenge(): Promise<void> {
       try {
         turnstile.remove(widget);
       } catch {
-        // The widget may have gone by itself.
+        // The widget may have been removed already.
       }
       overlay.remove();
       settle();

@@ -6,7 +6,7 @@ export type AlertType = "error" | "warning" | "info" | "success";
 
 export interface AlertOptions {
   message?: string;
-  /** Stored HTML; it is sanitised before it shows. */
+  /** Stored HTML, sanitised before it is shown. */
   html?: string;
   title?: string;
   type?: AlertType;
@@ -30,7 +30,7 @@ export const useAlertStore = defineStore("alert", () => {
   const visible = ref(false);
   let closed: (() => void) | undefined;
 
-  /** Resolves when the user has closed the box. */
+  /** Shows the box; resolves when the user has closed it. */
   function show(options: AlertOptions): Promise<void> {
     closed?.();
     const normalized = normalizeMessage(options.message, options.title);

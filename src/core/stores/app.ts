@@ -4,14 +4,14 @@ import type { Permission } from "#schema/permissions.ts";
 import { useNoticeStore } from "./notice";
 import type { FormDefaults } from "@/core/preferences/formDefaults";
 
-/** A key that can be granted, or several with spaces between them. Of a composed one, what stands in the code is checked. */
+/** Permission keys, several separated by blanks; for a composed key, its literal parts are checked. */
 type Granted<Keys extends string> = Keys extends `${infer One} ${infer More}`
   ? Granted<One> & Granted<More>
   : [Extract<Permission | "*", Keys>] extends [never]
     ? never
     : unknown;
 
-/** An organisation as the session knows it: the summary of the sign-in, or the full record once it was entered. */
+/** An organisation in the session: the summary from the sign-in, or the full record once it was entered. */
 export interface OrgRecord {
   id: string;
   name?: string;
@@ -21,7 +21,7 @@ export interface OrgRecord {
   groupId?: string;
   groupName?: string;
   portalSlug?: string;
-  /** The maker's own organisation. */
+  /** Whether it is the organisation of the system's maker. */
   isTavensa?: boolean;
   isRevenda?: boolean;
   revendaId?: string;
@@ -119,7 +119,7 @@ function keep(key: string, value: unknown) {
   try {
     sessionStorage.setItem(key, JSON.stringify(value));
   } catch (error) {
-    // Without storage (private mode, quota) the session lives until the page is reloaded.
+    // Without storage (private mode, quota), the session ends when the page is reloaded.
     console.warn(`Sessão não guardada (${key}):`, error);
   }
 }
@@ -136,7 +136,7 @@ export const useAppStore = defineStore("app", () => {
 
   const isAuthenticated = computed(() => Boolean(infoLogin.value.token));
 
-  // A small screen that is used with the finger; a narrow window on a desk stays a desk.
+  // A small touch screen; a narrow window on a desktop does not count.
   const small = typeof matchMedia === "function" ? matchMedia("(max-width: 767px) and (pointer: coarse)") : undefined;
   const isMobile = ref(small?.matches ?? false);
   small?.addEventListener("change", (event) => (isMobile.value = event.matches));
@@ -189,7 +189,7 @@ export const useAppStore = defineStore("app", () => {
     crudFormLookup.value = id;
   }
 
-  /** The record that the CRUD form that opens now has to show; it serves once. */
+  /** Id of the record that the next opened form shows; it can be read once. */
   function takeCrudFormLookup(): string {
     const id = crudFormLookup.value;
     crudFormLookup.value = "";
@@ -200,18 +200,18 @@ export const useAppStore = defineStore("app", () => {
     crudFormFindInitialFilter.value = filter;
   }
 
-  /** "*" answers for the keys that are not named, so that an administrator has those of new modules too. */
+  /** "*" grants all keys that are not listed, so that administrators have those of new modules too. */
   const hasPermission = <Keys extends string>(keys: Keys & Granted<Keys>): boolean => {
     const { permissions = {} } = currentOrg.value;
     return keys.split(" ").some((key) => (permissions[key] ?? permissions["*"]) === true);
   };
 
-  /** Short notice in the older argument form. */
+  /** Shows a short notice; older form of the arguments. */
   function setMessage({ msg, type, time }: { msg: string; type?: "success" | "warning" | "danger"; time?: number }) {
     useNoticeStore().show({ message: msg, type: type === "danger" ? "error" : type, time });
   }
 
-  /** Where the session ended, so that the same user can go on there. */
+  /** The organisation in which the session ended, so that the same user can continue there. */
   const lastOrgId = ref("");
 
   function logout() {

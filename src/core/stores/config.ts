@@ -22,11 +22,11 @@ export const useConfigStore = defineStore("config", () => {
   function setConfig(record: ConfigJson | null | undefined) {
     clearTimeout(retry);
     const next = record ? completeConfig(cloneDeep(record)) : {};
-    // Screens begin anew when the settings do: the same ones, read again, are no reason to.
+    // Screens restart when the settings change, so ignore equal ones.
     if (JSON.stringify(next) !== JSON.stringify(config.value)) config.value = next;
   }
 
-  /** Reads the configuration of the organisation that has just become the current one. */
+  /** Loads the configuration of the organisation that has just become the current one. */
   async function load(orgId: string): Promise<void> {
     setConfig({});
     const isCurrent = () => useAppStore().currentOrg.id === orgId;
@@ -35,12 +35,12 @@ export const useConfigStore = defineStore("config", () => {
       if (isCurrent()) setConfig(read);
     } catch (error) {
       console.warn("Configuração da empresa não carregada:", getErrorMessage(error));
-      // Screens go by it for as long as the company is open.
+      // Retry after a lost connection: screens need the settings as long as the company is open.
       if (hasErrorCode(error, "NO_RESPONSE")) retry = setTimeout(() => isCurrent() && load(orgId), RETRY_MS);
     }
   }
 
-  /** What somebody else has saved; without an answer, the known one holds. */
+  /** Loads changes that others have saved; on failure the known settings stay. */
   async function refresh(orgId: string): Promise<void> {
     const { config: read } = await new ServiceTransport()
       .call(ConfigService.get, {})

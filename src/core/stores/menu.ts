@@ -10,15 +10,15 @@ export interface MenuItem {
   iconClass?: string;
   iconImage?: string;
   iconRenderMode?: string;
-  /** Fixed key, where the route would not do (two entries of one route). */
+  /** Fixed key, if two entries share a route. */
   id?: string;
-  /** What people call it too; the search takes it as the entry's name. */
+  /** Synonyms of the name for the menu's search. */
   alsoCalled?: string[];
-  /** Further words by which the search finds the entry. */
+  /** Further keywords for the menu's search. */
   searchText?: string;
-  /** Whoever lacks it does not see the entry. */
+  /** Permission without which the entry is hidden. */
   permission?: string;
-  /** Smaller first; 100 when missing. */
+  /** Position, smallest first; 100 when missing. */
   order?: number;
   /** Routes whose badges the entry shows besides its own. */
   badgeRoutes?: string[];
@@ -32,21 +32,21 @@ export interface MenuEntry extends Omit<MenuItem, "text" | "items"> {
 }
 
 interface MenuGroup extends MenuItem {
-  /** Groups of one name become one. */
+  /** Groups with the same name are merged. */
   name: string;
   items: MenuItem[];
 }
 
-/** Gives the group that an organisation sees, or nothing. */
+/** Builds a group for an organisation, or nothing. */
 export type MenuBuilder = (org: OrgRecord) => (Omit<MenuGroup, "items"> & { items: MenuEntry[] }) | null | undefined;
 
-/** Key of an entry in preferences and badges: the same on every build, in every organisation. */
+/** Key of an entry in preferences and badges, the same in every build and organisation. */
 export const menuKey = (item: MenuItem): string =>
   item.id || item.route || ("name" in item && item.name ? `group:${item.name}` : `text:${item.text}`);
 
 const inOrder = <T extends MenuItem>(items: T[]) => [...items].sort((a, b) => (a.order ?? 100) - (b.order ?? 100));
 
-/** Joins the groups of one name and puts them and their entries in order. */
+/** Merges groups with the same name, and sorts them and their entries. */
 function mergeGroups(groups: MenuGroup[]): MenuGroup[] {
   const byName = new Map<string, MenuGroup>();
   for (const group of groups) {
@@ -62,7 +62,7 @@ function mergeGroups(groups: MenuGroup[]): MenuGroup[] {
   return inOrder([...byName.values()].map((group) => ({ ...group, items: inOrder(group.items) })));
 }
 
-/** Leaves out the entries that are not open, and groups that are empty then. */
+/** Removes entries that are not open, and groups that are then empty. */
 export function reachable<T extends MenuItem>(items: T[], isOpen: (item: MenuItem) => boolean): T[] {
   return items.flatMap((item) => {
     if (!isOpen(item)) return [];
@@ -72,7 +72,7 @@ export function reachable<T extends MenuItem>(items: T[], isOpen: (item: MenuIte
   });
 }
 
-/** The menu, composed of what the modules' builders give for the current organisation. */
+/** The menu for the current organisation, composed by the modules' builders. */
 export const useMenuStore = defineStore("menu", () => {
   const builders = shallowReactive(new Map<string, MenuBuilder>());
   /** The `meta` of the screen at an address; nothing when there is none. */
@@ -107,15 +107,15 @@ export const useMenuStore = defineStore("menu", () => {
     items.flatMap((item) => [item, ...routesIn(item.items ?? [])]);
   const entriesByRoute = computed(() => Map.groupBy(routesIn(groups.value), ({ route }) => route));
 
-  /** False for a screen that all its entries keep from the user. */
+  /** Whether the user may open a screen: not if all its menu entries are hidden from him. */
   function mayOpen(route: string): boolean {
     const entries = entriesByRoute.value.get(route) ?? [];
     return !entries.length || entries.some(({ permission }) => !permission || useAppStore().hasPermission(permission));
   }
 
-  /** The built menu, before the user's own changes. */
+  /** The menu before the user's own changes. */
   const menu = computed<MenuGroup[]>(() => {
-    // A module may name screens that another one brings later.
+    // Entries may name screens that another module adds later.
     const isOpen = ({ route, permission }: MenuItem) =>
       (!route || routeExists(route)) && (!permission || useAppStore().hasPermission(permission));
     return reachable(mergeGroups(groups.value), isOpen);

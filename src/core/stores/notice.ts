@@ -31,10 +31,10 @@ const MOST_AT_ONCE = 5;
 const contentOf = ({ title, message, messages, type }: Notice) => JSON.stringify([title, message, messages, type]);
 
 let successes = 0;
-/** Grows whenever people are told that something is done: what they typed before that is safe. */
+/** Number of success messages so far: text typed before one counts as saved. */
 export const successCount = () => successes;
 
-/** Short notices that pass by themselves. */
+/** Short notices that disappear by themselves. */
 export const useNoticeStore = defineStore("notice", () => {
   const notices = ref<Notice[]>([]);
   let lastId = 0;
@@ -50,7 +50,7 @@ export const useNoticeStore = defineStore("notice", () => {
       action,
     };
     if (known === "success") successes++;
-    // A notice with the same content takes the place of the first.
+    // A notice replaces an earlier one with the same content.
     const others = notices.value.filter((other) => contentOf(other) !== contentOf(notice));
     notices.value = [...others.slice(1 - MOST_AT_ONCE), notice];
   }

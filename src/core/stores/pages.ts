@@ -37,7 +37,7 @@ export const usePagesStore = defineStore("pages", () => {
     ...pages.value.filter((page) => page.org === app.currentOrg.id && page.route !== HOME && !isPinned(page.route)),
   ]);
   const active = computed(() => pages.value.find((page) => page.id === activeId.value));
-  /** Pages that a screen was drawn for; the others wait for their tab to be chosen. */
+  /** Pages that have been drawn; the others are drawn when their tab is chosen. */
   const drawn = computed(() => pages.value.filter((page) => page.location));
 
   const keep = () =>
@@ -57,7 +57,7 @@ export const usePagesStore = defineStore("pages", () => {
     return entry;
   }
 
-  /** Takes over the tabs that this user left open in this browser. A page of another user never stays. */
+  /** Restores the tabs that this user had open in this browser; those of another user are closed. */
   function start(appRouter: Router) {
     router.value = appRouter;
     const user = app.infoLogin.userId;
@@ -96,7 +96,7 @@ export const usePagesStore = defineStore("pages", () => {
     keep();
   }
 
-  /** Leaves the page in sight for another; when that one does not load, for home. */
+  /** Goes to another page or, if that does not load, to home. */
   const leaveFor = (address: string) => router.value!.push(address).catch(() => router.value!.push(HOME));
 
   /** Opens a page, or brings the one that is open already to the front. */
@@ -110,8 +110,8 @@ export const usePagesStore = defineStore("pages", () => {
       }
     }
     const open = find(path);
-    // A bare route brings the page back as it was left; one with a query of its own asks for more.
-    // The user stays where he is when its screen does not load; newVersion.ts tells him why.
+    // A plain route restores the page as it was left; one with a query replaces its state. If the screen does not load, the user stays, and
+    // newVersion.ts tells him why.
     await router.value!.push(open && target.route === path ? open.address : target.route).catch(() => undefined);
     const page = find(path);
     if (page) Object.assign(page, refreshPinned(page, target));
@@ -147,13 +147,13 @@ export const usePagesStore = defineStore("pages", () => {
 
   const hasChanges = (page: OpenPage) => [...page.guards].some((guard) => guard.hasChanges());
 
-  /** Closes a page once its unsaved work is settled; false when the user stays. */
+  /** Closes a page after asking about unsaved changes; false if the user stays. */
   async function close(route: string, org?: string): Promise<boolean> {
     const page = find(route, org);
     if (!page) return true;
     for (const guard of page.guards) {
       if (!guard.hasChanges()) continue;
-      // The user decides about a form that is in sight.
+      // Show the page first: the user decides about a form that he can see.
       if (activeId.value !== page.id) await router.value!.push(page.address);
       if (!(await guard.confirmLeave())) return false;
     }
@@ -162,7 +162,7 @@ export const usePagesStore = defineStore("pages", () => {
     if (activeId.value === page.id) {
       await leaveFor((next && next.route !== route && (find(next.route)?.address ?? next.route)) || HOME);
     }
-    // Nor does it come back with its company, when another one is in front.
+    // Do not reopen the closed page when its company is entered again.
     if (lastRoutes.get(page.org) === page.address) lastRoutes.delete(page.org);
     pages.value = pages.value.filter((entry) => entry.id !== page.id);
     keep();
@@ -177,14 +177,11 @@ export const usePagesStore = defineStore("pages", () => {
 
   const unsavedPages = () => drawn.value.filter(hasChanges);
 
-  /**
-   * Puts the pages of the organisation that has become the current one in the place of the others, which wait unseen
-   * until it is their turn again.
-   */
+  /** Shows the pages of the organisation that has become current; those of the others are kept hidden. */
   function enterOrg(org: string): Promise<void> {
     if (active.value && active.value.org !== org) {
       activeId.value = "";
-      // The same address in two companies is no navigation for the router, and yet another page.
+      // Navigate explicitly: to the router, the same address in another company is no change.
       entered = leaveFor(lastRoutes.get(org) ?? HOME).then(() => {
         if (!active.value) show(router.value!.currentRoute.value);
       });

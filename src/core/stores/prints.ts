@@ -2,22 +2,22 @@ import { defineStore } from "pinia";
 import { computed, shallowRef } from "vue";
 import type { ReportJson } from "#schema/report/report_pb.js";
 
-/** What a print call hands over. */
+/** Arguments of a print call. */
 export interface PrintCall {
-  /** Report key whose layouts are offered; empty with a finished page, or with data that bring their layout. */
+  /** Report key whose layouts are offered; empty for a finished page, or for data with a layout of its own. */
   key: string;
-  /** JSON text, an object or a finished page; null when the provider has them. */
+  /** JSON text, an object or a finished page; null if `provider` loads the data. */
   data: unknown;
   /** `nome` of the layout to open first; none: the module's default. */
   name?: string | null;
   title?: string | null;
-  /** Resolves to the data for the chosen layout; it shows its own failures and then resolves to the empty text. */
+  /** Loads the data for the chosen layout; it reports failures itself, and then answers an empty text. */
   provider?: ((report: ReportJson) => unknown) | null;
-  /** Offered for saved files. */
+  /** Suggested name for saved files. */
   fileName?: string | null;
 }
 
-/** Prints that wait for their turn: a receipt and its coupons open one after the other. */
+/** Queue of prints: a receipt and its coupon open one after the other. */
 export const usePrintStore = defineStore("prints", () => {
   const queue = shallowRef<(PrintCall & { id: number })[]>([]);
   let last = 0;

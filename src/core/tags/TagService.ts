@@ -5,7 +5,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { DEFAULT_TAG_COLOR } from "./entries";
 import { tagFields } from "./fields";
 
-/** How often tags were changed on this page: forms that were open before then read them anew. */
+/** Counts changes of tags on this page, after which open forms reload them. */
 export const tagChanges = { count: 0 };
 
 export class TagService extends BaseCrudService<TagJson> {
@@ -34,7 +34,7 @@ export class TagService extends BaseCrudService<TagJson> {
     return { ...tag, name: tag.name?.trim().toUpperCase() };
   }
 
-  /** None for those who may not read the company's tags: their forms show what records carry. */
+  /** The active tags; none for users without the permission, whose forms show only the record's own. */
   async listActiveByType(type: string): Promise<TagJson[]> {
     if (!this.appStore?.hasPermission("cadastros.tag.consulta")) return [];
     const active = { fieldName: "inactive", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" } as const;

@@ -1,6 +1,6 @@
 import { DEFAULT_TAG_COLOR, isColor } from "./entries";
 
-/** A calm tint of the tag's colour that reads well on light and dark pages alike, whatever colour was chosen. */
+/** A soft tint of the tag's colour, readable on light and dark pages. */
 export function chipStyle(color?: string) {
   const own = isColor(color) ? color : DEFAULT_TAG_COLOR;
   return {

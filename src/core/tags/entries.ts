@@ -23,7 +23,7 @@ export const textOf = (source: TagSource): string =>
 const keyOf = (source: TagSource) => textOf(source).toLowerCase();
 const colorOf = (source: TagSource | undefined) => (typeof source === "object" ? source.color : undefined);
 
-/** First entry of each text, without regard to case; empty ones dropped. */
+/** Removes duplicates, ignoring case, and empty entries. */
 function unique(sources: TagSource[]): TagSource[] {
   const seen = new Set<string>();
   return sources.filter((source) => {
@@ -36,7 +36,7 @@ function unique(sources: TagSource[]): TagSource[] {
 
 const asSources = (tags: OfferedTag[]): TagSource[] => tags.map(({ name, color }) => ({ value: name, color }));
 
-/** Where a picker finds the entries it offers, and the colours of those that bring none. */
+/** Sources of a picker's entries, and of colours for entries without one. */
 export interface TagSources {
   alwaysInclude: TagSource[];
   modelValue: TagSource[];
@@ -46,7 +46,7 @@ export interface TagSources {
   offered: TagSource[];
 }
 
-/** The colour that the sources know for each text, in lower case; the first valid one counts. */
+/** Colours by text in lower case; the first valid one counts. */
 export function knownColors({ offered, alwaysInclude, tags }: TagSources): Map<string, string> {
   const colors = new Map<string, string>();
   for (const source of [...offered, ...alwaysInclude, ...asSources(tags)]) {
@@ -72,7 +72,7 @@ export function offeredEntries(sources: TagSources): TagEntry[] {
   return toEntries([...alwaysInclude, ...modelValue, ...selection, ...asSources(tags), ...kept], sources);
 }
 
-/** Plain pickers keep the register's order and its repetitions, and add only what it lacks. */
+/** Texts for plain pickers: the register's tags as they are, and entries that it lacks. */
 export function offeredTexts(tags: OfferedTag[], alwaysInclude: TagSource[]): string[] {
   const names = tags.map((tag) => textOf(tag.name ?? "")).filter(Boolean);
   const known = new Set(names.map((name) => name.toLowerCase()));

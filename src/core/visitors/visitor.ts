@@ -1,21 +1,21 @@
-/** What pages behind a link are made of: whoever has the link needs no account, and sends none along. */
+/** For public pages behind a link, whose visitors need no account. */
 import { useWork, type Work } from "@/core/dialogs/useWork";
 import { hasErrorCode } from "@/core/services/errors";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 
-/** Visitors' calls carry no session, also where one of the staff looks at the page. */
+/** Public pages send no session, even if a member of the staff opens them. */
 export const visitor = new ServiceTransport({ getHeaders: () => ({}) });
 
 export interface Visit<Answer = unknown> extends Work {
   answer?: Answer;
-  /** Trying again may help: the link itself is good. */
+  /** The link is valid, and a retry may help. */
   mayRetry: boolean;
-  /** What a button of the page asks for; a failure stands in `failure`. */
+  /** Runs an action of the page; a failure is shown by `failure`. */
   attempt(step: () => Promise<void>): Promise<boolean>;
   load(): Promise<boolean>;
 }
 
-/** Asks for what stands behind the link, at once. `<PublicPage :visit>` shows waiting, failure and answer. */
+/** Loads what the link leads to. `<PublicPage :visit>` shows the loading state, failures and the answer. */
 export function useVisit<Answer>(ask: () => Promise<Answer>): Visit<Answer> {
   const visit: Visit<Answer> = Object.assign(useWork("", "inPlace"), {
     answer: undefined as Answer | undefined,

@@ -1,11 +1,11 @@
 import { idOf } from "@/core/services/records";
 import type { DetailOptions } from "./options";
 
-/** Rows without calls of their own travel in the record of the parent. */
+/** Whether rows have no such call of their own, and are saved with the parent's record. */
 export const isLocal = ({ crudForm, schema }: DetailOptions, operation: "crudUpdate" | "crudDelete"): boolean =>
   crudForm.isChild && !schema[operation];
 
-/** A step on the server that changes rows of a nested list. The parent's record takes them along when it is saved. */
+/** Runs a request that changes nested rows. They are part of the parent's record from its next save on. */
 export async function withParent<Result>(form: DetailOptions, step: () => Promise<Result>): Promise<Result> {
   let result!: Result;
   const run = async () => {
@@ -16,7 +16,7 @@ export async function withParent<Result>(form: DetailOptions, step: () => Promis
   return result;
 }
 
-/** A row with calls of its own needs the identifier of its parent. */
+/** Saves a new parent first: rows with calls of their own need its id. */
 async function saveParentFirst({ schema, parentDetail }: DetailOptions): Promise<void> {
   if (!schema.parent || idOf(schema.parent.record)) return;
   const { record, isNewRecord, currentIndex } = schema;
@@ -35,7 +35,7 @@ export async function storeRow(form: DetailOptions): Promise<void> {
   }
   const target = idOf(schema.record) ? schema.getIndexByRecord(schema.record) : schema.list.length;
   await schema.save();
-  // The row got its identifier in the list; without it a second save would add the row again.
+  // Select the stored row, which has its id by now; otherwise a second save would add it again.
   schema.select(target);
   await parentDetail?.save({ onlyIfComplete: true });
   if (schema.list[target]) schema.select(target);

@@ -6,16 +6,16 @@ export type RecordStatus = "view" | "edit" | "new";
 
 /** What the form of a record asks of the screen around it. */
 interface CrudFormHost {
-  /** The list lives inside the record of another screen. */
+  /** The list is nested in another record. */
   isChild: boolean;
   /** Set when a lookup opened the screen: to create a record, or to look for one. */
   lookupMode?: "new" | "consulta" | "";
   hasPermission: (action: string) => boolean;
-  /** The screen's own way to copy a record. */
+  /** The screen's own function for copying a record. */
   cloneFunction?: (place: "detail") => unknown;
   /** Asked before saving; false keeps the record as it is. */
   confirmSave?: (record: AnyRecord) => unknown;
-  /** What was typed into the lookup; the new record takes it as its name. */
+  /** Text typed into the lookup, which becomes the new record's name. */
   lookupText?: () => string | undefined;
   closeLookup?: () => void;
   lookupRecordCreated?: (record: AnyRecord) => void;
@@ -39,9 +39,9 @@ export interface DetailOptions {
 }
 
 export interface SaveOptions {
-  /** A record that was never stored and is not filled in yet stays as it is, without a word. */
+  /** Skips a new record that is not filled in yet, without a message. */
   onlyIfComplete?: boolean;
-  /** Nobody asked for it, and somebody may be typing: the fields stay open, and keep what comes in meanwhile. */
+  /** An autosave: the fields stay editable, and keep what is typed meanwhile. */
   inBackground?: boolean;
 }
 
@@ -53,9 +53,9 @@ interface DetailEvents {
   loadRecord: [record: AnyRecord];
   newRecord: [record: AnyRecord];
   selectTab: [tab: "0"];
-  /** The server holds changes that came in by other ways than a save. */
+  /** The record was changed on the server in another way than by saving it. */
   absorbed: [record: AnyRecord];
-  /** The server does not have these records any more. */
+  /** These records are deleted on the server. */
   gone: [ids: string[]];
 }
 export type Emit = <Name extends keyof DetailEvents>(event: Name, ...payload: DetailEvents[Name]) => void;

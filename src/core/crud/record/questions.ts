@@ -20,7 +20,7 @@ export async function askAboutChanges(): Promise<"save" | "discard" | "stay"> {
 }
 
 let isAsking = false;
-/** Asks before a deletion; closing the question is a no, and so is a second click while its warning is on the way. */
+/** Asks before a deletion. Closing the question means no, as does a second click while the warning loads. */
 export async function askToDelete(
   question: string,
   warning?: DeleteWarning | Promise<DeleteWarning>,
@@ -36,7 +36,7 @@ export async function askToDelete(
     extraButtonText: more?.look,
     type: "error",
   }).catch(() => "cancel");
-  // Whoever looks first has not said yes.
+  // The user wants to look at the details first: that is not a yes.
   if (answer === "extra") window.open(more!.to, "_blank", "noopener");
   return answer === "confirm";
 }

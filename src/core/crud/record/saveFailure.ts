@@ -5,7 +5,7 @@ import { useAlertStore } from "@/core/stores/alert";
 
 const LOST = "A gravação pode ter sido concluída. Confira na listagem antes de salvar de novo.";
 
-// Failures that the user has read about already, or that need no words.
+// Failures that have been shown already, or need no message.
 const told = new WeakSet<object>();
 
 export function silent(message: string, members?: Partial<ErrorRecord>): ErrorRecord {
@@ -14,7 +14,7 @@ export function silent(message: string, members?: Partial<ErrorRecord>): ErrorRe
   return error;
 }
 
-/** Ends when the user has read what he must have read before anything else. */
+/** Tells the user why a save failed; waits until he has closed the message if he must read it. */
 export async function tellSaveFailure(failure: unknown, wasOffline: boolean): Promise<void> {
   if (typeof failure === "object" && failure !== null) {
     if (told.has(failure)) return;
@@ -46,7 +46,7 @@ export async function tellSaveFailure(failure: unknown, wasOffline: boolean): Pr
   });
 }
 
-/** What is entered goes on by itself once the line is back: then there is nothing to look up any more. */
+/** Closes the message about a lost connection once it is back: the entries are then sent by themselves. */
 export function takeBackLost(): void {
   const box = useAlertStore();
   if (box.visible && box.message === LOST) box.close();

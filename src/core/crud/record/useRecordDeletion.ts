@@ -7,15 +7,15 @@ import type { DetailOptions, Emit } from "./options";
 import { askToDelete } from "./questions";
 import type { RecordState } from "./useRecordState";
 
-/** Takes the record in the form, or a row of the list, out of the register. */
+/** Deletes the record in the form, or a row of the list. */
 export function useRecordDeletion(form: DetailOptions, state: RecordState, emit: Emit) {
   const { hasRecord, isChanging } = state;
 
-  /** By the time of the answer, the user may be at work in another record. */
+  /** Whether the record is still open: the user may have gone on to another one before the answer came. */
   const isOpen = (record: AnyRecord) =>
     hasRecord.value && !isChanging.value && idOf(form.schema.record) === idOf(record);
 
-  /** True when the form is left without its record. */
+  /** Removes the record from the list and the form. True if the form is empty now. */
   function removeRow(record: AnyRecord): boolean {
     const isGone = isOpen(record);
     form.schema.remove(record);
@@ -23,7 +23,7 @@ export function useRecordDeletion(form: DetailOptions, state: RecordState, emit:
     return isGone;
   }
 
-  /** Deletes the record on the server, and answers with what that has to say; rejects when the record is still there. */
+  /** Deletes the record on the server and answers its warnings; rejects if the record still exists. */
   async function removeStored(record: AnyRecord): Promise<{ isGone: boolean; warnings: string[] }> {
     const { schema, crudForm } = form;
     const index = schema.currentIndex;

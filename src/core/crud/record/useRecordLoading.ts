@@ -6,7 +6,7 @@ import type { AnyRecord } from "../service";
 import type { DetailOptions, Emit, NestedSelection } from "./options";
 import type { RecordState } from "./useRecordState";
 
-/** What was typed to find the record is its document, its code or its name. */
+/** Puts the text that was searched for into the new record: as its document, code or name. */
 function nameNewRecord(record: AnyRecord, text: string): void {
   if ("cpfCnpj" in record && (isValidCnpj(text) || isValidCpf(text))) {
     record.cpfCnpj = onlyCpfCnpj(text);
@@ -18,7 +18,7 @@ function nameNewRecord(record: AnyRecord, text: string): void {
   if (member) record[member] = member === "codigo" ? text.replaceAll(".", "") : text;
 }
 
-/** What comes into the form: a stored record, a row of the record around, a new one, or a copy. */
+/** Loads a record into the form: a stored one, a nested row, a new one, or a copy. */
 export function useRecordLoading(form: DetailOptions, state: RecordState, emit: Emit) {
   const { status, hasRecord, reading, isOther, isChanging, settle, settleBaselineSoon, hasUnsavedChanges } = state;
   let loadedIds: string[] = [];
@@ -52,7 +52,7 @@ export function useRecordLoading(form: DetailOptions, state: RecordState, emit: 
   function showNested({ list, currentRecord }: NestedSelection): void {
     const { schema } = form;
     reading.drop();
-    // The rows belong to the parent's record; a copy of them would no longer be saved with it.
+    // Use the parent's own array: rows in a copy of it would not be saved with the parent.
     if (list !== schema.list) schema.setList(list);
     schema.select(Math.max(schema.getIndexByRecord(currentRecord), 0));
     settle("view");
@@ -65,7 +65,7 @@ export function useRecordLoading(form: DetailOptions, state: RecordState, emit: 
     return Array.isArray(answer) ? answer : (answer.result ?? []);
   }
 
-  /** Shows these records, or the ones shown as the server has them now. */
+  /** Shows these records; without any, reloads the shown ones. */
   async function loadRecords(records?: AnyRecord[] | NestedSelection): Promise<void> {
     const { schema } = form;
     if (records && !Array.isArray(records)) return showNested(records);
@@ -92,7 +92,7 @@ export function useRecordLoading(form: DetailOptions, state: RecordState, emit: 
     await reading.run(fetchRecords, take, { lost: () => records && emit("selectTab", "0") });
   }
 
-  /** The record in the form was read again while somebody writes in it. */
+  /** Takes over the reloaded record without losing what is being typed. */
   function renew(index: number): void {
     const { schema } = form;
     schema.currentIndex = index;
@@ -112,7 +112,7 @@ export function useRecordLoading(form: DetailOptions, state: RecordState, emit: 
     void settleBaselineSoon();
   }
 
-  /** The record in the form is stored now, perhaps for the first time: it is the one to read again. */
+  /** The record in the form has been stored, perhaps for the first time: reload this one from now on. */
   function noteStored(): void {
     const id = idOf(form.schema.record);
     if (id && !loadedIds.includes(id)) loadedIds = [id];

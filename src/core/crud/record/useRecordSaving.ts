@@ -12,14 +12,14 @@ import { askAboutChanges } from "./questions";
 import { silent, takeBackLost, tellSaveFailure } from "./saveFailure";
 import type { RecordState } from "./useRecordState";
 
-/** Checks and stores the record in the form; whoever wants to leave it waits for the end. */
+/** Validates and saves the record in the form. Leaving the record waits for a running save. */
 export function useRecordSaving(form: DetailOptions, state: RecordState, noteStored: () => void, emit: Emit) {
   const { status, validationSummary, isChanging, isStoring, isTypedOn, hasUnsavedChanges } = state;
   const work = useWork("", "inPlace");
-  /** The save under way; it never rejects. */
+  /** The running save; it never rejects. */
   let running: Promise<unknown> | undefined;
 
-  /** Whoever wants to leave the record waits for the end of this step. */
+  /** Registers a running step, so that leaving the record waits for its end. */
   function holdUp<Result>(step: Promise<Result>): Promise<Result> {
     const ended = Promise.allSettled([running, step]).then(() => {
       if (running === ended) running = undefined;
@@ -69,7 +69,7 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
   > {
     const { schema, crudForm } = form;
     validationSummary.value = [];
-    // Fields that only show their value are not checked.
+    // Start editing first: read-only fields are not validated.
     state.edit();
     const errors = await validateForms(form.formsValidation);
     if (errors.length > 0) {
@@ -86,10 +86,10 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
     return store(inBackground);
   }
 
-  /** Validates, asks and saves. Rejects when the record was not stored; the user knows why by then. */
+  /** Validates, asks and saves. Rejects if the record was not stored; the user has been told why. */
   const save = (options?: SaveOptions) => holdUp(validatedSave(options));
 
-  /** The service may still be reading, such as the row that was saved just now. */
+  /** Waits until the service is idle: it may still be reloading the last saved row. */
   async function untilIdle(): Promise<void> {
     const { schema } = form;
     if (!schema.loading) return;
@@ -101,7 +101,7 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
     });
   }
 
-  /** The save of the button and of Ctrl+S: one at a time, and never an unhandled failure. True when it was stored. */
+  /** Saves for the button and Ctrl+S: one at a time, without unhandled rejections. True if the record was stored. */
   async function guardedSave(options?: SaveOptions): Promise<boolean> {
     if (isChanging.value) return false;
     if (work.isBusy) {
@@ -128,7 +128,7 @@ export function useRecordSaving(form: DetailOptions, state: RecordState, noteSto
       () => false,
     );
 
-  /** True when the form may be left: nothing to lose, or the user has decided. */
+  /** Asks about unsaved changes. True if the form may be left. */
   async function confirmLeaveIfPending(): Promise<boolean> {
     while (running) await running;
     if (!hasUnsavedChanges()) {

@@ -4,7 +4,7 @@ import type { ValidationError } from "@/core/kit/form/validation";
 import { formsOf } from "../detailValidation";
 import type { DetailOptions, Emit, RecordStatus } from "./options";
 
-/** Whether the record in the form is shown or written, and whether it holds what the server does not have yet. */
+/** Whether the record in the form is being edited, and whether it has unsaved changes. */
 export function useRecordState(form: DetailOptions, emit: Emit) {
   const status = ref<RecordStatus>("view");
   const validationSummary = shallowRef<ValidationError[]>([]);
@@ -12,12 +12,12 @@ export function useRecordState(form: DetailOptions, emit: Emit) {
   const hasRecord = ref(false);
   const reading = useLoad("Registro não carregado", "notice");
   const isOther = ref(false);
-  /** Another record than the one in the form is on its way: nothing may be done with the one that still stands there. */
+  /** Another record is loading: no command may act on the old one, which is still shown. */
   const isChanging = computed(() => reading.isBusy && isOther.value);
-  /** The record is on its way to the server: what was typed now would be lost with the answer. */
+  /** The record is being saved: its answer would overwrite what is typed meanwhile. */
   const isStoring = ref(false);
   const isTypedOn = ref(false);
-  /** Somebody said that the record changed; a comparison does not see it in lists that old and new record share. */
+  /** A change was reported by a call, because comparing does not find it in lists that both versions share. */
   let isMarked = false;
 
   const mayWrite = () => !form.readonly && form.crudForm.hasPermission(status.value === "new" ? "cria" : "altera");
@@ -28,7 +28,7 @@ export function useRecordState(form: DetailOptions, emit: Emit) {
     validationSummary.value = [];
   };
 
-  /** Fields and services go on completing a record after it is in place; that is no change of the user's. */
+  /** Takes the current record as unchanged: fields and services may have completed it after it was loaded. */
   function settleBaseline() {
     if (!isMarked) form.schema.syncBaseline();
   }
@@ -44,14 +44,14 @@ export function useRecordState(form: DetailOptions, emit: Emit) {
     if (status.value === "view") status.value = "edit";
   }
 
-  /** The user begins to write: the record as it is now is what "not changed" means. */
+  /** Starts editing; the current record counts as the unchanged one. */
   function startEditing() {
     if (status.value !== "view" || isChanging.value) return;
     settleBaseline();
     status.value = "edit";
   }
 
-  /** Services announce changes of their own too; they open no fields to somebody who may only read. */
+  /** Marks the record as changed. Services call this too, so it must not open the fields for users who may only read. */
   function markChanged() {
     if (isStoring.value || isChanging.value || !mayWrite()) return;
     isMarked = true;
@@ -59,17 +59,17 @@ export function useRecordState(form: DetailOptions, emit: Emit) {
   }
 
   let inputs = 0;
-  /** Somebody types into the record's own fields. */
+  /** Counts inputs into the record's own fields. */
   const noteInput = () => void inputs++;
 
-  /** Runs a step after which the server holds what it changed in the record, as it does with rows saved on their own. */
+  /** Runs a step that stores its changes on the server itself, such as saving a nested row, so that they do not count as unsaved. */
   async function absorb(step: () => unknown): Promise<void> {
     const before = status.value;
     const wasClean = !hasUnsavedChanges();
     const inputsBefore = inputs;
     await (form.parentDetail ? form.parentDetail.absorb(step) : step());
     if (!form.parentDetail) emit("absorbed", form.schema.record);
-    // What was typed while a slow step ran is known to nobody but this page.
+    // Keep what was typed during a slow step as an unsaved change.
     if (!wasClean || inputs !== inputsBefore) return;
     form.schema.syncBaseline();
     isMarked = false;
@@ -80,7 +80,7 @@ export function useRecordState(form: DetailOptions, emit: Emit) {
     for (const validated of formsOf(form.formsValidation)) validated.reset?.();
   };
 
-  /** Back to the record as it was before the user wrote in it. */
+  /** Discards the changes since editing began. */
   function discard() {
     const { schema } = form;
     if (status.value !== "new") schema.setRecord(schema.oldRecord);

@@ -7,7 +7,7 @@ export interface AddressRecord {
   endCep?: string;
   endEndereco?: string;
   endNumero?: string;
-  /** Records that have it, even empty, show a field for it. */
+  /** Optional: the form shows a field for it if the record has the member, even if it is empty. */
   endComplemento?: string;
   endBairro?: string;
   endCidade?: string;
@@ -15,7 +15,7 @@ export interface AddressRecord {
   endUf?: string;
 }
 
-/** A record that calls the members of its address otherwise, as the address fields know them. `changed` hears what was written. */
+/** Wraps a record whose address members have other names, so that address fields can use it. `changed` is called with what was written. */
 export function asAddress<Target extends object>(
   target: Target,
   members: { [Name in keyof AddressRecord]?: keyof Target },
@@ -47,8 +47,8 @@ export async function lookupCep(cep: string): Promise<AddressRecord | undefined>
 }
 
 /**
- * Writes an address found into a record. What a person typed stays, unless the code replaces another one: then its
- * street and city belong to the old place. A code of a whole city has no street to give.
+ * Fills in the address of a postal code. Typed values stay, unless the code replaces another one: then street and city belong to the old place.
+ * The code of a whole city has no street.
  */
 export function fillAddress(record: AddressRecord, found: AddressRecord, isReplacement = false): void {
   const isSameCity = isReplacement && record.endCidadeCodigo === found.endCidadeCodigo;
@@ -58,6 +58,6 @@ export function fillAddress(record: AddressRecord, found: AddressRecord, isRepla
   };
   take("endEndereco", endEndereco);
   take("endBairro", endBairro);
-  // State, city and its code belong together.
+  // Replace city, state and city code only together.
   if (isReplacement || (!record.endCidade && !record.endUf)) Object.assign(record, city);
 }

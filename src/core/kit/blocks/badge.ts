@@ -1,6 +1,6 @@
 type Count = number | string | null | undefined;
 
-/** What a counter shows; empty: no badge. A `value` of 0 leaves the word to `modelValue`. */
+/** Text of a badge; empty: no badge. If `value` is 0, `modelValue` decides. */
 export function badgeText(value: Count, modelValue: Count, max?: number): string {
   const count = value || modelValue;
   if (count == null || count === "") return "";

@@ -1,4 +1,4 @@
-/** The calendar itself, which comes when a screen first shows one. */
+/** The calendar library, loaded with the first calendar. */
 import { Calendar, type EventInput } from "fullcalendar";
 import dayGrid from "fullcalendar/daygrid";
 import interaction from "fullcalendar/interaction";
@@ -19,7 +19,7 @@ const views: Record<CalendarView, string> = {
   list: "listWeek",
 };
 
-/** Shorter entries have no line for their time: it stands before the title. */
+/** Shorter entries have no line for their time, which is then put before the title. */
 const ROOM_FOR_TIME = 3_600_000;
 
 interface Settings {
@@ -34,7 +34,7 @@ interface Settings {
   onMove: (move: CalendarMove) => void;
 }
 
-/** What has gone by or may not happen is paler, with dark letters; transparent ones could not be read. */
+/** Background strength of pending, past and cancelled entries. The letters stay dark, since transparent ones would be hard to read. */
 const strength: Readonly<Record<string, string>> = { pending: "35%", done: "18%", cancelled: "10%" };
 function colorsOf(color = "", state: string) {
   if (strength[state])
@@ -65,7 +65,7 @@ const toInput = ({
   className: `cal-entry ${state && `is-${state}`}`,
   ...(isFixed && { editable: false }),
   extendedProps: { lines },
-  // Days are days in every zone.
+  // All-day entries use plain dates, which are the same in every time zone.
   start: allDay && startsOn ? startsOn : start,
   end: allDay && endsOn ? endsOn : end,
 });
@@ -139,7 +139,7 @@ export function createCalendar(element: HTMLElement, settings: Settings) {
     },
   });
 
-  /** A moved event stays where it was until its owner has stored the change. */
+  /** Reports a dragged entry, and puts it back until the owner has stored the change. */
   function moved({
     event,
     revert,

@@ -3,7 +3,7 @@ export type CalendarView = "day" | "week" | "month" | "list";
 export interface CalendarEntry {
   id: string;
   title: string;
-  /** RFC 3339. */
+  /** Start as an RFC 3339 timestamp. */
   start: string;
   end?: string;
   allDay?: boolean;
@@ -14,7 +14,7 @@ export interface CalendarEntry {
   /** Below the title, such as who serves the customer. */
   lines?: string[];
   state?: "pending" | "cancelled" | "done" | "late" | "";
-  /** Nobody drags it. */
+  /** The entry cannot be dragged. */
   isFixed?: boolean;
 }
 
@@ -24,7 +24,7 @@ export interface CalendarRange {
   title: string;
 }
 
-/** Where somebody dragged an entry. Of all-day ones start and end are days. */
+/** New times of a dragged entry; for all-day ones, dates. */
 export interface CalendarMove {
   id: string;
   start: string;

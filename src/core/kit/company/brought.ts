@@ -1,4 +1,4 @@
-/** What a look-up brought belongs to its document: under another one it goes, but for what somebody has changed. */
+/** Removes what a lookup filled in when the document changes; values changed since stay. */
 export function withoutBrought<Target extends object>(record: Target, brought: Partial<Target> | undefined): Target {
   const next = { ...record };
   for (const [member, value] of Object.entries(brought ?? {})) {

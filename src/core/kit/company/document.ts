@@ -4,7 +4,7 @@ export { formatDocument } from "@/core/format/text";
 
 export type DocumentKind = "cpf" | "cnpj";
 
-/** Which document a text is, once it is complete and its check digits are right. */
+/** The kind of a document; nothing if it is incomplete or its check digits are wrong. */
 export function documentKind(text: string): DocumentKind | undefined {
   const document = onlyCpfCnpj(text);
   if (/^\d{11}$/.test(document) && isValidCpf(document)) return "cpf";

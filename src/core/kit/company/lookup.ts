@@ -95,7 +95,7 @@ export function toCompanyRecord(answer: unknown, cnpj: string): CompanyLookupRec
   };
 }
 
-/** A refused lookup: the service's own words, and its status. Both are missing when it gave no answer. */
+/** A failed lookup, with the service's message and status; both are missing if there was no answer. */
 export class CompanyLookupError extends Error {
   readonly detalhes?: string;
   readonly status?: number;

@@ -6,7 +6,7 @@ export const isShown = (element: Element) => element.checkVisibility?.({ visibil
 function isEditable(field: HTMLElement): boolean {
   return (
     field.tabIndex !== -1 &&
-    // A field that only keeps the browser from filling it in ("guarded") can be entered.
+    // Fields that are read-only only against autofill ("guarded") can be edited.
     !field.matches(":disabled, [readonly]:not([data-guarded])") &&
     !field.closest(".is-disabled, .is-readonly, [aria-disabled=true], [aria-readonly=true]") &&
     isShown(field)
@@ -14,14 +14,13 @@ function isEditable(field: HTMLElement): boolean {
 }
 
 /**
- * Puts the cursor into the first field that can be edited, unless the focus is inside already. What is typed there takes
- * the place of a number, but goes on behind a text. A dialog leaves a lookup alone, a form `entersLookup`. What is
- * marked `data-first-focus`, a button or any field, comes before all others. Without a field the text itself takes the
- * focus, so that the arrow keys scroll it.
+ * Focuses the first editable field, unless the focus is inside already. Numbers are selected, so that typing replaces them; in texts the caret
+ * goes to the end. Lookups are skipped, except in forms (`entersLookup`). An element marked `data-first-focus` comes first. Without a field the
+ * text gets the focus, so that arrow keys scroll it.
  */
 export function focusFirstField(dialog: HTMLElement, body: HTMLElement, entersLookup = false): void {
   const active = document.activeElement;
-  // The text has it where no field was there yet.
+  // The focus may be on the text if there was no field before.
   if (active && active !== dialog && active !== body && dialog.contains(active)) return;
   const chosen = dialog.querySelector<HTMLElement>("[data-first-focus]");
   if (chosen) return (chosen.querySelector<HTMLElement>(FIELDS) ?? chosen).focus();

@@ -50,7 +50,7 @@ export function positionStyle(position: DialogPosition | undefined): CSSProperti
 
 const text = (value: unknown) => (typeof value === "string" && value ? value : undefined);
 
-/** A place from a larger screen, moved to where the whole dialog is in sight. */
+/** Moves a position saved on a larger screen, so that the whole dialog is visible. */
 function inSight(position: DialogPosition | undefined, width = "", height = ""): DialogPosition | undefined {
   if (position?.at !== "left top" || typeof position.offset !== "string") return position;
   const [x = 0, y = 0] = position.offset.split(" ").map(Number);
@@ -89,7 +89,7 @@ export function saveGeometry(key: string, rect: Rect): void {
       JSON.stringify({ position: cornerAt(rect), width: `${Math.round(width)}px`, height: `${Math.round(height)}px` }),
     );
   } catch (error) {
-    // A full or locked storage costs the memory of the place, not the dialog.
+    // Storage is full or blocked: the position is not remembered.
     console.warn("Posição da janela não guardada:", error);
   }
 }

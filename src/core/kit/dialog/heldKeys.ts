@@ -1,7 +1,4 @@
-/**
- * People type on while a form is still being drawn. Until `release`, keys reach nobody; then they go, in their order, into
- * the field that has the cursor. Escape gives up what was typed.
- */
+/** Buffers keys typed while a form is being drawn. `release` sends them to the focused field in their order; Escape discards them. */
 export function holdKeys(): { release: () => void } {
   let held: string[] = [];
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
@@ -9,7 +6,7 @@ export function holdKeys(): { release: () => void } {
   function onKeydown(event: KeyboardEvent) {
     const { key, ctrlKey, altKey, metaKey } = event;
     if (key === "Escape") held = [];
-    // Signs such as "@" come with AltGr on some keyboards.
+    // AltGr, which some keyboards need for "@", also reports Ctrl and Alt.
     const isText = key.length === 1 && (!(ctrlKey || altKey || metaKey) || event.getModifierState("AltGraph"));
     if (!isText && !["Backspace", "Enter", "Tab"].includes(key)) return;
     event.preventDefault();
@@ -26,7 +23,7 @@ export function holdKeys(): { release: () => void } {
         const field = document.activeElement;
         if (!(field instanceof HTMLElement) || field === document.body) return;
         if (key.length === 1) document.execCommand("insertText", false, key);
-        // Enter goes to the next field as well.
+        // Replay Enter too, which goes on to the next field.
         else field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
       }
       held = [];

@@ -1,4 +1,4 @@
-/** Where the keyboard on the screen lies over the page instead of making it smaller, as on iPhones, `--keyboard` is its height. */
+/** Sets `--keyboard` to the height of the on-screen keyboard where it covers the page, as on iPhones. */
 const view = globalThis.visualViewport;
 
 function measure() {

@@ -9,16 +9,13 @@ const usable = (place: Element, selector: string) =>
     (element) => !element.matches(":disabled") && isShown(element),
   );
 
-/** The field in which the work of a screen goes on, such as that of the next item: it, or what is around it, is marked `data-main-field`. */
+/** The field in which work goes on, such as that for the next item. It, or an element around it, is marked `data-main-field`. */
 export function mainField(place: Element): HTMLElement | undefined {
-  // On a phone the keyboard would jump up.
+  // Not on touch screens, where the keyboard would open.
   return matchMedia("(pointer: coarse)").matches ? undefined : usable(place, MAIN_FIELDS)[0];
 }
 
-/**
- * Puts the focus where people go on: into the main field, else on the main button, in the window in front or on the
- * page. `closing`: a window that is on its way out.
- */
+/** Focuses the main field, else the main button, of the window in front or of the page. `closing` is a window that is about to disappear. */
 export function focusMain(closing?: Element | null): void {
   const windows = openWindows().filter((frame) => frame !== closing && !closing?.contains(frame));
   const place = windows.at(-1) ?? document.getElementById("content");
@@ -28,17 +25,14 @@ export function focusMain(closing?: Element | null): void {
   else if (windows.length) focusFirstField(place, place.querySelector<HTMLElement>(".f-dialog__content") ?? place);
 }
 
-/** Lists draw their rows anew, and find the focus again by themselves. */
+/** Cells of lists, which restore the focus themselves after a redraw. */
 const CELLS = "[role=row], [role=gridcell], [role=columnheader]";
 
-/** The element was removed, hidden, or is a button that can no longer be pressed. Fields that wait for an answer come back. */
+/** Whether the focused element was removed, hidden or disabled. Fields are left out: they are only locked during a request. */
 const isGone = (element: HTMLElement) =>
   !element.matches(CELLS) && (!element.isConnected || !isShown(element) || element.matches("button:disabled"));
 
-/**
- * When the element that had the focus is gone, what is typed or scanned next would reach nobody. Whoever clicks beside a
- * field has left it himself.
- */
+/** Moves the focus on when its element disappears; otherwise typed or scanned input would be lost. A click beside a field is left alone. */
 export function keepFocus(): void {
   let last: HTMLElement | undefined;
   const settle = () => {
@@ -47,8 +41,8 @@ export function keepFocus(): void {
     focusMain();
   };
   document.addEventListener("focusin", ({ target }) => (last = target as HTMLElement));
-  // Many screens know themselves where to go on, once they are drawn.
+  // Wait a moment: many screens set the focus themselves after drawing.
   document.addEventListener("focusout", ({ relatedTarget }) => relatedTarget || setTimeout(settle, 80));
-  // Some browsers say nothing when an element is removed. The key still reaches what takes the focus now.
+  // Some browsers send no event when an element is removed: check again at the next key, which then still reaches the new field.
   document.addEventListener("keydown", settle, true);
 }

@@ -6,7 +6,7 @@ const BEGINS_ANEW = /^(Incluir|Nov[oa])\b/;
 
 const buttonsOf = (place: Element) => [...place.querySelectorAll<HTMLButtonElement>(MAIN_BUTTON)].filter(isShown);
 
-/** Takes what stands half typed in the field, a tag or a choice, as it happens before a click on a button. */
+/** Commits a half-typed tag or choice, as a click on a button would. */
 export function settleField(): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLElement)) return;
@@ -14,29 +14,29 @@ export function settleField(): void {
   field.focus();
 }
 
-/** Does what a click on the main button of the window in front does. False where it has none. */
+/** Clicks the main button of the window in front; false if there is none. */
 function finishWindow(frame: Element): boolean {
   const button = buttonsOf(frame).at(-1);
   if (!button) return false;
   settleField();
-  // What was taken from the field may be what the button has waited for.
+  // Wait: committing the field may enable the button.
   setTimeout(() => button.click());
   return true;
 }
 
-/** Whoever has written something goes on in the next line; in an empty text Enter means the window. */
+/** Whether Enter makes a new line; in an empty text area it finishes the window. */
 const isWriting = (field: Element) => field instanceof HTMLTextAreaElement && field.value.trim() !== "";
 
 /**
- * What the keys do wherever the cursor stands: Ctrl+S presses the main button of the window in front, and so does Enter in
- * a field that is marked `data-enter-action="finish"`; F2 begins something new on a page that is no register.
+ * Global keys: Ctrl+S clicks the main button of the window in front, as does Enter in a field marked `data-enter-action="finish"`; F2 creates
+ * something on pages without a register.
  */
 export function useMainKeys(): void {
   window.addEventListener("keydown", (event) => {
     const { key, target } = event;
     if (event.defaultPrevented || event.altKey || event.shiftKey || !(target instanceof Element)) return;
     const isSave = (event.ctrlKey || event.metaKey) && key.toLowerCase() === "s";
-    // Looking for windows takes time, which typing does not have.
+    // Return early: searching for windows at every key would slow down typing.
     if (!isSave && key !== "Enter" && key !== "F2") return;
     const frame = openWindows().at(-1);
     if (frame) {
@@ -45,7 +45,7 @@ export function useMainKeys(): void {
       event.preventDefault();
       if (!event.repeat) finishWindow(frame);
     } else if (key === "F2" && !event.ctrlKey && !event.metaKey) {
-      // In an open record it would be about something else.
+      // Not within an open record, where the button would mean something else.
       const page = target.closest(".crud-detail") ? null : document.getElementById("content");
       const button = page && buttonsOf(page).find(({ textContent }) => BEGINS_ANEW.test(textContent.trim()));
       if (!button) return;

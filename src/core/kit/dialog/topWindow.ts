@@ -1,10 +1,10 @@
 import { isShown } from "./focus";
 
-/** Open windows, the one in front last. */
+/** All open windows, the front one last. */
 export const openWindows = (): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>("[data-overlay-role=dialog], dialog[open]")].filter(isShown);
 
-/** Closes the window in front as its own button does; false when none is open. A question stays until it is answered. */
+/** Closes the front window by its own close button; false if there is none. Questions stay open until they are answered. */
 export function closeTopWindow(): boolean {
   const open = openWindows();
   const top = open.find((frame) => frame.contains(document.activeElement)) ?? open.at(-1);

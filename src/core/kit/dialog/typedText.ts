@@ -3,10 +3,10 @@ import { successCount } from "@/core/stores/notice";
 type Field = HTMLElement & { value?: string };
 const textOf = (field: Field) => (field.value ?? field.textContent).trim();
 
-/** What somebody types into a window: told by the fields themselves, whatever the screen does with it. */
+/** Notices what is typed into a window, by listening to its fields. */
 export function useTypedText() {
   const before = new Map<Field, string>();
-  /** Fields with a text of the user's, and how much was reported as done by then. */
+  /** Fields with typed text, each with the number of steps finished by then. */
   const typed = new Map<Field, number>();
   return {
     begin({ target }: Event) {
@@ -15,7 +15,7 @@ export function useTypedText() {
     },
     note({ target }: Event) {
       const field = target as Field;
-      // Searches and lists keep nothing, and records ask by themselves.
+      // Ignore searches and lists, which store nothing, and records, which ask about changes themselves.
       if (before.has(field) && !field.closest("[type=search], [data-crud-screen]")) typed.set(field, successCount());
     },
     isThere: () =>

@@ -7,9 +7,9 @@ import { sanitizeHtml } from "@/core/format/html";
 export interface ChartData {
   labels?: string[];
   datasets?: { label?: string; data: number[]; backgroundColor?: string; type?: "bar" | "line" }[];
-  /** The bars of a label stand on one another. */
+  /** Stacks the bars of a label. */
   stacked?: boolean;
-  /** How values are written, such as `formataDinheiro`. */
+  /** Formats the values, such as `formataDinheiro`. */
   format?: (value: number) => string;
   /** Markup for the bars of a label, in place of the usual list; nothing: no tooltip. All text in it is escaped. */
   tooltip?: (index: number) => string | undefined;

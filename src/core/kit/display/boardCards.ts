@@ -8,9 +8,9 @@ interface Board<Card> {
   move: (card: Card, to: string) => unknown;
 }
 
-/** What a card of a board gets to be a button, also for the keyboard: `v-bind="cardOf(order)"`. */
+/** Attributes that make a card of a board usable as a button, also by keyboard: `v-bind="cardOf(order)"`. */
 export function useBoardCards<Card extends { id?: string }>({ root, columns, open, move }: Board<Card>) {
-  /** The card keeps the cursor when the keyboard takes it to the next column. */
+  /** Moves a card to the next column by keyboard, and keeps the focus on it. */
   async function moveBeside(card: Card, step: number) {
     const target = columns()[columns().findIndex(({ items }) => items.some(({ id }) => id === card.id)) + step];
     if (!target) return;

@@ -9,7 +9,7 @@ import { minimalSetup } from "codemirror";
 
 const grammars: Record<string, () => ReturnType<typeof json>> = { json, xml, html: xml, javascript, js: javascript };
 
-/** A language without a grammar of its own is read as JSON. */
+/** Languages without a grammar are highlighted as JSON. */
 const highlighter = (language: string) => (grammars[language.toLowerCase()] ?? json)();
 
 const colors = HighlightStyle.define([

@@ -1,8 +1,8 @@
 import { onActivated, onBeforeUnmount, onDeactivated, onMounted } from "vue";
 
 /**
- * Loads a view now, and again soon after it is asked to, such as while somebody types or colleagues change records.
- * While another page is in front it rests, and catches up when it is looked at again.
+ * Loads a view now, and again with a debounce when asked to, such as while somebody types or colleagues change records. Behind another page it
+ * pauses, and reloads when shown again.
  */
 export function useQuietLoading(load: () => unknown, onReturn?: () => unknown): (pause: number) => void {
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -4,10 +4,10 @@ import { Editor } from "@tiptap/vue-3";
 export type Command =
   "undo" | "redo" | "bold" | "italic" | "underline" | "strike" | "bulletList" | "orderedList" | "blockquote" | "clear";
 
-/** 0: a paragraph. */
+/** Level of a heading; 0 is a paragraph. */
 export type Level = 0 | 1 | 2 | 3;
 
-/** What the toolbar shows about the place of the cursor. */
+/** Formatting at the cursor, which the toolbar shows. */
 export interface Marks {
   active: Command[];
   level: Level;
@@ -80,7 +80,7 @@ export function createEditor(element: HTMLElement, options: Options) {
       const chain = editor.chain().focus();
       (level ? chain.setHeading({ level }) : chain.setParagraph()).run();
     },
-    /** An empty address takes the link away. Without a selection, the address itself becomes the text. */
+    /** Sets a link. An empty address removes it; without a selection, the address is inserted as the text. */
     setLink(href: string) {
       const chain = editor.chain().focus().extendMarkRange("link");
       if (!href) return void chain.unsetLink().run();

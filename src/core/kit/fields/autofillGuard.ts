@@ -1,6 +1,6 @@
 import { computed, onBeforeUnmount, onMounted, ref } from "vue";
 
-/** The browser fills saved sign-ins in when a page appears, not later. */
+/** Browsers fill in saved sign-ins within this time after a page appears. */
 const FILL_TIME = 1000;
 
 /**

@@ -1,4 +1,4 @@
-/** The click that enters a field selects what stands there, so that typing replaces it; later ones set the cursor. */
+/** Selects the whole text on the click that enters the field, so that typing replaces it; later clicks set the caret. */
 export function entryClick(select: () => void) {
   let isEntering = false;
   return {
@@ -6,7 +6,7 @@ export function entryClick(select: () => void) {
     onClick({ target }: MouseEvent) {
       const { selectionStart, selectionEnd, value } = target as HTMLInputElement;
       const isMarking = selectionStart !== selectionEnd && (selectionStart !== 0 || selectionEnd !== value?.length);
-      // A click into a selection takes it away a moment later.
+      // Select after the click: the browser clears a selection that is clicked into.
       if (isEntering && !isMarking) setTimeout(select);
       isEntering = false;
     },

@@ -27,7 +27,7 @@ export function useListKeys(isOpen: Ref<boolean>, count: () => number, { id, ope
     else if (key === "PageDown") move(event, marked.value + 8);
     else if (key === "PageUp") move(event, marked.value - 8);
     else if (key === "Escape") {
-      // Closes the list, not the dialog around it.
+      // Keep Escape from closing the dialog as well.
       event.preventDefault();
       event.stopPropagation();
       close();
@@ -38,7 +38,7 @@ export function useListKeys(isOpen: Ref<boolean>, count: () => number, { id, ope
     }
   }
 
-  /** Tells a screen reader of the list and of the marked entry. */
+  /** ARIA attributes that connect the input with the list and its marked entry. */
   const inputAttrs = computed(() => ({
     role: "combobox",
     autocomplete: "off",

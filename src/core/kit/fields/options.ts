@@ -10,7 +10,7 @@ export type MemberExpr = string | ((item: never) => unknown);
 
 const isObject = (item: unknown): item is Record<string, unknown> => typeof item === "object" && item !== null;
 
-/** A member by its (dotted) name, or what a function makes of the item; "this" is the item itself. */
+/** Value of a member, by a dotted name or a function; "this" is the item itself. */
 export function memberOf(item: unknown, expr: MemberExpr): unknown {
   if (typeof expr === "function") return expr(item as never);
   if (expr === "this") return item;
@@ -40,10 +40,10 @@ export function toOptions(
   });
 }
 
-/** Text as people look for it: without case and accents. */
+/** Normalises a text for searching: lower case, without accents. */
 export const plainText = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().trim();
 
-/** The entries that hold every word typed; those that begin with the text come first. */
+/** The entries that contain all typed words; those that begin with the text come first. */
 export function searchOptions<Option extends { text: string; group?: string }>(
   options: Option[],
   typed: string,
@@ -54,24 +54,24 @@ export function searchOptions<Option extends { text: string; group?: string }>(
   const found = options
     .map((option) => ({ option, text: plainText(option.text) }))
     .filter(({ text }) => words.every((word) => text.includes(word)));
-  // A grouped list keeps its order, so that no heading stands twice.
+  // Grouped lists keep their order, so that each heading appears once.
   if (options[0]?.group !== undefined) return found.map(({ option }) => option);
-  // Enter takes the first entry: of the sizes "PP" and "P", a typed "P" means the second.
+  // Exact matches come first, because Enter takes the first entry: "P" must choose "P", not "PP".
   const rank = (text: string) => (text === wanted ? 0 : text.startsWith(wanted) ? 1 : 2);
   return found.toSorted((a, b) => rank(a.text) - rank(b.text)).map(({ option }) => option);
 }
 
-/** Ids travel as text and as numbers; both name the same entry. */
+/** Compares values; ids may be texts or numbers. */
 export function isSameValue(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (a == null || b == null || isObject(a) || isObject(b)) return false;
   return String(a) === String(b);
 }
 
-// Enough to scroll through; whoever looks for more types.
+// Limit of drawn entries: in longer lists people search.
 const DRAWN = 200;
 
-/** The entries that a list draws, and its keys reach: the first ones, and a chosen one wherever it stands. */
+/** The entries to draw: the first ones, and the chosen one wherever it is. */
 export function drawnOptions<Option>(options: Option[], isChosen: (option: Option) => boolean): Option[] {
   return options.length > DRAWN ? [...options.slice(0, DRAWN), ...options.slice(DRAWN).filter(isChosen)] : options;
 }

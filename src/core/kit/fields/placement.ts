@@ -11,7 +11,7 @@ interface Size {
 const GAP = 4;
 const MARGIN = 8;
 
-/** Beside the anchor, on the wanted side when there is room (or more than on the other), and kept on the screen. */
+/** Places the box beside the anchor: on the wanted side if it fits or has more room, and within the window. */
 export function placeBeside(
   anchor: { left: number; top: number; bottom: number },
   box: Size,

@@ -14,7 +14,7 @@ export function applyMask(text: string, mask: string): string {
   return result;
 }
 
-/** Where the caret belongs once `typed`, with the caret at `caret`, was rewritten as `written`. */
+/** Position of the caret after `typed`, with the caret at `caret`, was reformatted as `written`. */
 export function caretAfter(typed: string, caret: number, written: string, mask?: string): number {
   if (!mask) return Math.min(caret, written.length);
   const before = digits(typed.slice(0, caret)).length;

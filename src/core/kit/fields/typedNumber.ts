@@ -9,7 +9,7 @@ interface NumberStyle {
   grouping: boolean;
   prefix: string;
   suffix: string;
-  /** "+0,75": where a number without a sign could be taken for either. */
+  /** Always shows the sign, "+0,75", where a number could be meant either way. */
   signed?: boolean;
 }
 
@@ -47,7 +47,7 @@ export const writeNumber = (value: number, { minDecimals, maxDecimals, grouping,
     signDisplay: signed ? "exceptZero" : "auto",
   });
 
-/** What was inserted to make the second text of the first. */
+/** The text that was inserted between two states of a field. */
 function inserted(before: string, after: string): string {
   const most = Math.min(before.length, after.length);
   let start = 0;
@@ -58,24 +58,24 @@ function inserted(before: string, after: string): string {
 }
 
 /**
- * Reads the text of a field at each change. Points that nobody typed part the thousands of the number that stood there,
- * also when a digit is gone: "1.234" without its last one is 123.
+ * Parses the text of a field at each change. Points that the user did not type are thousands separators, even after a digit was deleted: "1.234"
+ * without its last digit is 123.
  */
 export class NumberReader {
   private before = "";
   private hasTypedPoint = false;
-  /** The text has more decimals than were asked for. */
+  /** The text has more decimals than allowed. */
   isCut = false;
   private isReplaced = false;
 
-  /** Whether the field takes what comes next. What is pasted over the whole text shares nothing with it, even if both begin alike. */
+  /** Whether the field accepts an input. Pasting over the whole text counts as a new text, even if both begin alike. */
   admits(event: InputEvent): boolean {
     const { value, selectionStart, selectionEnd } = event.target as HTMLInputElement;
     this.isReplaced = selectionStart === 0 && selectionEnd === value.length;
     return fitsNumber(event);
   }
 
-  /** The text from which the user starts. */
+  /** Sets the text before the first change. */
   start(text: string) {
     this.before = text;
     this.hasTypedPoint = false;
@@ -88,7 +88,7 @@ export class NumberReader {
     this.before = text;
     const isPasted = typed.length > 1 && typed === text;
     const [point, comma] = [text.lastIndexOf("."), text.lastIndexOf(",")];
-    // A single point that the user typed may be the decimal one; thousands are parted before their digits are complete.
+    // A single typed point may be a decimal one: separators of thousands appear by themselves.
     const isDecimal = this.hasTypedPoint && point > comma && point === text.indexOf(".");
     const written = isPasted || isDecimal ? text : text.replaceAll(".", "");
     const number = readNumber(written, maxDecimals);
@@ -97,10 +97,10 @@ export class NumberReader {
   }
 }
 
-/** The beginning of a number, as it stands in a field while somebody types. */
+/** Whether a text is the mere beginning of a number, such as "-". */
 export const isBegunNumber = (text: string): boolean => /^[-+]?[.,]?$/.test(text);
 
-/** Whether a key could become part of the number in its field. What is pasted, also by a phone's keyboard, is judged as a whole. */
+/** Whether an input could become part of a number. Pasted text, also from a phone's keyboard, is checked as a whole. */
 function fitsNumber({ inputType, data, target }: InputEvent): boolean {
   if (inputType !== "insertText" || !data || data.length > 1) return true;
   const { value, selectionStart, selectionEnd } = target as HTMLInputElement;
@@ -109,7 +109,7 @@ function fitsNumber({ inputType, data, target }: InputEvent): boolean {
   return isBegunNumber(text) || readNumber(text.replaceAll(".", "")) !== null;
 }
 
-/** The keypad's point means the decimal comma, whatever the keyboard's layout. True when it was that key. */
+/** Turns the numeric keypad's point into a decimal comma, whatever the keyboard layout. True if it was that key. */
 export function typeDecimalComma(event: KeyboardEvent): boolean {
   if (event.code !== "NumpadDecimal" || event.key === ",") return false;
   event.preventDefault();

@@ -16,7 +16,7 @@ export function isAccepted({ name, type }: Pick<File, "name" | "type">, accept?:
   );
 }
 
-/** Why a file cannot be taken, in the user's words; nothing when it can. `maxSize` counts kilobytes. */
+/** Why a file cannot be accepted, as a message; nothing if it can. `maxSize` is in kilobytes. */
 export function refusal(
   file: Pick<File, "name" | "type" | "size">,
   accept?: string,

@@ -5,7 +5,7 @@ export type ColumnCount = number | "auto";
 
 export const DEFAULT_MIN_WIDTH = 280;
 
-/** A positive number, given as a number or in digits; anything else is none. */
+/** A positive number from a number or a text of digits; nothing for anything else. */
 export function positive(value: unknown): number | undefined {
   const number = Number(value);
   return value != null && value !== "" && number > 0 ? number : undefined;
@@ -25,7 +25,7 @@ export function columnsFor(
   return Math.min(requested, Math.max(1, fitting));
 }
 
-/** The screen's columns, and no more than the user wants to see. */
+/** The number of columns of the screen, limited by the user's preference. */
 export function usersColumns(count: unknown, preference?: Partial<FormDefaults>): ColumnCount {
   const wanted = requestedColumns(count);
   const most = requestedColumns(preference?.colCount);
@@ -33,13 +33,13 @@ export function usersColumns(count: unknown, preference?: Partial<FormDefaults>)
   return Math.min(wanted, most);
 }
 
-/** The least width that the user has chosen. The one that every new preference starts with is no choice. */
+/** The user's minimum column width; nothing if it still is the default. */
 export function usersMinWidth(preference?: Partial<FormDefaults>): number | undefined {
   const width = positive(preference?.minColWidth);
   return width === USUAL_MIN_WIDTH ? undefined : width;
 }
 
-/** How many columns of at least `minColWidth` the element has room for, up to the wanted count. */
+/** How many columns of at least `minColWidth` fit into the element, up to the wanted number. */
 export function computeResponsiveColumns(
   element: Ref<HTMLElement | null | undefined>,
   colCount: MaybeRefOrGetter<unknown>,
@@ -86,7 +86,7 @@ export function useScreenSize(): Ref<ScreenSize> {
   return size;
 }
 
-/** The grid placement of a cell; a span of one needs none. */
+/** CSS for a cell that spans several columns; nothing for a span of one. */
 export function spanOf(colSpan: unknown, gridCols?: Ref<ColumnCount>): string | undefined {
   const wanted = Math.floor(positive(colSpan) ?? 1);
   const columns = gridCols?.value;

@@ -4,7 +4,7 @@ import { isShown } from "@/core/kit/dialog/focus";
 /** Elements that use Enter themselves: new lines, clicks, and the choice in an open list. */
 const KEEPS_ENTER =
   "textarea, button, a[href], [contenteditable]:not([contenteditable=false]), [data-enter-action], [popover]";
-/** A button that most people need on their way, such as the one for the lines of a note, is marked `data-enter-stop`. */
+/** Elements at which Enter stops. A button that most people need, such as the one for the lines of a note, is marked `data-enter-stop`. */
 const FIELDS = "input:not([type=hidden], [type=file]), textarea, select, [data-enter-stop]";
 
 export function keepsEnter(event: KeyboardEvent): boolean {
@@ -19,7 +19,7 @@ function focusAndSelect(element: HTMLElement) {
   if (element instanceof HTMLInputElement) element.select();
 }
 
-/** Enter that a form took, though nothing is bound to its submission: the fields around and inside it still go on. */
+/** Enter events of forms without a submit handler: the enclosing and inner fields still use them to go on. */
 export const unusedEnter = new WeakSet<Event>();
 
 /** Listener of a container: Enter moves to its next field. */

@@ -8,7 +8,7 @@ interface GridProps {
   gap?: string | number;
 }
 
-/** The style of a grid of fields in the element. What stands in it learns how many columns there are. */
+/** The style of a grid of fields. The fields inside are told the number of columns. */
 export function useFieldGrid(
   element: Ref<HTMLElement | null | undefined>,
   props: GridProps,

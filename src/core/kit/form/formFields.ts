@@ -4,18 +4,18 @@ import type { ValidationError, ValidationResult } from "./validation";
 /** A field as its form sees it. */
 export interface FormField {
   readonly caption?: string;
-  /** The messages; empty when valid. */
+  /** Validates the field; answers the error messages. */
   validate: () => string[];
   reset?: () => void;
   settle?: () => void | Promise<void>;
-  /** False once the field is gone. */
+  /** False once the field has been unmounted. */
   __formAlive?: boolean;
 }
 
 export type RegisterInput = (field: FormField) => void;
 export const REGISTER_INPUT = "registerInput";
 export const UNREGISTER_INPUT = "unregisterInput";
-/** How long a save waits for a look-up that a field has asked for. */
+/** Longest time that a save waits for a field's lookup. */
 const PATIENCE_MS = 4000;
 export const whenAnswered = (answer: Promise<unknown> | undefined): Promise<void> =>
   Promise.race([answer?.catch(() => {}), new Promise((resolve) => setTimeout(resolve, answer ? PATIENCE_MS : 0))]).then(
@@ -26,8 +26,8 @@ export const whenAnswered = (answer: Promise<unknown> | undefined): Promise<void
 export const DIALOG_OPEN: InjectionKey<Readonly<Ref<boolean>>> = Symbol("dialogOpen");
 
 /**
- * Collects the fields inside a container. With `forward`, an enclosing form keeps them too; with `onceByCaption`, only
- * the first of several fields of one caption is checked.
+ * Collects the fields inside a container. With `forward`, the enclosing form gets them too; with `onceByCaption`, only the first of several
+ * fields with the same caption is validated.
  */
 export function useFormFields({ forward = false, onceByCaption = false } = {}) {
   const fields = new Set<FormField>();
@@ -67,7 +67,7 @@ export function useFormFields({ forward = false, onceByCaption = false } = {}) {
     for (const field of fields) field.reset?.();
   }
 
-  /** Before a save: each field makes a value of what is typed in it, if need be after a search. */
+  /** Makes all fields commit their typed text before a save, if necessary after a lookup. */
   async function settle() {
     await Promise.all([...fields].map((field) => field.__formAlive !== false && field.settle?.()));
   }

@@ -42,10 +42,10 @@ const ALIASES: Record<string, EditorName> = {
   Autocomplete: "SelectBox",
 };
 
-/** The control of a short name; without one a text box. */
+/** The control of an item by its short name; a text box by default. */
 const editorName = (type = "TextBox"): EditorName => ALIASES[type] ?? (type as EditorName);
 
-/** These editors have a text of their own, beside which the help stands when the label is hidden. */
+/** These editors have a caption of their own, beside which the help icon is placed if the label is hidden. */
 const WITH_OWN_TEXT: EditorName[] = ["CheckboxField", "Switch"];
 
 const NUMBER_DEFAULTS = { format: { type: "fixedPoint", precision: 2 }, showSpinButtons: false, step: 0.01 };

@@ -7,7 +7,7 @@ export interface LifecycleEmits {
   disposing: [];
 }
 
-/** Tells the owner when the control is there, when its value has changed, and when it goes, as far as it emits that. */
+/** Emits that the control was mounted, that its value has changed, and that it is unmounted, if it declares these events. */
 export function useLifecycleEvents(emit: (event: never, ...args: never[]) => void, value: () => unknown) {
   const { emits } = getCurrentInstance()!.type as { emits?: string[] };
   const send = (event: keyof LifecycleEmits, payload?: unknown) => {

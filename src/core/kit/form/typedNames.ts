@@ -1,26 +1,26 @@
 /**
- * A name that was typed and leads to no record is no empty field: an action that takes it for one would reach everything. So the
- * buttons of a dialog wait until each of its names is known, and go to the one that is not.
+ * Guards against typed names that match no record: an action that took such a field for empty would affect everything. The buttons of a dialog
+ * wait until each name is resolved, and focus the one that is not.
  */
 import { inject, type InjectionKey, nextTick, onScopeDispose, provide } from "vue";
 
 interface TypedName {
-  /** Something stands there that was not chosen. */
+  /** A text was typed, but no record chosen. */
   isOpen: () => boolean;
-  /** False, with the cursor there, where it names nothing. */
+  /** Resolves the name; false if it matches nothing, with the focus on the field. */
   isKnown: () => Promise<boolean>;
 }
 
 const NAMES: InjectionKey<Set<TypedName>> = Symbol("typedNames");
 
-/** For a field that points at a record. */
+/** Registers a lookup field with the dialog around it. */
 export function useTypedName(name: TypedName): void {
   const names = inject(NAMES, undefined);
   names?.add(name);
   onScopeDispose(() => names?.delete(name));
 }
 
-/** For the dialog around them: what it does with a click on one of its buttons, before the button hears of it. */
+/** For the dialog: intercepts clicks on its buttons until all names are resolved. */
 export function useTypedNames() {
   const names = new Set<TypedName>();
   provide(NAMES, names);
@@ -31,7 +31,7 @@ export function useTypedNames() {
     event.preventDefault();
     event.stopPropagation();
     for (const { isKnown } of open) if (!(await isKnown())) return;
-    // What was found is taken in by then.
+    // Wait until the found record has been taken over.
     await nextTick();
     button.click();
   };

@@ -11,7 +11,7 @@ interface Shown {
   keys: { keyup: (event: KeyboardEvent) => void; keypress: (event: KeyboardEvent) => void };
 }
 
-/** What the template of a control binds to the frame around its editor, and to the editor. */
+/** Attributes for the frame around an editor, and for the editor itself. */
 export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWrong, keys }: Shown) {
   const attrs = useAttrs();
   const isRequired = computed(() =>
@@ -22,7 +22,7 @@ export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWron
   return reactive({
     isRequired,
     inputStyle: computed(() => ({ width: cssLength(props.width), height: cssLength(props.height) })),
-    /** For the frame around the editor. */
+    /** Attributes of the frame. */
     frame: computed(() => ({
       class: attrs.class,
       style: [{ width: cssLength(props.width) }, attrs.style as object],
@@ -33,12 +33,12 @@ export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWron
       helpTitle: props.helpTitle,
       helpMessage: props.helpMessage,
       messages: data.validationMsg,
-      // Half of what is being typed is always doubtful.
+      // No warning while the user types, since half a value is always doubtful.
       warning: data.isFocused ? "" : props.warning,
       wrong: isWrong.value,
       visible: props.visible !== false,
     })),
-    /** For the editor itself: its name for a screen reader, its state, and all attributes that the control does not name. */
+    /** Attributes of the editor: its accessible name, its state, and all that the control does not declare. */
     editor: computed(() => {
       const { class: _class, style: _style, ...others } = attrs;
       return {

@@ -3,11 +3,11 @@ import { DIALOG_OPEN } from "./formFields";
 import type { FieldProps } from "./useFormField";
 import { buildValidationRules, checkRules, firstMessages } from "./validation";
 
-/** What a control shows of itself, for those who read it from outside. */
+/** The state of a control, for those who read it from outside. */
 export interface FieldData {
   id: string;
   validationMsg: string[];
-  /** The field was checked once; from then on it is at every change. */
+  /** The field was validated once, and is from now on at every change. */
   validationFired: boolean;
   isFocused: boolean;
 }
@@ -18,13 +18,13 @@ interface Checks {
   publish: (value: unknown) => void;
 }
 
-/** The value of a field, and what is wrong with it. */
+/** The value of a field, and its validation. */
 export function useFieldValue<Value>(
   props: FieldProps & { modelValue?: Value },
   data: FieldData,
   { checkedValue, ownCheck, publish }: Checks,
 ) {
-  // The shown value: also right where the owner takes the new one late, or not at all.
+  // The shown value, which is correct even if the owner updates its own late, or never.
   const current = ref(props.modelValue) as Ref<Value | undefined>;
   watch(
     () => props.modelValue,
@@ -35,7 +35,7 @@ export function useFieldValue<Value>(
   );
   let changed = false;
 
-  // A view that shows its record without editing it locks all its fields.
+  // Provided by the view around the field: false locks all fields of a read-only record.
   const isViewEditing = inject<Ref<boolean> | boolean>("formViewEditing", true);
   const isReadOnly = computed(() => Boolean(props.readonly || props.readOnly || unref(isViewEditing) === false));
   const isLocked = computed(() => Boolean(props.disabled || isReadOnly.value));
@@ -68,10 +68,10 @@ export function useFieldValue<Value>(
     return data.validationMsg;
   }
 
-  /** The user leaves the field. */
+  /** Validates when the user leaves the field. */
   const checkTyped = () => void ((changed || ownCheck?.()) && validate());
 
-  // A value from outside (another record, a lookup that filled the form) takes the complaint about the old one away.
+  // Validate again when the value changes from outside, so that the old message disappears.
   watch(current, () => isWrong.value && validate());
 
   function reset() {

@@ -4,7 +4,7 @@ import { useFieldAttributes } from "./useFieldAttributes";
 import { type FieldData, useFieldValue } from "./useFieldValue";
 import type { Validations } from "./validation";
 
-/** What every editing control takes. */
+/** Props of all editing controls. */
 export interface FieldProps {
   caption?: string;
   validations?: Validations;
@@ -13,14 +13,14 @@ export interface FieldProps {
   readOnly?: boolean;
   helpMessage?: string;
   helpTitle?: string;
-  /** Shown below the field while no rule is broken: a doubt that stops nobody. */
+  /** Shown below a valid field: a doubt that does not prevent saving. */
   warning?: string;
   width?: string | number;
   height?: string | number;
   visible?: boolean;
 }
 
-/** What every editing control emits. */
+/** Events of all editing controls. */
 export interface FieldEmits {
   focus: [event: FocusEvent];
   focusIn: [event: FocusEvent];
@@ -37,11 +37,11 @@ export interface Editor {
 }
 
 interface Options {
-  /** The value that the checks see, where it is not the published one. */
+  /** The value to validate, if it differs from the published one. */
   checkedValue?: (value: unknown) => unknown;
-  /** What is wrong with the text typed, before any rule is asked. */
+  /** Error in the typed text, checked before all rules. */
   ownCheck?: () => string | undefined;
-  /** Makes the typed text a value, for who saves without leaving the field. */
+  /** Commits the typed text, for a save that does not leave the field. */
   settle?: () => void | Promise<void>;
 }
 

@@ -41,7 +41,7 @@ export interface ValidationResult {
 
 const EMAIL = /^[a-zA-Z0-9._%+-]+@[a-zA-Z0-9.-]+\.[a-zA-Z]{2,}$/;
 
-/** Blank text and an empty list are no value; 0 and false are one. */
+/** Whether there is a value: blank texts and empty lists are none, but 0 and false are. */
 export const isPresent = (value: unknown): boolean =>
   value != null && (Array.isArray(value) ? value.length > 0 : typeof value !== "string" || value.trim() !== "");
 
@@ -115,7 +115,7 @@ export const buildValidationRules = (validations?: Validations | null, caption?:
   entriesOf(validations).flatMap((entry) => rulesOf(entry, caption));
 
 const matches = (value: unknown, pattern: RegExp | string) =>
-  // A pattern with the flag "g" would remember where its last match ended.
+  // Remove the flags "g" and "y", with which a pattern remembers the end of its last match.
   new RegExp(pattern, pattern instanceof RegExp ? pattern.flags.replace(/[gy]/g, "") : "").test(String(value));
 
 /** The message when the value breaks the rule. Only a required rule minds a missing value. */
@@ -136,7 +136,7 @@ function brokenMessage(rule: Rule, value: unknown): string | undefined {
 export const checkRules = (rules: Rule[], value: unknown): string[] =>
   rules.map((rule) => brokenMessage(rule, value)).filter((message) => message !== undefined);
 
-/** One message an entry at most: the first that applies. */
+/** The first message of each entry. */
 export function firstMessages(validations: Validations | undefined | null, value: unknown, caption?: string): string[] {
   return entriesOf(validations).flatMap((entry) => {
     if (entry.required && !isPresent(value)) entry.requiredValid = false;

@@ -2,7 +2,7 @@ import type { ICellRendererComp, ICellRendererParams } from "ag-grid-community";
 import { iconClass } from "../icons";
 import type { GroupRow } from "./groups";
 
-/** Draws the line before a group, over the whole width. */
+/** Draws the header line of a group over the whole width. */
 export class GroupLine implements ICellRendererComp {
   private readonly gui = document.createElement("div");
   private readonly icon = document.createElement("i");
@@ -23,7 +23,7 @@ export class GroupLine implements ICellRendererComp {
     this.icon.className = iconClass(isFolded ? "chevronright" : "chevrondown");
     this.text.textContent = caption;
     this.gui.style.setProperty("--level", String(level));
-    // The row takes the keys, so it tells the state.
+    // The row has the focus, so the state is announced there.
     eGridCell.ariaExpanded = String(!isFolded);
     return true;
   }

@@ -6,7 +6,7 @@ interface SlotCellProps {
   draw?: Slot;
 }
 
-/** A slot in a cell. Each is drawn on its own: new rows leave the cells alone that are there already. */
+/** Draws a slot in a cell. Each is mounted separately, so that new rows do not redraw the others. */
 export const SlotCell: FunctionalComponent<SlotCellProps> = ({ element, info, draw }) =>
   draw ? h(Teleport, { to: element }, draw(info)) : null;
 SlotCell.props = ["element", "info", "draw"];

@@ -1,9 +1,9 @@
-/** Texts that begin alike would look the same where they are cut: of them the end is kept in view. */
+/** Texts that share this many first letters would look the same when truncated: their end is shown instead. */
 
 const BEGINNING = 16;
 const END = 16;
 
-/** Tells of a text whether another one of the same column begins like it. */
+/** Tests whether another text of the same column has the same beginning. */
 export function beginsAlike(texts: Iterable<string>): (text: string) => boolean {
   const beginnings = new Map<string, string | true>();
   for (const text of texts) {
@@ -16,11 +16,11 @@ export function beginsAlike(texts: Iterable<string>): (text: string) => boolean 
   return (text) => beginnings.get(text.slice(0, BEGINNING)) === true;
 }
 
-/** The part that may be cut, and the last words, which may not. */
+/** Splits a text into a part that may be truncated, and its last words, which may not. */
 export function splitEnd(text: string): [start: string, end: string] {
   const from = text.length - END;
   const space = text.indexOf(" ", from);
-  // The space goes with the part that may be cut.
+  // The blank belongs to the part that may be truncated.
   const at = space < 0 || space > text.length - 4 ? from : space + 1;
   return [text.slice(0, at), text.slice(at)];
 }

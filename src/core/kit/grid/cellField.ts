@@ -8,7 +8,7 @@ import type { CellInfo, GridColumn } from "./types";
 
 type Column = Pick<GridColumn, "type" | "decimals" | "format" | "valueFormat">;
 
-/** A typed date in the form of the value before; a day keeps the time that stands beside it. */
+/** Converts a typed date to the format of the previous value; a day keeps the time beside it. */
 function likeBefore(date: Date, before: unknown, { type, valueFormat }: Column): unknown {
   const old = type === "date" ? toDayDate(before as DateValue) : toDate(before as DateValue);
   if (valueFormat) return formatDatetime(date, valueFormat);
@@ -22,7 +22,7 @@ function likeBefore(date: Date, before: unknown, { type, valueFormat }: Column):
 
 const isDate = ({ type }: Column) => type === "date" || type === "datetime";
 
-/** The value of a text typed into a cell; undefined: the column cannot hold it. */
+/** Converts a typed text to the column's value; undefined if it is invalid. */
 export function readCell(text: string, column: Column, before?: unknown, reader = new NumberReader()): unknown {
   const { isNumber, edit } = columnFormat(column);
   if (!isNumber && !isDate(column)) return text;
@@ -32,16 +32,16 @@ export function readCell(text: string, column: Column, before?: unknown, reader 
   return date ? likeBefore(date, before, column) : undefined;
 }
 
-/** The field in a cell. What is typed counts once the field is left; Escape brings the old value back. */
+/** The input in an editable cell. A typed value is committed when the field is left; Escape restores the old one. */
 export class CellField {
   readonly input = document.createElement("input");
   private readonly isBoolean: boolean;
   private info!: CellInfo;
   private value: unknown;
-  /** The text that stands for the value; another one was typed. */
+  /** The text of the stored value; any other text was typed. */
   private rest = "";
   private isUntouched = false;
-  /** The text that was refused: it is told once. */
+  /** The last refused text, so that its message appears once. */
   private refused?: string;
   private readonly reader = new NumberReader();
   private readonly edited: (info: CellInfo, value: unknown) => void;
@@ -64,20 +64,20 @@ export class CellField {
       input.select();
       this.isUntouched = true;
     };
-    // Enter may have led here already: what is typed after the first click replaces the value all the same.
+    // Select the text on the first click, even if the field got the focus by Enter.
     input.onmousedown = (event) => {
       if (this.isUntouched && input === document.activeElement) event.preventDefault();
     };
     input.onclick = () => (this.isUntouched = false);
     input.onblur = () => {
       this.take();
-      // What was refused stays, for whoever wants to mend it.
+      // Keep a refused text, so that the user can correct it.
       if (this.refused === undefined) this.write();
     };
     input.oninput = () => {
       this.isUntouched = false;
       if (isNumber) this.reader.read(input.value);
-      // Tells the screen around the list that Escape is the field's own now.
+      // Marks a changed field, whose Escape key the screen around must ignore.
       input.toggleAttribute("data-typed", input.value !== this.rest);
     };
     if (!isNumber) return;
@@ -89,11 +89,11 @@ export class CellField {
   show(info: CellInfo) {
     this.info = info;
     this.value = info.value;
-    // What is being typed is not overwritten by a redraw.
+    // A redraw must not overwrite what is being typed.
     if (this.isBoolean || this.input.value === this.rest) this.write();
   }
 
-  /** Whether the column takes the value; if not, the field says why, as one of a form does. */
+  /** Validates the value; the field shows the message of an invalid one. */
   private isAllowed(value: unknown): boolean {
     const { input, info } = this;
     const { min, max, title, caption = title } = info.column;
@@ -107,7 +107,7 @@ export class CellField {
     return false;
   }
 
-  /** Hands the typed value on; false when the text was none, and the old one stands again, or when the column refuses it. */
+  /** Commits the typed value. False if it is refused, or is no value and was reset. */
   take(): boolean {
     const { input, info } = this;
     const isSame = this.isBoolean ? input.checked === Boolean(this.value) : input.value === this.rest;
@@ -125,7 +125,7 @@ export class CellField {
     return true;
   }
 
-  /** Forgets what was typed. */
+  /** Restores the stored value. */
   undo() {
     this.write();
   }
@@ -153,7 +153,7 @@ export class CellField {
   private onKey(event: KeyboardEvent, isNumber?: boolean) {
     const { key } = event;
     if (key === "Escape" && !this.isBoolean && this.input.value !== this.rest) {
-      // The next one is for the dialog around the list.
+      // This Escape only resets the field; the next one is for the dialog around the list.
       event.preventDefault();
       event.stopPropagation();
       this.undo();
@@ -162,7 +162,7 @@ export class CellField {
       /^(Enter|ArrowUp|ArrowDown|F\d+)$/.test(key) ||
       ((event.ctrlKey || event.metaKey) && key.toLowerCase() === "s")
     ) {
-      // Keys of the screen around the list, such as the one that saves, find the typed value in its row.
+      // Commit before shortcuts of the screen run, such as the one that saves.
       if (!this.take()) event.preventDefault();
     } else if (isNumber) typeDecimalComma(event);
   }

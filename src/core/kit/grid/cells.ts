@@ -6,20 +6,20 @@ import { CellField } from "./cellField";
 import { ROW_ACTIONS } from "./columns";
 import type { CellInfo, GridColumn, GridRowAction } from "./types";
 
-/** A slot of the grid, as it is drawn in a cell. */
+/** A slot drawn in a cell. */
 interface DrawnSlot {
-  /** Shows the row as it is now, without losing what is being typed in the slot. */
+  /** Updates the slot for a changed row, without losing what is being typed in it. */
   update(info: CellInfo): void;
   leave(): void;
 }
 
-/** What a cell asks of the grid it stands in. */
+/** What a cell needs from its grid. */
 export interface CellHost {
-  /** The screen's own look of a cell: markup, a style, or nothing. */
+  /** The screen's style or markup for a cell, or nothing. */
   styleCell(field: string, row: object): unknown;
-  /** Id behind the record link of this cell; empty: the cell is no link. */
+  /** Id of the record that the cell links to; empty: no link. */
   linkId(field: string, row: object): string;
-  /** Other rows have a text there that begins in the same way. */
+  /** Whether another text of the column has the same beginning. */
   isAlike(column: GridColumn, text: string): boolean;
   isEditable(column: GridColumn): boolean;
   rowActions(): readonly GridRowAction[];
@@ -43,7 +43,7 @@ function element<Tag extends keyof HTMLElementTagNameMap>(
   return created;
 }
 
-/** Keys in a field are its own. What is typed on the cell around it goes into the field too. */
+/** Whether a key belongs to a field in the cell; keys typed on the cell itself go into its field too. */
 export function belongsToField({ target, key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   const element = target as HTMLElement;
   if (element.matches("input, textarea, select")) return true;
@@ -79,7 +79,7 @@ export class GridCell implements ICellRendererComp {
 
   destroy() {
     this.slot?.leave();
-    // A row that scrolls out of sight takes along what was typed in it.
+    // Commit typed text before the row scrolls out of view.
     this.field?.take();
   }
 
@@ -125,7 +125,7 @@ export class GridCell implements ICellRendererComp {
     if (isFilled(look)) return setCellHtml(this.gui, look);
     if (look && typeof look === "object") this.applyStyle(cell, look as Record<string, unknown>);
     if (column.type !== "boolean") {
-      // Each value typed into a row draws all rows in view; what stays the same need not be painted again.
+      // Update only what has changed: each typed value redraws all visible rows.
       if (this.gui.firstElementChild || this.gui.textContent !== text) this.gui.textContent = text;
       return;
     }
@@ -138,7 +138,7 @@ export class GridCell implements ICellRendererComp {
     }
   }
 
-  /** A text that begins like others has its middle left out where there is no room for all of it. */
+  /** Truncates the text in its middle, for texts that begin like others. */
   private keepEnd(column: GridColumn, host: CellHost) {
     const text = this.gui.firstElementChild ? "" : (this.gui.textContent ?? "");
     if (!text || !host.isAlike(column, text)) return;
@@ -146,7 +146,7 @@ export class GridCell implements ICellRendererComp {
     const whole = element("span", "f-ends");
     whole.title = text;
     const beginning = element("span", "f-ends__start", start);
-    // The beginning gives way first, down to some letters.
+    // The beginning is truncated first, but keeps some letters.
     beginning.style.minWidth = `${Math.min(start.trimEnd().length, 4) * 0.8}ch`;
     whole.append(beginning, element("span", "f-ends__end", end));
     this.gui.replaceChildren(whole);
@@ -171,7 +171,7 @@ export class GridCell implements ICellRendererComp {
     return link;
   }
 
-  /** Markup that brings a link of its own keeps it. */
+  /** Makes the cell a link to its record, unless its markup has a link already. */
   private link(field: string, row: object, host: CellHost) {
     const link =
       this.gui.hasChildNodes() && !this.gui.querySelector("a") ? this.recordLink(field, row, host) : undefined;

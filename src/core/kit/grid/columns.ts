@@ -41,7 +41,7 @@ export function columnFormat({
   switch (SYNONYMS[type] ?? type) {
     case "currency":
       return { display: `R$ #,##0.${places}`, edit: "R$ #,##0.##", alignment: "right", isNumber: true };
-    // Small goods cost fractions of a cent.
+    // Unit prices may have fractions of a cent.
     case "unit-price":
       return { display: "R$ #,##0.00##", edit: "R$ #,##0.00##", alignment: "right", isNumber: true };
     case "currency-no-symbol":
@@ -61,7 +61,7 @@ export function columnFormat({
 }
 
 const WITH_SECONDS = 155;
-/** Room for the longest usual value, so that texts get the rest. */
+/** Default widths by type: enough for the longest usual value, so that texts get the rest. */
 const USUAL_WIDTHS: Record<string, number> = {
   date: 100,
   datetime: 160,
@@ -73,22 +73,22 @@ const USUAL_WIDTHS: Record<string, number> = {
   number: 100,
 };
 
-/** Pixels of a column; nothing for one that shares the rest. */
+/** Width of a column in pixels; nothing for one that shares the remaining width. */
 function fixedWidth({ width, type = "", isSized, ...column }: GridColumn): number | undefined {
   const given = width == null || width === "" ? USUAL_WIDTHS[type] : Number.parseFloat(String(width));
-  // A moment is told with its seconds, unless the column says how.
+  // Timestamps without a format show seconds, and need more width.
   const described = given && type === "datetime" && !column.format ? Math.max(given, WITH_SECONDS) : given;
   if (!described || String(width).endsWith("%")) return undefined;
   return isSized ? described : Math.max(described, captionWidth(columnTitle(column)));
 }
 
-/** The margins of a header cell. */
+/** Horizontal padding of a header cell. */
 const CAPTION_SPACE = 18;
 
 const captionWidths = new Map<string, number>();
 let pen: CanvasRenderingContext2D | null | undefined;
 
-/** Pixels that a caption needs on two lines, or on one where it is a single word. */
+/** Width of a caption on two lines, or on one if it is a single word. */
 function captionWidth(title: string): number {
   const words = title.split(" ");
   const breaks = words
@@ -99,11 +99,11 @@ function captionWidth(title: string): number {
   return Math.min(lineWidth(title), ...breaks);
 }
 
-/** No word is broken. */
+/** Width of the longest word of a caption, so that none is broken. */
 const wordWidth = (column: GridColumn): number =>
   column.isSized ? 0 : Math.max(...columnTitle(column).split(" ").map(lineWidth));
 
-/** In the fonts of this device. */
+/** Width of a text in the fonts of this device. */
 function lineWidth(title: string): number {
   if (!title || typeof document === "undefined") return 0;
   const known = captionWidths.get(title);
@@ -127,13 +127,13 @@ export interface ColumnLayout extends ColumnFormat {
   takesRest: boolean;
 }
 
-/** What most names need. Where all columns are described, dates and counts at the end leave the page before a name is cut. */
+/** Width for most names. Other columns are pushed out of view before a name column gets narrower. */
 const NAME_WIDTH = 220;
 
-/** How wide the columns stand, and to which side their values. */
+/** Widths and alignment of the columns. */
 export function columnLayouts(columns: readonly GridColumn[], isNarrow: boolean): ColumnLayout[] {
   const shown = columns.filter((column) => column.visible !== false && columnName(column) !== ROW_ACTIONS);
-  // Where no column takes the rest of the width, the widest does.
+  // If no column takes the remaining width, the widest one does.
   const widest = shown.every(fixedWidth) ? shown.toSorted((a, b) => fixedWidth(b)! - fixedWidth(a)!)[0] : undefined;
   return columns.map((column) => {
     const width = fixedWidth(column);
@@ -175,7 +175,7 @@ function numberFormat(pattern: string): (value: number) => string {
   return write;
 }
 
-/** A value in a pattern. What is no date or no number stays as it is. */
+/** Formats a value by a pattern. Invalid dates and numbers stay as they are. */
 export function formatValue(value: unknown, format: ColumnFormat["display"]): string {
   if (value == null || value === "") return "";
   if (typeof format === "function") return format(value);
@@ -187,7 +187,7 @@ export function formatValue(value: unknown, format: ColumnFormat["display"]): st
   return Number.isNaN(number) ? String(value) : numberFormat(format)(number);
 }
 
-/** Member at a path; a member whose name is the whole path wins. */
+/** Value at a dotted path, unless a member has the whole path as its name. */
 export function valueAt(row: object, path: string): unknown {
   if (path in row) return (row as Record<string, unknown>)[path];
   return path

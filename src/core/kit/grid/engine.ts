@@ -27,7 +27,7 @@ import type { GridColumn } from "./types";
 
 export { createGrid, GroupLine };
 
-// Each module is weight on every list: editors, filters and pages are the kit's own.
+// Register only the needed modules of the grid: each makes every list slower to load. Editors, filters and paging are our own.
 ModuleRegistry.registerModules([
   CellStyleModule,
   ClientSideRowModelModule,
@@ -40,7 +40,7 @@ ModuleRegistry.registerModules([
   RowSelectionModule,
   RowStyleModule,
   ScrollApiModule,
-  // Names a missing module in the console; the product's build leaves it out.
+  // Reports missing modules in the console, in development only.
   ...(import.meta.env.DEV ? [ValidationModule] : []),
 ]);
 
@@ -92,7 +92,7 @@ export const baseOptions: GridOptions = {
   theme,
   localeText,
   headerHeight: 32,
-  // Rows are drawn while the list scrolls, not some frames later: no blank stretch under a fast wheel.
+  // Draw rows while scrolling, not some frames later, to avoid blank areas.
   suppressAnimationFrame: true,
   rowBuffer: 12,
   suppressMultiSort: true,
@@ -101,7 +101,7 @@ export const baseOptions: GridOptions = {
   suppressScrollOnNewData: true,
   enableCellTextSelection: true,
   animateRows: false,
-  // One stop for the Tab key; arrows walk inside.
+  // The grid is one stop of the Tab key; arrow keys move inside.
   tabToNextCell: () => false,
   tabToNextHeader: () => false,
 };
@@ -111,13 +111,13 @@ interface ColumnRules {
   allowSorting: boolean;
   allowReordering: boolean;
   allowResizing: boolean;
-  /** The owner brings the rows in order; the grid only shows the arrow. */
+  /** The owner sorts the rows; the grid only shows the arrow. */
   remoteSort: boolean;
   rowDragging: boolean;
   isNarrow: boolean;
 }
 
-/** The grid's own columns from the descriptions. */
+/** Converts column descriptions to those of the grid library. */
 export function buildColumns(columns: readonly GridColumn[], rules: ColumnRules): ColDef[] {
   return columnLayouts(columns, rules.isNarrow).map((layout, index) => buildColumn(layout, rules, index));
 }
@@ -165,7 +165,7 @@ function buildColumn(
   };
 }
 
-/** Caption with an explanation. */
+/** A header with a help icon. */
 class HelpHeader {
   private readonly gui = document.createElement("span");
 

@@ -3,13 +3,13 @@ import type { CellHost } from "./cells";
 import { ROW_ACTIONS } from "./columns";
 import type { GridColumn } from "./types";
 
-/** What the list does with keys that lead out of its rows. */
+/** What the keys of editable lists need from the grid's owner. */
 interface Owner<Row> {
   api(): GridApi<Row> | undefined;
   frame(): HTMLElement | null;
-  /** Asks for a new row at the end; false where the list takes none. */
+  /** Asks for a new last row; false if the list allows none. */
   add(): boolean;
-  /** Asks for the row to go; false where it must stay. */
+  /** Asks to delete the row; false if it must stay. */
   remove(row: Row): boolean;
 }
 
@@ -29,14 +29,13 @@ function mayHoldField(column: Column): boolean {
 }
 
 /**
- * The keys with which people type down a list: Enter and Tab go from field to field across the rows, Up and Down stay in
- * the column, Left and Right change it while the whole text is marked. Enter and Down behind the last row ask for a new
- * one, Up takes it back as long as it is blank, Ctrl+Delete takes any row away.
+ * Keyboard navigation for editable lists: Enter and Tab go from field to field across rows, Up and Down stay in the column, Left and Right change
+ * it while the whole text is selected. Enter and Down after the last row add one, Up removes it while it is blank, Ctrl+Delete deletes any row.
  */
 export function useFieldMoves<Row extends object>({ api, frame, add, remove }: Owner<Row>) {
-  /** Where the cursor goes once the owner has changed the rows. */
+  /** Moves the focus after the owner has changed the rows. */
   let awaited: ((grid: GridApi<Row>) => boolean) | undefined;
-  /** The row that came last by the keyboard, and what it held then: nobody needs a second blank one. */
+  /** The row last added by keyboard, with its initial content: while it is blank, no second one is added. */
   let added: { row?: Row; text: string } | undefined;
 
   interface Place {
@@ -55,7 +54,7 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
       .flatMap((element) => [...element.querySelectorAll<HTMLElement>(FIELDS)])
       .find(isOpen);
     if (!field) return false;
-    // Else the grid would go back to the cell of the last click when a row is gone.
+    // Otherwise the grid would focus the last clicked cell after a row is deleted.
     grid.clearFocusedCell();
     field.focus();
     if (field instanceof HTMLInputElement) field.select();
@@ -64,7 +63,7 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
 
   const columnsOf = (grid: GridApi<Row>) => grid.getAllDisplayedColumns().filter(mayHoldField);
 
-  /** The first field from this place on, row by row. */
+  /** Focuses the next field from this place on, row by row. */
   function seek(grid: GridApi<Row>, index: number, at: number, step: 1 | -1): boolean {
     const columns = columnsOf(grid);
     if (!columns.length) return false;
@@ -75,7 +74,7 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     return false;
   }
 
-  /** Goes to the same column in another row; lines of groups have no fields. */
+  /** Focuses the same column in another row, skipping group headers. */
   function goDown(grid: GridApi<Row>, index: number, column: Column, step: number): boolean {
     const last = grid.getDisplayedRowCount() - 1;
     const way = Math.sign(step);
@@ -112,7 +111,7 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     return true;
   }
 
-  /** Lets the browser's own Tab go on from the edge of the list, not through its rows. */
+  /** Lets the Tab key leave the list from its edge, not through its remaining rows. */
   function leave(backwards: boolean): false {
     const edge = document.createElement("span");
     edge.tabIndex = -1;
@@ -122,7 +121,7 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     return false;
   }
 
-  /** True when the key led somewhere. */
+  /** Handles a key; true if the focus has moved. */
   function go({ key, ctrlKey, shiftKey }: KeyboardEvent, { grid, field, column, index }: Place): boolean {
     if (ctrlKey) return key === "Delete" && removeRow(grid, index, column);
     const at = columnsOf(grid).indexOf(column);
@@ -160,11 +159,11 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     const row = cell?.closest("[row-index]");
     const index = Number(row?.getAttribute("row-index"));
     const column = grid?.getColumn(cell?.getAttribute("col-id") ?? "");
-    // Pinned rows have no plain number.
+    // Pinned rows have no numeric index.
     return grid && column && row && !Number.isNaN(index) ? { grid, field, column, index } : undefined;
   }
 
-  /** From a cell that only shows something, Tab goes to the next field too; the grid itself would leave the list. */
+  /** Makes Tab go from a read-only cell to the next field; the grid itself would leave the list. */
   function onCellTab(event: KeyboardEvent) {
     const place = event.key === "Tab" && (event.target as HTMLElement).matches(".ag-cell") && placeOf(event);
     if (!place) return;
@@ -186,14 +185,14 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
 
     if (!go(event, place)) return;
     event.preventDefault();
-    // A dialog around the list would take the next field for its last one.
+    // Stop the event: the dialog around the list would take this for its last field.
     event.stopPropagation();
   }
 
   return {
     onKeydown,
     onCellTab,
-    /** Puts the cursor into the first field, or the last one; false where the list has none. */
+    /** Focuses the first field, or the last one; false if there is none. */
     enterList(fromBottom = false, index = 0): boolean {
       const grid = api();
       if (!grid) return false;
@@ -201,7 +200,7 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
         ? seek(grid, grid.getDisplayedRowCount() - 1, columnsOf(grid).length - 1, -1)
         : seek(grid, index, 0, 1);
     },
-    /** The rows have changed and are drawn. */
+    /** Called when changed rows have been drawn. */
     onRows() {
       const [grid, go] = [api(), awaited];
       if (grid && go?.(grid)) awaited = undefined;

@@ -18,10 +18,10 @@ interface FirstRowsOptions<Row extends object> {
   rowStyle?: (row: Row) => Record<string, string> | undefined;
 }
 
-/** The bar and the tabs of the page stand above every list, in pixels. */
+/** Height of the bar and the tabs above every list, in pixels. */
 const ABOVE = 100;
 
-/** How much of the window was not the rows', the last time: those below the edge need not be drawn. */
+/** The height that the rest of the window took last time, so that rows below the edge are not drawn. */
 function roomAround(list: string) {
   const key = `rows:${location.pathname}:${list}`;
   return {
@@ -39,10 +39,7 @@ const create = (className: string, role: string, ...children: Node[]) => {
   return element;
 };
 
-/**
- * The rows in view as plain markup. A person reads them while the working grid is still being made; what he does to
- * them meanwhile is done to the grid's own rows as soon as they are there.
- */
+/** Draws the visible rows as static HTML while the grid is still being created. Clicks and keys are buffered, and replayed on the grid's rows. */
 export function drawFirstRows<Row extends object>(frame: HTMLElement, options: FirstRowsOptions<Row>) {
   const { host, rows } = options;
   const layouts = columnLayouts(options.columns, options.isNarrow).filter(({ column }) => column.visible !== false);
@@ -71,14 +68,14 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
       place(create("f-first__cell", "columnheader", document.createTextNode(columnTitle(layout.column))), layout),
     );
 
-  // One line is made, and the others are its copies: that is quicker than to give each cell its place.
+  // Clone one row for the others: this is quicker than building each cell.
   const pattern = create("f-first__row", "row", ...(options.hasCheckBoxes ? [checkBox()] : []));
   for (const layout of layouts) {
     const cell = place(
       create(`f-first__cell ${layout.column.cssClass ?? ""}${layout.isNumber ? " is-number" : ""}`, "gridcell"),
       layout,
     );
-    // So that the keys after a click come here.
+    // Make the cell focusable, so that keys after a click arrive here.
     cell.tabIndex = -1;
     pattern.append(cell);
   }
@@ -118,12 +115,12 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
   const layer = create("f-first", "grid", head, body);
   frame.parentElement!.append(layer);
 
-  /** Right after the browser has laid out the rows and before they are painted: asking earlier costs another layout. */
+  /** A ResizeObserver runs after the layout and before painting: measuring earlier would cost another layout. */
   const measure = new ResizeObserver(() => {
     measure.disconnect();
     const room = layer.clientHeight - head.offsetHeight;
     around.keep(innerHeight - room);
-    // The same list may have had less room the last time, such as in a window.
+    // Draw more rows if the list had less room last time, for instance in a window.
     fill(room);
     if (!options.restWidth) return;
     const taken = layouts.reduce(
@@ -147,7 +144,7 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
   };
   return {
     painted: afterPaint(),
-    /** The grid's own rows are there. */
+    /** Called when the grid's own rows are drawn. */
     leave: () => events.afterClick(() => void events.repeat(giveWay)),
   };
 }

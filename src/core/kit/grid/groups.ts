@@ -2,7 +2,7 @@ import { columnTitle } from "./columns";
 import { cellValue, compareValues, setRowKey, shownText } from "./rows";
 import type { GridColumn } from "./types";
 
-/** The line that stands before the rows of its group. */
+/** The header line of a group of rows. */
 export class GroupRow {
   readonly groupKey: string;
   readonly level: number;
@@ -26,9 +26,9 @@ export function groupingColumns(columns: readonly GridColumn[]): GridColumn[] {
 }
 
 export interface Grouping<Row extends object> {
-  /** All rows with the lines of their groups; folded rows too, so that they stay selected. */
+  /** All rows with their group headers; also folded ones, so that they stay selected. */
   rows: (Row | GroupRow)[];
-  /** Order of what is shown. The rows of a group share one place, where they keep an order of their own. */
+  /** Sort position of each visible row. Rows of a group share one, and are sorted among themselves. */
   places: Map<object, number>;
 }
 
@@ -37,7 +37,7 @@ function groupText(row: object, column: GridColumn): string {
   return shownText(row, column) || "não informado";
 }
 
-/** Rows that look the same in a column form a group; the groups follow the order of their values. */
+/** Groups rows whose texts in a column are equal; the groups are sorted by value. */
 export function groupRows<Row extends object>(
   rows: readonly Row[],
   by: readonly GridColumn[],

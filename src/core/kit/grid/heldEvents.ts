@@ -3,7 +3,7 @@ import { afterPaint } from "../afterPaint";
 const CONTROLS = "a, button, input, [data-action]";
 const EVENTS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"];
 
-/** The place in the grid's own rows that stands for one in the first rows. */
+/** Finds the element of the real grid that corresponds to one in the static rows. */
 function sameIn(frame: HTMLElement, target: HTMLElement): HTMLElement | null {
   const cell = target.closest<HTMLElement>("[data-col]");
   if (!cell) return null;
@@ -18,7 +18,7 @@ function sameIn(frame: HTMLElement, target: HTMLElement): HTMLElement | null {
   return inside || own?.querySelector<HTMLElement>(".ag-header-cell-label") || own;
 }
 
-/** Keeps what a person does to the first rows in `layer`, and does it to the grid's own rows in `frame` later. */
+/** Buffers clicks and keys on the static rows in `layer`, and replays them on the grid's rows in `frame`. */
 export function holdEvents(layer: HTMLElement, frame: HTMLElement) {
   const missed: Event[] = [];
   const repeated = new WeakSet<Event>();
@@ -27,7 +27,7 @@ export function holdEvents(layer: HTMLElement, frame: HTMLElement) {
   const keep = (event: Event) => {
     if (event.type.startsWith("pointer")) isPressed = event.type === "pointerdown";
     if (event instanceof KeyboardEvent) {
-      // The browser's own, such as reloading the page.
+      // Leave the browser's own shortcuts alone, such as reloading the page.
       if (event.ctrlKey || event.metaKey || event.altKey || /^(Tab|F5|F1[12])$/.test(event.key)) return;
       event.preventDefault();
     }
@@ -36,7 +36,7 @@ export function holdEvents(layer: HTMLElement, frame: HTMLElement) {
   };
   for (const type of EVENTS) layer.addEventListener(type, keep);
 
-  /** Commands of the whole page, such as deleting what is selected, must not run before the click that selects it. */
+  /** Buffer shortcuts of the page too: deleting the selection must not run before the click that selects. */
   let isRepeating = false;
   const isOurs = (target: EventTarget | null) =>
     layer.contains(target as Node) || (isRepeating && (target === document.body || frame.contains(target as Node)));
@@ -44,7 +44,7 @@ export function holdEvents(layer: HTMLElement, frame: HTMLElement) {
   addEventListener("keydown", keepKey, true);
   layer.addEventListener("wheel", (event) => void (scrolled += event.deltaY), { passive: true });
 
-  /** Once `giveWay` has taken the layer away. */
+  /** Replays the events after `giveWay` has removed the layer. */
   async function repeat(giveWay: () => void): Promise<void> {
     const targets = new Map(missed.map((event) => [event, sameIn(frame, event.target as HTMLElement)]));
     giveWay();
@@ -55,18 +55,18 @@ export function holdEvents(layer: HTMLElement, frame: HTMLElement) {
       const again = new (event.constructor as typeof Event)(event.type, event);
       repeated.add(again);
       const isKey = event instanceof KeyboardEvent;
-      // A key goes on from where the one before has led, which the grid knows a moment later.
+      // Wait after a key: the grid updates its focus a moment later.
       if (isKey) await afterPaint();
       const target = isKey ? document.activeElement : targets.get(event);
       target?.dispatchEvent(again);
-      // A repeated event moves no focus by itself.
+      // A synthetic event does not move the focus.
       if (event.type === "mousedown") target?.closest<HTMLElement>("[tabindex]")?.focus();
     }
     isRepeating = false;
     removeEventListener("keydown", keepKey, true);
   }
 
-  /** A click that has begun in the layer ends there. */
+  /** Waits for the end of a click that has begun in the layer. */
   function afterClick(step: () => void): void {
     if (isPressed) addEventListener("pointerup", () => setTimeout(step), { once: true, capture: true });
     else step();

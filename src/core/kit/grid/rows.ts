@@ -6,7 +6,7 @@ import type { GridColumn } from "./types";
 let created = 0;
 const keysOfNewRows = new WeakMap<object, string>();
 
-/** The key of a row; a row without one (typed, not yet saved) is known by itself. */
+/** The key of a row; for an unsaved row without one, a generated key. */
 export function rowKey(row: object, keyField: string): string {
   const key = valueAt(row, keyField);
   if (key != null && key !== "") return String(key);
@@ -15,10 +15,10 @@ export function rowKey(row: object, keyField: string): string {
   return keysOfNewRows.get(own)!;
 }
 
-/** Gives a key to a row that has none in its members. */
+/** Sets the key of a row that has none in its members. */
 export const setRowKey = (row: object, key: string) => void keysOfNewRows.set(row, key);
 
-/** Each record once: a record that moved while the list was read page by page comes twice. */
+/** Removes duplicates: a record that moved while the list was loaded page by page comes twice. */
 export function uniqueRows<Row extends object>(rows: readonly Row[] | null | undefined, keyField: string): Row[] {
   const seen = new Set<string>();
   return [...(rows ?? [])].filter((row) => row && seen.size < seen.add(rowKey(row, keyField)).size);
@@ -27,7 +27,7 @@ export function uniqueRows<Row extends object>(rows: readonly Row[] | null | und
 export const cellValue = (row: object, column: GridColumn): unknown =>
   column.calculateCellValue ? column.calculateCellValue(row) : valueAt(row, columnName(column));
 
-/** The value as its cell shows it. */
+/** The text that the cell shows. */
 export function shownText(row: object, column: GridColumn): string {
   const value = cellValue(row, column);
   const valueText = formatValue(value, columnFormat(column).display);
@@ -57,7 +57,7 @@ export function filterRows<Row extends object>(
 
 const collator = new Intl.Collator("pt-BR", { numeric: true, sensitivity: "base" });
 
-/** Order of two cell values: numbers by size, texts as a Brazilian reader expects them, nothing first. */
+/** Compares two cell values: numbers by size, texts by Brazilian collation, empty ones first. */
 export function compareValues(a: unknown, b: unknown): number {
   const [left, right] = [a ?? "", b ?? ""];
   if (typeof left === "number" && typeof right === "number") return left - right;

@@ -1,10 +1,10 @@
 import type { GridApi } from "ag-grid-community";
 
-/** What a cell hook, a cell template and a cell slot learn about their cell. */
+/** Data for cell hooks, templates and slots. */
 export interface CellInfo<Row extends object = object> {
   data: Row;
   value: unknown;
-  /** The value as the grid would show it. */
+  /** The value as text, formatted by the column. */
   text: string;
   rowIndex: number;
   column: GridColumn<Row>;
@@ -14,11 +14,11 @@ type CellTemplate<Row extends object = object> = (cell: HTMLElement, info: CellI
 
 /** A column as screens and services describe it. */
 export interface GridColumn<Row extends object = object> {
-  /** Record member, also a path ("pessoa.nome"); `name` serves where it is missing. */
+  /** Record member or path ("pessoa.nome"); `name` when missing. */
   field?: string;
   name?: string;
   title?: string;
-  /** Second name of `title`. */
+  /** Alias of `title`. */
   caption?: string;
   /**
    * "date", "datetime", "currency" ("money"), "currency-no-symbol", "unit-price" (up to four decimals), "%", "number"
@@ -31,7 +31,7 @@ export interface GridColumn<Row extends object = object> {
   visible?: boolean;
   /** Pixels; "*" takes the rest. */
   width?: number | string;
-  /** The user chose the width; otherwise a column is as wide as its caption at least. */
+  /** The user has set the width; otherwise a column is at least as wide as its caption. */
   isSized?: boolean;
   minWidth?: number;
   alignment?: "left" | "center" | "right";
@@ -44,18 +44,18 @@ export interface GridColumn<Row extends object = object> {
   calculateCellValue?: (row: Row) => unknown;
   customizeText?: (cell: { value: unknown; valueText: string }) => string;
   allowSorting?: boolean;
-  /** Record member by which it is sorted, also a path, where it is not the one shown. */
+  /** Record member or path to sort by, if it is not the shown one. */
   sortBy?: string;
   allowFiltering?: boolean;
   allowReordering?: boolean;
   allowGrouping?: boolean;
   editable?: boolean;
-  /** What may be typed into a cell of numbers. Another value stays in the field, is marked and is not handed on. */
+  /** Limits for numbers typed into the cell. An invalid value stays in the field, marked as wrong, and is not committed. */
   min?: number;
   max?: number;
-  /** Pattern in which a date typed into the cell is stored, such as "YYYY-MM-DD"; missing: as the value before. */
+  /** Format for dates typed into the cell, such as "YYYY-MM-DD"; missing: that of the previous value. */
   valueFormat?: string;
-  /** Explanation on the caption. */
+  /** Help text in the header. */
   helpMessage?: string;
 }
 
@@ -94,7 +94,7 @@ export interface CellEvent<Row extends object = object> extends RowEvent<Row> {
   value: unknown;
 }
 
-/** A value typed into a cell. The row has it already. */
+/** A value typed into a cell, which is already written into the row. */
 export interface CellChange<Row extends object = object> {
   data: Row;
   field: string;
@@ -110,19 +110,19 @@ export interface CellAction<Row extends object = object> extends RowEvent<Row> {
 
 /** What a template reference to `f-grid` offers. */
 export interface GridHandle<Row extends object = object> {
-  /** The grid itself; empty until it is drawn. */
+  /** The API of the grid library; undefined until the grid is created. */
   readonly dataGrid: GridApi<Row> | undefined;
   getSelectedRowsData(): Row[];
-  /** Selects the shown rows with these keys, and no others. */
+  /** Selects exactly the shown rows with these keys. */
   selectRowsByKeys(keys: readonly unknown[]): void;
   clearSelection(): void;
-  /** Puts the cursor into the list, on its first selected or first row. */
+  /** Focuses the first selected row, else the first one. */
   focus(): void;
-  /** Draws the cells again, after a change that their rows don't show. */
+  /** Redraws the cells, after a change that is not in their rows. */
   refresh(): void;
   getColumns(): ColumnSetting[];
   applyColumns(settings: readonly Partial<ColumnSetting>[]): void;
-  /** Back to the columns as described. */
+  /** Restores the columns as described. */
   resetColumns(): void;
   scrollToTop(): void;
 }

@@ -1,7 +1,7 @@
 import { compressImageFile } from "@/core/format/files";
 import { formatBytes } from "@/core/format/text";
 
-/** Pictures only: an SVG is a document that can run scripts where it is opened. */
+/** No SVG: such a file can run scripts when it is opened. */
 const IMAGE_TYPES = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 export const IMAGE_ACCEPT = IMAGE_TYPES.join(",");
 export const NO_IMAGE = "Selecione um arquivo de imagem (jpg, png, webp, gif).";
@@ -9,7 +9,7 @@ export const NO_IMAGE = "Selecione um arquivo de imagem (jpg, png, webp, gif).";
 export const isImage = (file?: File | null): file is File => IMAGE_TYPES.includes(file?.type ?? "");
 
 interface Limits {
-  /** In bytes. */
+  /** Largest size in bytes. */
   maxSize: number;
   compress?: boolean;
   quality: number;
@@ -19,7 +19,7 @@ interface Limits {
 
 const STEPS = 5;
 
-/** The picture within the limits: made smaller step by step, or refused with the reason. */
+/** Scales a picture down until it is within the limits, or refuses it with the reason. */
 export async function fitImageFile(
   file: File,
   { maxSize, compress = true, quality, maxWidth, maxHeight }: Limits,

@@ -1,6 +1,6 @@
 import { onBeforeUnmount, ref } from "vue";
 
-/** Shows a picked file before it is stored. The browser's copy is let go with the next one. */
+/** A local preview of a chosen file; its object URL is revoked with the next one. */
 export function useLocalPreview() {
   const preview = ref("");
 

@@ -22,7 +22,7 @@ interface Owner {
   isPublic?: boolean;
 }
 
-/** One image of a record, kept in the file manager. The value only ever becomes a complete address. */
+/** One image of a record, stored in the file manager. The value only ever becomes a complete address. */
 export function useSingleImage(owner: Owner, value: () => string, publish: (address: string) => void) {
   const service = new FileManagerService();
   const { preview, show, release } = useLocalPreview();
@@ -43,7 +43,7 @@ export function useSingleImage(owner: Owner, value: () => string, publish: (addr
       const stored = await service.uploadBase64(content, { fileName: file.name, contentType: file.type, ...place() });
       const address = fileAddress(stored);
       if (!address) throw new Error("Resposta do FileManager sem link.");
-      // Another record may stand in the form by now.
+      // Ignore the answer if another record is shown by now.
       if (value() === before) publish(address);
     };
     await work.run(store, { failed: "Falha ao enviar a imagem.", lost: release });
@@ -54,7 +54,7 @@ export function useSingleImage(owner: Owner, value: () => string, publish: (addr
       const { link } = await service.registerExternalUrl({ url, ...place() });
       return link || url;
     } catch {
-      // The picture can be shown from where it is.
+      // Storing failed: use the picture's outside address.
       return url;
     }
   }

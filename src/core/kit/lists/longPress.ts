@@ -2,7 +2,7 @@ import { onBeforeUnmount } from "vue";
 
 const HOLD_TIME = 750;
 
-/** Handler of `pointerdown` on an entry: reports the entry that was held. Moving or letting go ends it. */
+/** Detects a long press on an entry; use it as the handler of `pointerdown`. Moving or releasing cancels it. */
 export function longPress(onHold: (index: number, event: PointerEvent) => void) {
   let timer: ReturnType<typeof setTimeout>;
   const end = () => clearTimeout(timer);

@@ -8,7 +8,7 @@ export interface SortMove {
   dropInsideItem: boolean;
 }
 
-/** A list whose entries can be put in order, as another list sees it. */
+/** A sortable list, as other lists see it. */
 export interface Sortable {
   readonly group: string | undefined;
   data(): unknown[] | undefined;
@@ -17,14 +17,14 @@ export interface Sortable {
   add(move: SortMove): void;
 }
 
-/** All such lists of the page by their element, so that entries can go from one to another. */
+/** All sortable lists of the page by their element, for dragging entries between them. */
 export const sortables = new Map<Element, Sortable>();
 
-/** Where a dragged entry would go. */
+/** The drop position of a dragged entry. */
 interface DropPlace {
   /** Position among the entries of the list, counted as they stand now. */
   index: number;
-  /** Onto the entry at `index`, not before it. */
+  /** Drop onto the entry at `index`, not before it. */
   inside: boolean;
 }
 
@@ -33,7 +33,7 @@ interface Span {
   end: number;
 }
 
-/** The place for a pointer among entries that follow each other along one axis. */
+/** The drop position for a pointer, among entries along one axis. */
 export function dropPlace(entries: readonly Span[], pointer: number, allowInside = false): DropPlace {
   if (allowInside) {
     const index = entries.findIndex(
@@ -44,7 +44,7 @@ export function dropPlace(entries: readonly Span[], pointer: number, allowInside
   return { index: entries.filter(({ start, end }) => pointer > (start + end) / 2).length, inside: false };
 }
 
-/** Position of an entry once it has left its old one in the same list. */
+/** Index of an entry after it was removed from its old position in the same list. */
 export const indexAfterMove = (from: number, place: number) => (place > from ? place - 1 : place);
 
 /** Moves an entry inside one list, or from one list to another. */

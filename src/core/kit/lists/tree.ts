@@ -1,4 +1,4 @@
-/** A node that is in sight: all above it are open. */
+/** A visible node: all its ancestors are open. */
 interface TreeRow<Item> {
   item: Item;
   key: string;
@@ -13,7 +13,7 @@ export interface TreeShape<Item> {
   childrenOf: (item: Item) => readonly Item[];
 }
 
-/** The tree of a flat list whose rows name their parent. A row whose parent is not in the list stands at the first level. */
+/** Builds a tree from a flat list whose rows name their parent. Rows without a known parent are at the first level. */
 export function treeFromParents<Item>(
   items: readonly Item[],
   keyOf: (item: Item) => string,
@@ -31,7 +31,7 @@ export function treeFromParents<Item>(
   return { keyOf, roots, childrenOf: (item) => children.get(keyOf(item)) ?? [] };
 }
 
-/** The rows in sight, from top to bottom; `compare` orders each family by itself. */
+/** The visible rows from top to bottom; `compare` sorts siblings. */
 export function visibleRows<Item>(
   { keyOf, roots, childrenOf }: TreeShape<Item>,
   isOpen: (key: string) => boolean,
@@ -52,13 +52,13 @@ export function visibleRows<Item>(
 }
 
 export type DropZone = "before" | "into" | "after";
-/** Keys of the row under which a moved one comes, and of the sibling that it follows; empty: none. */
+/** New position of a moved row: the keys of its parent and of the sibling before it; empty: none. */
 export interface TreePlace {
   parentKey: string;
   afterKey: string;
 }
 
-/** Where a row comes that is dropped on another one in sight; nothing where it would stand below itself. */
+/** The new position of a row that is dropped on another one; nothing if it would be inside itself. */
 export function dropPlace<Item>(
   { keyOf, roots, childrenOf }: TreeShape<Item>,
   rows: readonly TreeRow<Item>[],
@@ -76,7 +76,7 @@ export function dropPlace<Item>(
   if (!row) return undefined;
   const family = (items: readonly Item[]) => items.map(keyOf).filter((key) => key !== moved);
   if (zone === "into") return { parentKey: target, afterKey: family(childrenOf(row.item)).at(-1) ?? "" };
-  // Below an open row its first child follows.
+  // After an open row comes its first child.
   if (zone === "after" && row.isOpen) return { parentKey: target, afterKey: "" };
   const parent = parentOf(target);
   const siblings = family(parent ? childrenOf(parent.item) : roots);

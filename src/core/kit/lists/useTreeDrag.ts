@@ -4,18 +4,18 @@ import type { DropZone } from "./tree";
 interface TreeDrag {
   root: () => HTMLElement | undefined;
   isOn: () => boolean;
-  /** Whether the row may come there. */
+  /** Whether the row may be dropped there. */
   canDrop: (moved: string, target: string, zone: DropZone) => boolean;
   drop: (moved: string, target: string, zone: DropZone) => void;
 }
 
-/** Pixels that a press may move and still be a click. */
+/** A press that moves less than this, in pixels, is still a click. */
 const REST = 6;
-/** So near to its edge the list scrolls, by so much a time. */
+/** Distance from the edge at which the list scrolls while dragging. */
 const EDGE = 36;
 const STEP = 10;
 
-/** Rows of a tree are dragged with the mouse onto another one, or between two. Fingers scroll, so touch has other ways. */
+/** Lets the mouse drag tree rows onto another row or between two. Touch screens, where dragging scrolls, have other ways. */
 export function useTreeDrag({ root, isOn, canDrop, drop }: TreeDrag): void {
   const mark = document.createElement("div");
   mark.className = "f-tree__drop";

@@ -1,7 +1,7 @@
 import { memberOf } from "../fields/options";
 import type { AnyRecord, GridColumn } from "@/core/services/BaseService";
 
-/** A found record in the drop-down list: the text that the field takes, and what tells it from others of that name. */
+/** A match in the drop-down list: its name, and values that distinguish it from others of that name. */
 export interface LookupRow {
   text: string;
   cells: string[];
@@ -12,24 +12,24 @@ export interface LookupColumn {
   name: string;
   caption?: string;
   width?: number | string;
-  /** How the register's own list writes the value. */
+  /** Formats the value, as in the register's own list. */
   calculateCellValue?: GridColumn["calculateCellValue"];
   customizeText?: GridColumn["customizeText"];
 }
 
-/** How the register's list draws a cell: HTML, or nothing where the value stands as it is. */
+/** Draws a cell of the register's list: HTML, or nothing for the plain value. */
 export type StyleCell = (field: string, record: AnyRecord) => unknown;
 
 type ColumnGiven = string | (Partial<LookupColumn> & { dataField?: string });
 
-/** The member that the field shows: the one asked for, else the record's name. */
+/** Text of a record in the field: the given member, else the record's name. */
 export const textOf = (record: AnyRecord, fieldName?: string): string =>
   String((fieldName && memberOf(record, fieldName)) || record.nome || record.name || record.descricao || "");
 
 const EXTRA_COLUMNS = 2;
 const NAMES = ["nome", "name", "title", "titulo", "descricao"];
 
-/** The columns asked for; without any, the first plain columns of the register beside the shown text. */
+/** The given columns; without any, the first plain ones of the register beside the shown text. */
 export function columnsOf(
   given: readonly ColumnGiven[] | undefined,
   register: readonly GridColumn[] = [],
@@ -50,7 +50,7 @@ export function columnsOf(
     !cellTemplate &&
     !template &&
     (!type || type === "string" || type === "text");
-  // Beside a number, the name tells more than anything else.
+  // If the field shows a number, the name is the most useful column.
   const isName = ({ name }: GridColumn) => Number(NAMES.includes(name));
   return register
     .filter(isPlain)
@@ -58,12 +58,12 @@ export function columnsOf(
     .slice(0, EXTRA_COLUMNS);
 }
 
-/** "DOCUMENT_STATUS_DRAFT" and the like: what the system calls a choice, and no list shows. */
+/** Internal codes such as "DOCUMENT_STATUS_DRAFT", which are not shown. */
 const INNER_NAME = /^[A-Z][A-Z\d]*(_[A-Z\d]+)+$/;
 
 const textOfHtml = (html: string) => new DOMParser().parseFromString(html, "text/html").body.textContent.trim();
 
-/** The value as the register's own list writes it. */
+/** The value as the register's own list shows it. */
 function cellText(record: AnyRecord, column: LookupColumn, styleCell?: StyleCell): string {
   const { name, calculateCellValue, customizeText } = column;
   const drawn = styleCell?.(name, record);

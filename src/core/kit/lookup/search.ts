@@ -11,22 +11,22 @@ interface Searched {
   /** Name of the register's screen. */
   component?: string;
   filters?: AnyRecord;
-  /** Narrow the list further until something is typed; after that, those whom they fit come first. */
+  /** Filters until something is typed; after that, matching records come first. */
   firstFilters?: AnyRecord;
 }
 
-/** A register whose lookup leaves out what is no longer in use can still say that it is there. */
+/** A register whose lookup leaves out inactive records can offer a search for them. */
 type Finder = AnyService & { findInactive?: (params: AnyRecord) => Promise<AnyRecord[]> };
 
-/** Finds records of a register by a typed text, through the service that its screen brings. */
+/** Searches a register for typed text, by the service that its screen provides. */
 export function useLookupSearch(searched: Searched) {
   const found = shallowRef<AnyRecord[]>([]);
   const service = shallowRef<Finder>();
   const loading = ref(false);
   const failure = ref("");
-  /** The screen brings no service: the register is searched in its own window only. */
+  /** The screen provides no service: the register can only be searched in its own window. */
   const onlyInWindow = ref(false);
-  /** Nothing is offered, but this one is called so and no longer in use. */
+  /** An inactive record of that name, if nothing else was found. */
   const inactive = shallowRef<AnyRecord>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let answered: { text: string; filters: string; query: Promise<AnyRecord[]> } | undefined;
@@ -39,7 +39,7 @@ export function useLookupSearch(searched: Searched) {
   async function query(text: string): Promise<AnyRecord[]> {
     const { component } = searched;
     const finder: Finder | undefined = service.value ?? (await serviceOf(component));
-    // Another register was asked for meanwhile.
+    // Ignore the answer if another register is searched by now.
     if (component !== searched.component) return [];
     service.value = finder;
     onlyInWindow.value = !finder;
@@ -55,7 +55,7 @@ export function useLookupSearch(searched: Searched) {
     return records;
   }
 
-  /** The records for a text; the same text is asked for once, as long as the filters are the same. Never rejects: `failure` says what went wrong. */
+  /** Finds the records for a text, with a cache that lasts as long as the filters. Never rejects: `failure` holds the message. */
   async function search(text: string): Promise<AnyRecord[]> {
     clearTimeout(timer);
     const filters = JSON.stringify(searched.filters ?? {});
@@ -80,7 +80,7 @@ export function useLookupSearch(searched: Searched) {
     }
   }
 
-  /** Searches once the typing pauses. */
+  /** Searches with a debounce. */
   function searchSoon(text: string, then: () => void) {
     clearTimeout(timer);
     loading.value = true;

@@ -12,11 +12,11 @@ export function initials(name?: string | null): string {
   return letters.toUpperCase() || "?";
 }
 
-/** An address as people type it ("www.loja.com.br") as one that opens. Script addresses give nothing. */
+/** Completes a typed address ("www.loja.com.br") to a link. Script addresses give an empty text. */
 export function linkAddress(url?: string | null): string {
   const address = url?.trim() ?? "";
   if (/^(https?|mailto|tel|whatsapp):/i.test(address) || /^[/#?]/.test(address)) return address;
-  // "loja.com.br:8080" has no scheme, "javascript:…" has one that must not run.
+  // "loja.com.br:8080" is a host with a port, but "javascript:…" a scheme that must not run.
   if (!address || /^[a-z][a-z\d+-]*:(?!\d)/i.test(address)) return "";
   return `https://${address}`;
 }

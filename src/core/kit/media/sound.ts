@@ -2,19 +2,19 @@ let output: AudioContext | undefined;
 let isAwaited = false;
 let sounding = 0;
 
-/** An output that stays open keeps the device awake, and its battery: it rests while nothing sounds. */
+/** Suspend the audio output while nothing plays: it would drain the battery. */
 const rest = () => {
   if (!sounding) void output?.suspend().catch(() => undefined);
 };
 
-/** Where tones go. The first one needs a click or a key before it, or browsers hold it back. */
+/** The audio output for tones. Browsers block it until the first click or key. */
 export function soundOutput(): AudioContext {
   output ??= new AudioContext();
   void output.resume().catch(() => undefined);
   return output;
 }
 
-/** From the first click or key on, tones sound that nobody clicked for. */
+/** Opens the audio output at the first click or key, so that later tones can play by themselves. */
 export function prepareSound(): void {
   if (isAwaited || !globalThis.AudioContext) return;
   isAwaited = true;
@@ -31,10 +31,10 @@ export function prepareSound(): void {
   for (const gesture of gestures) globalThis.addEventListener(gesture, wake, { capture: true });
 }
 
-/** Nobody has clicked yet: what would sound now is not played late. */
+/** The browser still blocks sounds: skip them, rather than play them late. */
 export const isSilent = (): boolean => !output;
 
-/** Sounds from `start` to `end`, in the output's time, once it is connected. */
+/** An oscillator that plays from `start` to `end`, in the output's time, once it is connected. */
 export function oscillate(start: number, end: number): OscillatorNode {
   const oscillator = soundOutput().createOscillator();
   sounding += 1;

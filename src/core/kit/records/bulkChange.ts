@@ -1,4 +1,4 @@
-/** What a joint change says while its records are listed. */
+/** Texts of dialogs that change many records. */
 import { countText } from "@/core/format/numbers";
 
 /** The word for one record and for several, such as "produto" and "produtos". */
@@ -15,7 +15,7 @@ export interface Listed {
 }
 export type Given = { id?: string | null; codigo?: string | null; nome?: string | null } | null | undefined;
 
-/** New rows behind the known ones, each once. */
+/** Adds rows to a list, without duplicates. */
 export function withNew<Row extends { id: string }>(known: readonly Row[], rows: readonly Row[]) {
   const ids = new Set(known.map(({ id }) => id));
   const added = rows.filter(({ id }) => !ids.has(id) && ids.add(id));
@@ -27,7 +27,7 @@ export function withNew<Row extends { id: string }>(known: readonly Row[], rows:
   };
 }
 
-/** Records as rows; what has no id is none. */
+/** Records as rows; those without an id are left out. */
 export const toListed = (records: readonly Given[]): Listed[] =>
   records.flatMap((record) =>
     record?.id ? [{ id: record.id, codigo: record.codigo ?? "", nome: record.nome || record.id }] : [],
@@ -35,7 +35,7 @@ export const toListed = (records: readonly Given[]): Listed[] =>
 
 export const bulkTitle = ({ many }: Noun): string => `Alteração conjunta de ${many}`;
 
-/** What to tell after records were added, if anything. */
+/** Message after records were added; empty if there is nothing to say. */
 export function additionNotice(noun: Noun, { adicionados, ignorados }: { adicionados: number; ignorados: number }) {
   const parts = [
     adicionados && countText(adicionados, `${noun.one} adicionado`, `${noun.many} adicionados`),

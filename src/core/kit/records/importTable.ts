@@ -9,37 +9,37 @@ export type ImportColumn = TableColumn<any>;
 export type ImportLine = TableLine<Record<string, unknown>>;
 
 export interface LineError {
-  /** Line of the file; nothing for a fault that belongs to none. */
+  /** Line of the file; nothing for an error of the whole file. */
   line?: number;
   message: string;
 }
 
-/** Some of the good lines, on their way to the server. */
+/** A batch of correct lines for the server. */
 export interface ImportPart {
-  /** A CSV text of the known columns under their own captions. Each line stands where `lines` says it does. */
+  /** CSV text with the known columns under their own captions. `lines` maps its lines to those of the file. */
   text: string;
   lines: readonly ImportLine[];
-  /** Keys of the columns that the file fills. */
+  /** Keys of the assigned columns. */
   keys: readonly string[];
   fileName: string;
-  /** Of this part alone: sent again after a lost answer, it is still the same work. */
+  /** Idempotency key of this batch: sending it again after a lost answer imports nothing twice. */
   once: OnceKey;
-  /** Everything is tried and nothing stays: of dialogs with `can-check`. */
+  /** Dry run: validates everything and stores nothing. For dialogs with `can-check`. */
   validateOnly: boolean;
 }
 
-/** What became of a part. Missing counts are 0; lines that nobody speaks of were new. */
+/** Result of a batch. Missing counts are 0; lines without a mention were created. */
 export interface ImportAnswer {
   created?: number;
   updated?: number;
-  /** Were here already. */
+  /** Lines that existed already. */
   unchanged?: number;
   refused?: readonly LineError[];
 }
 
 const begins = (bytes: Uint8Array, ...mark: number[]) => mark.every((byte, index) => bytes[index] === byte);
 
-/** Many programs write a web page and call it a workbook: the rows of its longest table. */
+/** Reads "workbooks" that are really web pages, as many programs write them: the rows of the longest table. */
 function readPageRows(text: string): string[][] {
   const tables = [...new DOMParser().parseFromString(text, "text/html").querySelectorAll("table")];
   const longest = tables.sort((a, b) => b.rows.length - a.rows.length)[0];
@@ -49,7 +49,7 @@ function readPageRows(text: string): string[][] {
   );
 }
 
-/** Rows and cells of a workbook or of a CSV file, whatever its name ends in. */
+/** The rows of a workbook or CSV file, recognised by its content and not its name. */
 export async function readFileRows(file: Blob): Promise<string[][]> {
   const bytes = new Uint8Array(await file.arrayBuffer());
   if (begins(bytes, 0xd0, 0xcf, 0x11, 0xe0))
@@ -67,7 +67,7 @@ export async function readFileRows(file: Blob): Promise<string[][]> {
 const LINES_IN_PART = 500;
 const MOST_PARTS = 40;
 
-/** The lines as they travel: some hundred at a time, and together what shares its key, wherever it stands (the items of an order). */
+/** Splits the lines into batches of some hundred. Lines with the same key stay together, wherever they are (the items of an order). */
 export function partsOf(
   lines: readonly ImportLine[],
   keyOf?: (record: Record<string, unknown>) => unknown,
@@ -82,7 +82,7 @@ export function partsOf(
   return parts.map((part) => part.sort((a, b) => a.line - b.line));
 }
 
-/** The CSV text of some lines. Empty ones before them keep each where it stands in the file. */
+/** CSV text of some lines, with empty lines before them to keep the numbering of the file. */
 export function partText(
   lines: readonly ImportLine[],
   found: readonly (ImportColumn | undefined)[],
@@ -98,7 +98,7 @@ export function partText(
   return writeCsv(rows);
 }
 
-/** "Linha 12 (Ana): Falta o nome." as servers write it. */
+/** Reads a server's message on one line: "Linha 12 (Ana): Falta o nome." */
 export function readRefusal(text: string): LineError {
   const [, line, name, message] = /^Linha (\d+)(?: \((.*?)\))?: (.*)$/s.exec(text) ?? [];
   return line ? { line: Number(line), message: name ? `${name}: ${message}` : message! } : { message: text };

@@ -8,12 +8,12 @@ async function find(name: string): Promise<Component> {
   return screen;
 }
 
-/** The screen of another register in a window; it comes to nothing when the window is closed before it is here. */
+/** Loads another register's screen for a window; cancelled if the window is closed before. */
 export function useOpenedScreen(isOpen: () => boolean) {
   const screen = shallowRef<Component>();
   const load = useLoad();
 
-  /** The next register that is drawn takes what `prepare` leaves for it, so nothing else may come between. */
+  /** Shows the screen. `prepare` leaves values for the next drawn register, so nothing may be drawn in between. */
   async function show(name: string, prepare = () => {}): Promise<void> {
     screen.value = undefined;
     const take = (found: Component) => {
