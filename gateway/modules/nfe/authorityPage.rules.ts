@@ -1,4 +1,4 @@
-/** Where the QR code of a consumer note leads: the played authority's own page. */
+/** The simulated authority's page, to which the QR code of consumer notes leads. */
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formatDocument } from "../../../src/core/format/text.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";

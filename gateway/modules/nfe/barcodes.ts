@@ -1,4 +1,4 @@
-/** The barcodes that a supplier's note names, and whose they become. */
+/** Barcodes on suppliers' notes, and the products to which they are assigned. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -6,21 +6,21 @@ import { changeProduct } from "../products/shared/change.ts";
 import { findByOwnCode } from "../products/shared/find.ts";
 import { parentOf } from "../products/shared/prices.ts";
 
-/** The code of what goes into stock: the pieces in a box have one of their own, if the supplier names it. */
+/** Barcode of the unit that goes into stock. Pieces in a box have their own, if the supplier names it. */
 const barcodeOf = ({ codigoEan = "", codigoEanTrib = "", conversaoFator }: NfeProdutoJson): string =>
   Number(conversaoFator) > 1 ? (codigoEanTrib === codigoEan ? "" : codigoEanTrib) : codigoEan;
 
-/** Items of the same goods: of one product, or under one code and name of the supplier. */
+/** Key of an item's goods: the product, or the supplier's code and name. */
 export const goodsOf = ({ variationProductId, produtoId, codigo, produtoNomeNfe }: NfeProdutoJson): string =>
   variationProductId || produtoId || `${codigo} ${produtoNomeNfe}`;
 
-/** Codes under which the supplier sends different goods, such as all sizes of a shirt: they tell none of them. */
+/** Codes that the supplier uses for different goods, such as all sizes of a shirt, and which therefore identify none. */
 export function sharedCodes(items: readonly NfeProdutoJson[]): Set<string> {
   const byCode = Map.groupBy(items.filter(barcodeOf), barcodeOf);
   return new Set([...byCode].flatMap(([code, alike]) => (new Set(alike.map(goodsOf)).size > 1 ? code : [])));
 }
 
-/** What a product that is registered from an item gets as its barcode. `shared` are the `sharedCodes` of the note. */
+/** The barcode for a product created from an item. `shared` are the `sharedCodes` of the note. */
 export function newBarcode(context: Context, item: NfeProdutoJson, shared: ReadonlySet<string>): string {
   const code = barcodeOf(item);
   const isTaken = Number(item.conversaoFator) > 1 && findByOwnCode(context, code).length > 0;
@@ -28,8 +28,8 @@ export function newBarcode(context: Context, item: NfeProdutoJson, shared: Reado
 }
 
 /**
- * Products without a barcode get the supplier's. What different variations bear becomes the code of their product, so that
- * whoever scans it is asked for the variation. `given` has the items that brought one, `told` what a person should know.
+ * Gives products without a barcode that of the supplier. A code shared by several variations goes to their product, so that scanning it asks for
+ * the variation. `given` are the items that brought one, `told` are messages for the user.
  */
 export function giveBarcodes(
   context: Context,
@@ -59,7 +59,7 @@ export function giveBarcodes(
     told.add(
       `O código de barras ${code} vale para mais de uma variação de ${parent.nome}: quem o lê escolhe a variação.`,
     );
-    // What a variation had before is not taken from its product again when the acceptance is undone.
+    // A variation had the code before, so undoing the acceptance must not remove it.
     return siblings.length ? "" : code;
   };
   return { given: new Map(items.map((item) => [item.id!, give(item)])), told: [...told] };
@@ -68,7 +68,7 @@ export function giveBarcodes(
 const familyOf = (context: Context, { variationProductId, produtoId = "" }: NfeProdutoJson) =>
   context.records(ProdutoSchema).find(variationProductId || produtoId)?.variation?.parentId;
 
-/** The code goes with the acceptance that gave it. One that somebody has changed since stays. */
+/** Removes a barcode that the acceptance had set, unless it was changed since. */
 export function takeBackBarcode(
   context: Context,
   { entradaCodigoBarra }: NfeProdutoJson,

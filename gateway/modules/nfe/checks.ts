@@ -1,4 +1,4 @@
-/** What a note lacks before it may be sent: said in the user's words, before a number is used. */
+/** Checks whether a note is complete, with messages for the user, before a number is used. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
@@ -14,7 +14,7 @@ const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
   Boolean(impostos?.icms?.interestadualBaseValor) &&
   ![4, 7, 12].includes(Number(impostos!.icms!.interestadualAliquota));
 
-/** A shop that sells to consumers adds no taxes to its prices: most often a product has the wrong profile. */
+/** Taxes on top of the price are unusual for consumer notes: most often the product has the wrong tax profile, so name it. */
 function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
   const added = produtos.reduce(
     (cents, { impostos }) => cents + toCents(impostos?.icms?.stFcpValor),
@@ -25,14 +25,14 @@ function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
     : "";
 }
 
-/** "CEP e bairro", of what an address lacks. */
+/** Lists the missing parts: "CEP e bairro". */
 const missingOf = (parts: Record<string, unknown>): string =>
   new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
 
 const digitsOf = (text = "") => text.replace(/\D/g, "");
 const has = (text = "", length = 2) => (fiscalText(text)?.length ?? 0) >= length;
 
-/** What is there and cannot be written into the document. */
+/** Values that cannot be written into the document. */
 function unreadable({
   pessoa = {},
   localEntrega,
@@ -56,7 +56,7 @@ function unreadable({
       Boolean(ie) &&
       !isLegible &&
       `A inscrição estadual ${person} (${pessoa.ie}) deve ter só números.`,
-    // Of others the document holds no number.
+    // Check the state registration only of taxpayers: for others it is not part of the document.
     !isConsumerNote && taxpayerKind(pessoa) === "1" && isLegible && registrationFault(person, pessoa.endUf, pessoa.ie),
     registrationFault("da transportadora", note.transpUf, note.transpIe),
     ...(
@@ -84,7 +84,7 @@ function unreadable({
   ];
 }
 
-/** What was typed above the price would count as the whole of it: a note over nothing. */
+/** Refuses a discount above the price, which would result in a note of 0. */
 function discountFaults({ descontoValor, subtotal, produtos = [], estoquePeloPedido }: NfeJson): string[] {
   if (estoquePeloPedido) return [];
   const told = (name: string, discount: Decimal, price: Decimal) =>
@@ -136,7 +136,7 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
   produtos.forEach((item, index) => {
     const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
     faults.push(
-      // Of an item without taxation the reason is told: everything else would follow from it.
+      // Without taxation, report only that: other errors would follow from it.
       Boolean(item.tributacaoId || item.impostos?.manual) &&
         !/^\d{4}$/.test(item.cfop ?? "") &&
         `${name}: falta o CFOP.`,

@@ -1,4 +1,4 @@
-/** What the printed forms of notes are filled with. */
+/** Data for the printed forms of notes. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formatCep, formatPhone } from "../../../src/core/format/text.ts";
@@ -17,7 +17,7 @@ export const reportKey = ({ tipo }: NfeJson): string => noteKind(tipo).report;
 
 const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(", ");
 
-/** Why the paper proves nothing. */
+/** Why the printed form is not valid as a document. */
 function warningOf({ situacao, formaEmissao, tipo }: NfeJson): string {
   if (situacao === "AUTORIZADA" || situacao === "ACEITA") return "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL";
   if (noteKind(tipo).isConsumerNote && situacao === "PENDENTE" && formaEmissao === "9")
@@ -25,7 +25,7 @@ function warningOf({ situacao, formaEmissao, tipo }: NfeJson): string {
   return `NOTA ${situacao} - SEM VALOR FISCAL`;
 }
 
-/** What each item costs after its own discount and surcharge, and what is left of both for the whole note. */
+/** The price of each item after its own discount and surcharge, and the rest of both for the whole note. */
 function chargedOf({ produtos = [], totalDesconto, totalOutrasDespesas }: NfeJson) {
   const rows = produtos.map(chargedFor);
   const of = (name: "discount" | "surcharge" | "charged") => rows.reduce((cents, row) => cents + row[name], 0);
@@ -37,7 +37,7 @@ function chargedOf({ produtos = [], totalDesconto, totalOutrasDespesas }: NfeJso
   };
 }
 
-/** "7,283": a price per litre has three decimals. */
+/** A unit price with the decimals that it has: "7,283" for a litre of fuel. */
 const unitText = (price: unknown) =>
   Number(price ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 10 });
 
@@ -65,7 +65,7 @@ export function danfeData(context: Context, note: NfeJson) {
   const { rejeicoes: _1, eventos: _2, ...shown } = note;
   const { items, ...cobrado } = chargedOf(note);
   return {
-    // A form says zero where a record says nothing.
+    // The printed form shows 0 for missing values.
     valorIcmsBc: 0,
     valorIcms: 0,
     valorIcmsStBc: 0,
@@ -87,7 +87,7 @@ export function danfeData(context: Context, note: NfeJson) {
       .padStart(9, "0")
       .replace(/(...)(...)(...)/, "$1.$2.$3"),
     serieTexto: String(note.serie ?? 0).padStart(3, "0"),
-    // As the signed document says it, wherever it is printed.
+    // Format the date here, so that it reads as in the signed document, wherever it is printed.
     emissaoData: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY"),
     emissaoTexto: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY HH:mm"),
     frete: modFreteOpcoes.find(({ value }) => value === note.transpModFrete)?.text ?? "",
@@ -109,7 +109,7 @@ export function danfeData(context: Context, note: NfeJson) {
   };
 }
 
-/** The same layout as on screen. */
+/** Prints the same layout as on the screen. */
 export const danfePdf = (context: Context, note: NfeJson): Promise<ReportFile> =>
   makeReportFile(context, {
     report: findReport(context, { modulo: reportKey(note) }),

@@ -1,4 +1,4 @@
-/** A note as the official layout 4.00 writes it, element by element in the layout's order. */
+/** Writes a note as XML in the official layout 4.00, whose order of elements is fixed. */
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
 import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
@@ -17,7 +17,7 @@ import { crtOf, type Issuer } from "./shared/issuer.ts";
 export const NAMESPACE = "http://www.portalfiscal.inf.br/nfe";
 const VERSION = "4.00";
 const PROGRAM = "Orbiva 1.0";
-/** No note from here may pass for a valid one. */
+/** Prescribed name for the test environment, so that no test note can be mistaken for a valid one. */
 export const TEST_NAME = "NF-E EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
 export const TEST_ITEM = "NOTA FISCAL EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
 
@@ -26,7 +26,7 @@ const rate = (value?: Decimal) => round(value, 4).toFixed(4);
 const optional = (value: Decimal, write: (value: Decimal) => string = money) =>
   Number(value ?? 0) ? write(value) : undefined;
 const weight = (value: Decimal) => round(value, 3).toFixed(3);
-/** Quantities have up to 4 decimals, prices up to 10; zeros at the end are left out. */
+/** Up to 4 decimals for quantities, and 10 for prices, without trailing zeros. */
 const upTo = (value: Decimal, decimals: number) =>
   round(value, decimals)
     .toFixed(decimals)
@@ -68,7 +68,7 @@ const place = (local?: NfeLocalJson): Xml =>
     ? { ...documentOf(local.cpfCnpj), xNome: text(local.nome), ...address(local), cPais: undefined, xPais: undefined }
     : undefined;
 
-/** Also used for the numbers that a buyer without registration, or without any document, leaves out. */
+/** The recipient. A buyer without registration, or without any document, has no such elements. */
 function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
   const document = documentOf(pessoa.cpfCnpj);
   if (isConsumerNote && !document.CNPJ && !document.CPF) return undefined;
@@ -97,7 +97,7 @@ function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
 
 type Icms = NonNullable<ImpostosJson["icms"]>;
 
-/** What the tax of an item may consist of; each code takes its part of it. */
+/** Groups of elements for ICMS, from which each tax situation takes its own. */
 function icmsParts(icms: Icms) {
   return {
     own: {
@@ -129,7 +129,7 @@ function icmsParts(icms: Icms) {
   };
 }
 
-/** Of a company of the Simples. */
+/** ICMS of companies under the Simples. */
 function simplesIcms(icms: Icms, orig: string, cst: string): XmlObject {
   const { own, st, withheld } = icmsParts(icms);
   const credit = { pCredSN: rate(icms.creditoAliquota), vCredICMSSN: money(icms.creditoValor) };
@@ -144,7 +144,7 @@ function simplesIcms(icms: Icms, orig: string, cst: string): XmlObject {
   };
 }
 
-/** Of fuels that are charged once, in reais for each unit. Nothing is withheld for others. */
+/** ICMS of fuels taxed once in the chain, in reais per unit, without amounts withheld for others. */
 function fuelIcms(icms: Icms, orig: string, cst: string): XmlObject {
   const head = { orig, CST: cst };
   const fuel = (suffix: string) => ({
@@ -168,7 +168,7 @@ function fuelIcms(icms: Icms, orig: string, cst: string): XmlObject {
   };
 }
 
-/** Part of it is paid later. */
+/** Elements for deferred ICMS, of which a part is paid later. */
 function deferredIcms(icms: Icms) {
   const { modBC, pRedBC, vBC, pICMS, vICMS } = icmsParts(icms).own;
   return {
@@ -218,7 +218,7 @@ function icms({ icms: tax = {} }: ImpostosJson, isSimples: boolean): XmlObject {
   }
 }
 
-/** Fuels that are charged once, by the unit: what the issuer owes, and what was charged before. */
+/** Totals of fuels taxed once in the chain: owed by the issuer, and charged before. */
 function fuelTotals(taxes: ImpostosJson[]): XmlObject {
   const sums = (codes: string[]) => {
     const rows = taxes.flatMap(({ icms }) => (icms && codes.includes(icms.cst ?? "") ? icms : []));
@@ -229,7 +229,7 @@ function fuelTotals(taxes: ImpostosJson[]): XmlObject {
   return { qBCMono, vICMSMono, qBCMonoRet, vICMSMonoRet };
 }
 
-/** PIS and COFINS are alike but for their names. */
+/** PIS or COFINS, which have the same elements with different names. */
 function contribution(
   name: "PIS" | "COFINS",
   { cst = "99", baseValor, aliquota, valor }: NonNullable<ImpostosJson["pis"]> = {},
@@ -274,7 +274,7 @@ const reformTax = (
   base: Decimal,
   { aliquota, aliquotaProporcional, valor, diferimento, devolucaoTributos, reducao }: ReformTax = {},
 ): XmlObject => ({
-  // The layout knows rates in percent alone.
+  // The layout allows only percentages, so convert an amount per unit.
   [`p${name}`]: rate(Number(aliquotaProporcional) ? (Number(valor) / Number(base)) * 100 : aliquota),
   gDif: diferimento?.percentual ? { pDif: rate(diferimento.percentual), vDif: money(diferimento.valor) } : undefined,
   gDevTrib: devolucaoTributos?.valor ? { vDevTrib: money(devolucaoTributos.valor) } : undefined,
@@ -284,7 +284,7 @@ const reformTax = (
   [`v${name}`]: money(valor),
 });
 
-/** Fuels that are charged once: what is owed with this note, or was paid before. */
+/** IBS and CBS of fuels taxed once in the chain: owed with this note, or paid before. */
 function fuelReform({ ibsUf, ibsMunicipio, cbs, monofasia }: ImpostoIbsCbsJson, quantity: Decimal): Xml {
   const { monofasiaPadrao: due, monofasiaRet: paid } = monofasia ?? {};
   const ibs = rate(Number(ibsUf?.aliquotaProporcional ?? 0) + Number(ibsMunicipio?.aliquotaProporcional ?? 0));
@@ -357,7 +357,7 @@ const selective = ({ is }: ImpostosJson): Xml =>
 export const taxBurden = ({ aliquotasNacionais: burden }: ImpostosJson = {}): number =>
   sum([burden?.tributoFederal, burden?.tributoEstadual, burden?.tributoMunicipal]);
 
-/** Of fuel: the authority wants the numbers of nozzle and tank with both readings, or nothing at all. */
+/** Meter readings of a fuel pump. The authority accepts them only complete, with the numbers of nozzle and tank. */
 function totaliser({
   encerrante: { numBico = "", numBomba = "", numTanque = "", inicial, final } = {},
 }: NfeProdutoJson): Xml {
@@ -375,9 +375,9 @@ function totaliser({
 interface ItemTerms {
   isConsumerNote: boolean;
   isSimples: boolean;
-  /** Where the goods are used up. */
+  /** State of consumption. */
   uf: string;
-  /** The day of issue. */
+  /** Day of issue. */
   date: Day;
 }
 
@@ -454,7 +454,7 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
 
 type Totals = NonNullable<NonNullable<NfeJson["totais"]>["ibsCbsTotal"]>;
 
-/** IBS and CBS of the whole note. Fuels have sums of their own. */
+/** Totals of IBS and CBS; fuels have their own. */
 function reformTotals({ valorBase, ibs, cbs, monofasia: fuel, estornoCredito: credit }: Totals, taxes: ImpostosJson[]) {
   const has = (part: object = {}) => Object.values(part).some((value) => Number(value));
   const of = (name: "ibsUf" | "ibsMunicipio" | "cbs", part?: "diferimento" | "devolucaoTributos") =>
@@ -541,13 +541,13 @@ function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
 
 function payments(note: NfeJson): Xml {
   const { pagamentos = [], finalidadeEmissao = "nor", troco } = note;
-  // Returns and adjustments move no money.
+  // Notes without payment, such as returns and adjustments.
   if (finalidadeEmissao !== "nor" && finalidadeEmissao !== "com") return { detPag: { tPag: "90", vPag: "0.00" } };
   if (!pagamentos.length) {
     const isLater = Boolean(note.duplicatas?.length);
     return { detPag: isLater ? { indPag: "1", tPag: "15", vPag: money(note.total) } : { tPag: "90", vPag: "0.00" } };
   }
-  // What is still owed is named too: the payments have to cover the note.
+  // Add the unpaid rest as a payment, since payments must cover the total.
   const open = fromCents(toCents(note.total) - toCents(sum(pagamentos.map(({ valor }) => valor))));
   const owed =
     open > 0
@@ -582,7 +582,7 @@ const billing = ({ duplicatas = [], numero }: NfeJson): Xml => {
   const total = money(sum(duplicatas.map(({ valor }) => valor)));
   return {
     fat: { nFat: numero, vOrig: total, vDesc: "0.00", vLiq: total },
-    // The layout wants them counted from 001.
+    // The layout numbers instalments from 001.
     dup: duplicatas.map(({ valor, vencimento }, index) => ({
       nDup: String(index + 1).padStart(3, "0"),
       dVenc: vencimento && localTime(vencimento).slice(0, 10),
@@ -591,17 +591,17 @@ const billing = ({ duplicatas = [], numero }: NfeJson): Xml => {
   };
 };
 
-/** What the goods go through: within the state, to another one, or abroad. */
+/** Destination code: within the state, another state, or abroad. */
 const reachOf = (note: NfeJson, issuer: Issuer) => {
   const uf = note.localEntrega?.uf || note.pessoa?.endUf;
   return uf === "EX" ? "3" : uf && uf !== (note.localRetirada?.uf || issuer.uf) ? "2" : "1";
 };
 
-/** The element that is signed, in canonical form. Number, series, key and time of issue stand in the note by now. */
+/** The signed element in canonical form. Number, series, key and time of issue must be set before. */
 const codeOf = (list: readonly { value: string; code: string }[], value?: string) =>
   list.find((entry) => entry.value === value)?.code ?? list[0].code;
 
-/** Which note it is, what it is for and where it was issued. */
+/** Header: number, series, purpose and place of issue. */
 function identification(note: NfeJson, issuer: Issuer): XmlObject {
   const { chave = "", pessoa = {} } = note;
   const { isConsumerNote, model } = noteKind(note.tipo);
@@ -648,7 +648,7 @@ const issuerOf = (issuer: Issuer): XmlObject => ({
   CRT: crtOf(issuer.regime),
 });
 
-/** Who carries the goods, in what, and how they are packed. */
+/** Transport: carrier, vehicle and packages. */
 const carriage = (note: NfeJson): XmlObject => ({
   modFrete: noteKind(note.tipo).isConsumerNote ? "9" : codeOf(modFreteOpcoes, note.transpModFrete),
   transporta: note.transpNome
@@ -704,7 +704,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
   });
 }
 
-/** The signed element as it stands in a document, for reading it back. */
+/** Extracts the signed element from a document. */
 export function signedPart(xml: string, name: string): string {
   const found = new RegExp(`<${name}[ >][^]*?</${name}>`).exec(xml)?.[0] ?? "";
   return found.includes(" xmlns=") && found.indexOf(" xmlns=") < found.indexOf(">")

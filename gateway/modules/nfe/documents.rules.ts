@@ -1,4 +1,4 @@
-/** Notes on their way to people: printed, as XML, by mail, and behind links without sign-in. */
+/** Delivers notes to people: printed, as XML, by e-mail, and by public links. */
 import { setImmediate as breath } from "node:timers/promises";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
@@ -48,7 +48,7 @@ async function filesOf(context: Context, list: NfeJson[]): Promise<MailFile[]> {
     return [{ name: `${list.length}-notas.zip`, contentType: "application/zip", content }];
   }
   const files = list.map((note) => demandXml(context, note));
-  // Drawing a page takes a moment: others get their turn after each.
+  // Let other requests run after each page, since drawing it takes a while.
   for (const note of list) {
     files.push(await danfePdf(context, note));
     await breath();
@@ -87,7 +87,7 @@ async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnvi
   return { publicDownloadLink, whatsappWebMessage: await sendDocuments(context, documents, request) };
 }
 
-// Other programs fetch the XML of an order's NFC-e from the address that stands in the order.
+// Address of an NFC-e's XML, as stored in its order, from which other programs fetch it.
 path(
   "GET",
   "/public/notas/{token}/xml",
@@ -156,7 +156,7 @@ const MOST_REPORTED = 500;
 rule(NfeService.method.report, async ({ tipoRelatorio = "", listRequest = {}, mail }, context) => {
   if (tipoRelatorio !== PRICES)
     throw invalid(`Não existe o relatório "${tipoRelatorio}". Use ${PRICES}.`, "tipoRelatorio");
-  // Only what was accepted has changed prices.
+  // Only accepted notes have changed prices.
   const filter = { ...listRequest.filter, limit: Math.min(listRequest.filter?.limit || MOST_REPORTED, MOST_REPORTED) };
   const { list } = listNotes(context, "nfeentrada", { ...listRequest, filter });
   if (!list.length) throw notFound("Nenhuma nota de entrada corresponde à escolha.");
@@ -168,7 +168,7 @@ rule(NfeService.method.report, async ({ tipoRelatorio = "", listRequest = {}, ma
     response: await reportAnswer(context, {
       modulo: "nfe_relatorio",
       name: tipoRelatorio,
-      // Layouts that companies have made of one note still find it.
+      // Keep the first note at the top level too, for companies' own layouts of a single note.
       data: { ...notas[0], produtos: notas.flatMap(({ produtos }) => produtos), notas },
       mail,
     }),

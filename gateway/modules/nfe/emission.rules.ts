@@ -31,8 +31,8 @@ const draftOf = (
 });
 
 /**
- * A copy starts anew: what the authority said belongs to the first, and so do its sales. It moves its own goods, unless it
- * stands for the same consumer notes.
+ * A copy as a new draft, without the authority's answers and the sales of the original. It moves its own goods, unless it also replaces consumer
+ * notes.
  */
 function copyOf(note: NfeJson): NfeJson {
   const fresh = <T extends { id?: string }>(rows: T[] = []): T[] => rows.map((row) => ({ ...row, id: "" }));
@@ -48,7 +48,7 @@ function copyOf(note: NfeJson): NfeJson {
   };
 }
 
-/** Who sends a whole note again under the same key gets the first one. */
+/** Creates a note once for each idempotency key; a repeated call gets the first one. */
 function madeOnce(context: Context, tipo: OwnNote, draft: NfeJson, key = ""): NfeJson {
   if (!key) return makeNote(context, tipo, draft);
   const origin = `emissao:${key}`;
@@ -61,10 +61,10 @@ function madeOnce(context: Context, tipo: OwnNote, draft: NfeJson, key = ""): Nf
   });
 }
 
-/** A page knows by it whether the XML has to be fetched again. */
+/** Adds `xmlAutorizacao`, by which the page knows whether it has to fetch the XML again. */
 const withXml = (context: Context, note: NfeJson): NfeJson => ({ ...note, xmlAutorizacao: xmlOf(context, note) });
 
-/** Nobody sends another note than the one on his screen. */
+/** Refuses to send a note that has changed since it was shown. */
 function demandSeenNote(
   context: Context,
   stored: NfeJson,
@@ -91,7 +91,7 @@ function demandSeenNote(
 
 function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService): void {
   rule(method.emitir, async ({ id, nota, idempotencyKey, ...seen }, context) => {
-    // The path needs an id; a note that comes whole has none yet.
+    // The path requires an id, but a note sent as a whole has none yet.
     const stored = nota ? madeOnce(context, tipo, draftOf(context, nota), idempotencyKey) : noteOf(context, id, tipo);
     demandSeenNote(context, stored, seen);
     return { nfe: withXml(context, await issueNote(context, stored.id!)) };

@@ -1,4 +1,4 @@
-/** What accountants enter beside the notes: their events, and which numbers no note has. Each with the authority's answer. */
+/** XML of events and voided numbers with the authority's answers, as accountants need it. */
 import type { InutilizacaoJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeEventoJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -14,10 +14,10 @@ import { readXmlFile } from "./shared/xmlFiles.ts";
 interface NoteEvent {
   chave: string;
   type: string;
-  /** Counts the events of this type. */
+  /** Sequence number among events of the same type. */
   sequence: number;
   author: string;
-  /** Who registers it: without one the issuer's state. */
+  /** Code of the authority that registers the event; missing: that of the issuer's state. */
   organ?: string;
   detail: XmlObject;
 }
@@ -79,7 +79,7 @@ export const cancellationXml = (
     signer,
   );
 
-/** The law's own words on what a letter may correct; the authority refuses an event without them. */
+/** Prescribed legal text on what a letter may correct; without it the authority refuses the event. */
 export const TERMS =
   "A Carta de Correcao e disciplinada pelo paragrafo 1o-A do art. 7o do Convenio S/N, de 15 de dezembro de 1970 e pode ser utilizada para regularizacao de erro ocorrido " +
   "na emissao de documento fiscal, desde que o erro nao esteja relacionado com: I - as variaveis que determinam o valor do imposto tais como: base de calculo, aliquota, " +
@@ -106,7 +106,7 @@ export const correctionXml = (
     signer,
   );
 
-/** Whoever receives notes tells the national authority about them. */
+/** Code of the national authority, to which recipients of notes report. */
 const NATIONAL = "91";
 
 export const recipientXml = (
@@ -129,7 +129,7 @@ export const recipientXml = (
     signer,
   );
 
-/** The event's proof, as it was kept when the event was registered. */
+/** The event with its protocol, as stored when it was registered. */
 export function eventProof(
   { store, orgId }: Context,
   { chave = "" }: NfeJson,

@@ -1,4 +1,4 @@
-/** By what lists of notes can be filtered. */
+/** Filter fields for lists of notes. */
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { noteFields } from "../../../src/modules/nfe/shared/fields.ts";

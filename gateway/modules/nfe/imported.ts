@@ -1,4 +1,4 @@
-/** What comes into the registers with a note from a file. Each record once, also when the file comes again. */
+/** Creates records from an imported note: people, products and sales. Importing it again creates nothing twice. */
 import { isDeepStrictEqual } from "node:util";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
@@ -25,7 +25,7 @@ export type Wanted = Pick<
   "importaCliente" | "importaTransportador" | "importaProdutos" | "geraPedidos"
 >;
 
-/** The product that the company calls so itself. */
+/** Finds a product by the company's own codes. */
 function productOf(context: Context, { codigo, codigoEan, produtoNomeNfe }: NfeProdutoJson): ProdutoJson | undefined {
   const products = context.records(ProdutoSchema);
   const [known] = [codigo, codigoEan].flatMap((code) => (code ? findByOwnCode(context, code) : []));
@@ -66,7 +66,7 @@ function linked(context: Context, item: NfeProdutoJson, mayCreate?: boolean): Nf
   };
 }
 
-/** The sale behind a note that another system has issued. It stays open: whoever closes it says how it was paid. */
+/** Creates the sale for a note from another system. It stays open, because its payment is unknown. */
 function makeOrder(context: Context, note: NfeJson): PedidoJson {
   const { pessoa = {}, produtos = [], dataHoraEmissao, totalDesconto, totalFrete, total, subtotal } = note;
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
@@ -94,20 +94,20 @@ function makeOrder(context: Context, note: NfeJson): PedidoJson {
   return order;
 }
 
-/** A file that comes again changes nothing. */
+/** Stores the note only if it has changed. */
 const changed = (context: Context, before: NfeJson, next: NfeJson): NfeJson =>
   isDeepStrictEqual(JSON.parse(JSON.stringify(before)), JSON.parse(JSON.stringify(next)))
     ? before
     : keepNote(context, next);
 
-/** Registers what was asked for, and links the note to it. */
+/** Creates the wanted records, and links the note to them. */
 export function withRegisters(context: Context, note: NfeJson, wanted: Wanted): NfeJson {
   const { importaCliente = false, importaTransportador, importaProdutos, geraPedidos } = wanted;
   const { transpNome: nome, transpCpfCnpj: cpfCnpj, transpIe: ie, transpUf: endUf } = note;
   const carrier = { nome, cpfCnpj, ie, endUf, endEndereco: note.transpEndereco, endCidade: note.transpMunicipio };
   const transpId = note.transpId || personIdOf(context, carrier, "transporter", Boolean(importaTransportador));
   if (isIncoming(note)) {
-    // What a supplier sends becomes a product when the note is accepted.
+    // Products of a pending supplier's note are created when it is accepted.
     const isOpen = note.situacao === "PENDENTE" && importaProdutos;
     return changed(context, note, {
       ...note,
@@ -116,18 +116,18 @@ export function withRegisters(context: Context, note: NfeJson, wanted: Wanted): 
     });
   }
   const { pessoa = {} } = note;
-  // Notes of the test environment name neither customer nor first item.
+  // In the test environment, customer and first item have no real names.
   const nomeCliente = pessoa.nome === TEST_NAME ? `Cliente ${formatDocument(pessoa.cpfCnpj ?? "")}` : pessoa.nome;
   const customer = { ...pessoa, nome: nomeCliente };
   const next: NfeJson = {
     ...note,
     ...(transpId && { transpId }),
     pessoa: { ...pessoa, id: pessoa.id || personIdOf(context, customer, "customer", importaCliente) },
-    // A sale needs products.
+    // The products are needed for a sale too.
     produtos: note.produtos?.map((item) => linked(context, item, importaProdutos || geraPedidos)),
   };
   const isSale = next.tipoOperacao !== "e" && (next.finalidadeEmissao || "nor") === "nor";
-  // Goods that the note has moved itself would leave again with a sale.
+  // Create no sale if the note has moved its goods itself: they would leave stock twice.
   if (!geraPedidos || !isSale || !next.estoquePeloPedido || ordersOf(next).length) return changed(context, note, next);
   const order = makeOrder(context, next);
   const kept = keepNote(context, {

@@ -1,4 +1,4 @@
-/** Supplier notes: fetched, read, accepted or refused, and what the authority is told about them. */
+/** Notes from suppliers: downloading, accepting or refusing them, and reporting that to the authority. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -31,7 +31,7 @@ const { method } = NfeEntradaService;
 
 const silent = () => invalid("A SEFAZ não respondeu. Tente novamente em alguns instantes.");
 
-/** A call to the authority, whose silence the user is told in plain words. */
+/** Calls the authority, with a clear message if it does not answer. */
 async function asking<Answer>(step: () => Promise<Answer>): Promise<Answer> {
   try {
     return await step();
@@ -40,7 +40,7 @@ async function asking<Answer>(step: () => Promise<Answer>): Promise<Answer> {
   }
 }
 
-// --- Coming in
+// --- Receiving notes
 
 rule(method.consultaNotas, async (_request, context) => {
   signerOf(context);
@@ -64,7 +64,7 @@ rule(method.importaPelaChave, async ({ chave = "" }, context) => {
   return xml ? { nfe: receiveNote(context, xml).note } : {};
 });
 
-/** A note that the company issued with another system: for its history, without stock or numbers. */
+/** Imports a note that the company issued with another system: for its history only, without moving stock or using numbers. */
 function takeOwn(context: Context, tipo: OwnNote, xml: string): NfeJson {
   const { note, issuer, recipient, model } = readNote(xml);
   if (onlyCpfCnpj(issuer.cpfCnpj) !== issuerOf(context).cnpj)
@@ -101,16 +101,16 @@ for (const [tipo, service] of files) {
         ),
       );
     const nfe: NfeJson[] = [];
-    // Notes that are there already are found again.
+    // Refund the rate limit: importing known notes again costs little.
     noteRest("again");
     await inPortions(xmls, ({ name, xml }) => void nfe.push(name ? naming(name, () => take(xml)) : take(xml)));
     return { nfe };
   });
 }
 
-// --- What the authority says, and is told
+// --- Queries and reports to the authority
 
-/** Asks how the supplier's note stands, and takes in that he has cancelled it. */
+/** Queries the state of a supplier's note, and stores if he has cancelled it. */
 async function lookUp(context: Context, id: string): Promise<{ text: string; isKnown: boolean; isCancelled: boolean }> {
   const { chave = "" } = noteOf(context, id, "nfeentrada");
   const { answer, refused } = await sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave });
@@ -131,7 +131,7 @@ rule(method.consultaSituacao, async ({ id = "" }, context) => {
   return { consultado: isKnown, cancelada: isCancelled, mensagem: `${text}${more}` };
 });
 
-/** Fetches the protocol of a note that came without it, such as one that was typed or read from a picture. */
+/** Gets the protocol of a note that was typed or read from a picture. */
 rule(method.consultaProtocoloByChave, async ({ id }, context) => {
   const { chave = "" } = noteOf(context, id, "nfeentrada");
   if (!chave) throw invalid("A nota não tem chave de acesso.", "chave");
@@ -157,7 +157,7 @@ const eventTexts: Record<EventName, string> = {
 
 const conclusions: string[] = [EVENT.confirm, EVENT.unknown, EVENT.notCarriedOut];
 
-/** The authority takes each conclusion once, and the last one counts: it would go on saying the other. */
+/** Refuses to report the same conclusion again: the authority accepts each only once, and the latest counts, which would then stay the other one. */
 function demandLastWord({ eventos = [] }: NfeJson, type: string): void {
   const said = eventos.filter(({ codigo = "" }) => conclusions.includes(codigo));
   const last = said.at(-1);
@@ -167,7 +167,7 @@ function demandLastWord({ eventos = [] }: NfeJson, type: string): void {
     );
 }
 
-/** Tells the authority once; an answer that was lost is found again. */
+/** Reports an event to the authority, once; after a lost answer it queries the result. */
 async function tell(context: Context, id: string | undefined, name: EventName, reason = ""): Promise<NfeJson> {
   const before = noteOf(context, id, "nfeentrada");
   const { chave = "" } = before;
@@ -205,7 +205,7 @@ rule(method.confirmaOperacao, async ({ id }, context) => ({ nfe: await asking(()
 rule(method.cienciaOperacao, async ({ id }, context) => ({ nfe: await asking(() => tell(context, id, "know")) }));
 
 function settle(context: Context, note: NfeJson, situacao: string, entradaMotivoRejeicao: string): NfeJson {
-  // The note's goods and payables are there, and go only with the acceptance.
+  // An accepted note has stock and payables, so its acceptance must be undone first.
   if (note.situacao === "ACEITA")
     throw invalid(
       "Outra pessoa aceitou a nota enquanto a SEFAZ respondia. Desfaça o aceite se a mercadoria não ficou.",
@@ -247,12 +247,12 @@ rule(method.rejeitar, async ({ id, motivo, desconhecimento, naoRealizada }, cont
   };
 });
 
-// --- Accepting
+// --- Accepting notes
 
 async function confirmLater(context: Context, id: string): Promise<void> {
-  // The answer goes out once the company has installed its certificate.
+  // Wait for the company's certificate.
   if (!isCalledBy(context, issuerOf(context).cnpj)) return;
-  // Meanwhile the acceptance may have been undone, and the note denied.
+  // Meanwhile the acceptance may have been undone.
   if (notes(context).find(id)?.situacao === "ACEITA") {
     try {
       await tell(context, id, "confirm");
@@ -265,7 +265,7 @@ async function confirmLater(context: Context, id: string): Promise<void> {
   context.store.remove(CONFIRMATION, "", id);
 }
 
-/** The goods are in stock either way; people read why the authority does not know of it. */
+/** Notes why the authority refused the confirmation; the goods stay in stock. */
 function refusedConfirmation(context: Context, id: string, { message }: Refusal): void {
   if (message.includes("218")) return void cancelledByIssuer(context, id);
   const note = notes(context).get(id);
@@ -273,7 +273,7 @@ function refusedConfirmation(context: Context, id: string, { message }: Refusal)
   keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
 }
 
-/** Accepted notes that their suppliers can still cancel. */
+/** Accepted notes that their suppliers can still cancel, and which are checked for that. */
 const WATCHED = "gateway.NfeWatched";
 const HOUR = 3_600_000;
 
@@ -283,7 +283,7 @@ function watch(context: Context, { id = "", chave, dataHoraAutorizacao, dataHora
     context.store.put(WATCHED, "", { id, data: { orgId: context.orgId, until, next: Date.now() + HOUR } });
 }
 
-/** Once an hour, and a last time when it is too late to cancel. */
+/** Checks a note once an hour, and a last time after the deadline for cancelling. */
 async function lookAfter(context: Context, id: string, until: number): Promise<void> {
   const isOver = Date.now() > until;
   try {

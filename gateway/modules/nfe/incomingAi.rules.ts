@@ -1,4 +1,4 @@
-/** What an AI proposes for supplier notes: the note behind a photo, the products behind its items, and their prices. */
+/** Proposals by an AI for supplier's notes: notes read from photos, products for items, and prices. */
 import { NfeEntradaService } from "#schema/nfe/service_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
@@ -46,7 +46,7 @@ rule(method.importaImagem, async ({ imagem = "", aiIntegrationId }, context) => 
   return { nfe, avisos: [] };
 });
 
-/** So many products are named to the model for one item. */
+/** Number of candidate products sent to the model for each item. */
 const MOST_CANDIDATES = 12;
 
 const linkItems = defineAi({
@@ -111,7 +111,7 @@ rule(method.vinculaItensIa, async ({ id, aiIntegrationId }, context) => {
       ).itens
     : [];
   return context.transaction(() => {
-    // Somebody may have linked items by hand while the model was thinking.
+    // Read the note again: items may have been linked by hand meanwhile.
     const now = noteOf(context, id, "nfeentrada");
     demandOpen(now);
     let vinculados = 0;
@@ -155,7 +155,7 @@ const suggestPrices = defineAi({
       const margin = own || margemCategoria;
       if (!margin || !custo) return { itemId, preco: 0, motivo: "" };
       const exact = toCents(custo) + percentOf(toCents(custo), margin);
-      // Ends in ,90 at or above the exact price.
+      // Round up to a price that ends in ,90.
       const preco = fromCents(Math.ceil((exact - 90) / 100) * 100 + 90);
       return {
         itemId,

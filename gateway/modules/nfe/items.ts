@@ -1,4 +1,4 @@
-/** What an item takes from the product that it sells. */
+/** Fills in items with data of their products. */
 import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -7,7 +7,7 @@ import { ownCode } from "../products/shared/find.ts";
 
 const isEmpty = (value: unknown) => value === undefined || value === null || value === "" || value === 0;
 
-/** The product's own data; a variation has codes of its own and the fiscal data of its parent. */
+/** Data of a product. A variation has its own codes, and the fiscal data of its parent. */
 function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: CategoriaJson): NfeProdutoJson {
   const own = variation ?? product;
   const { dadosFiscais } = product;
@@ -41,10 +41,10 @@ function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson | un
   return dataOf(product, variation, category);
 }
 
-/** Why notes are refused, and what people then put right in the register. */
+/** Fiscal members, which are often corrected in the register after a refusal. */
 const fiscal = ["ncm", "codigoCest", "codigoEan", "codigoAnp", "cprodAnvisa"] as const;
 
-/** The item with fiscal data as they stand in the register now. What somebody typed into the note stays. */
+/** Updates fiscal data from the register; typed values stay. */
 function following(item: NfeProdutoJson, known: NfeProdutoJson): NfeProdutoJson {
   const followed = fiscal.filter(
     (name) => known[name] && (!item[name] || item[name] === item.cadastro?.[name] || item[name] === known[name]),
@@ -53,13 +53,13 @@ function following(item: NfeProdutoJson, known: NfeProdutoJson): NfeProdutoJson 
   return { ...item, ...data, cadastro: { ...item.cadastro, ...data } };
 }
 
-/** Fills what whoever made the item left open. */
+/** Completes the missing data of an item. */
 export function completed(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const known = registered(context, item);
   if (!known) return item;
   const { unTrib, fatorConversaoUnidadeTrib, ...others } = known;
   const missing = Object.entries(others).filter(([name]) => isEmpty(item[name as keyof NfeProdutoJson]));
-  // The factor holds for the unit in which the register sells the product.
+  // The conversion factor applies only to the product's own unit.
   const isInOwnUnit = !item.un || item.un === known.un;
   const taxable = !item.unTrib && isInOwnUnit ? { unTrib, fatorConversaoUnidadeTrib } : {};
   const impostos = {
@@ -69,21 +69,21 @@ export function completed(context: Context, item: NfeProdutoJson): NfeProdutoJso
   return following({ ...item, ...Object.fromEntries(missing), ...taxable, impostos }, known);
 }
 
-/** An item that is now sold in another unit: what was known of the taxable one held for the former unit. */
+/** Clears the taxable unit after a change of the item's unit, for which it no longer fits. */
 export function inOtherUnit(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const known = registered(context, item);
   const { unTrib, fatorConversaoUnidadeTrib } = known?.un === item.un ? known! : {};
   return { ...item, unTrib, fatorConversaoUnidadeTrib };
 }
 
-/** Typed without a price, an item costs what its product does. Items of other documents keep theirs: gifts cost nothing. */
+/** Sets the product's price for a typed item without one. Items from other documents keep theirs, even 0. */
 export function priced(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const products = context.records(ProdutoSchema);
   const priceOf = (id = "") => (id && products.find(id)?.valorUnitario) || 0;
   return { ...item, valorUnitario: item.valorUnitario || priceOf(item.variationProductId) || priceOf(item.produtoId) };
 }
 
-/** An item of a note that is about to leave: its product may have been put right since it was added, or refused. */
+/** Updates an item before the note is sent, since its product may have been corrected after a refusal. */
 export function corrected(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const known = registered(context, item);
   if (!known) return item;

@@ -1,4 +1,4 @@
-/** Correction letters: typed, sent to the authority once, printed and mailed. */
+/** Correction letters: edited, sent to the authority once, printed and mailed. */
 import { CceSchema, CceService, type CceJson } from "#schema/cce/cce_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
@@ -21,7 +21,7 @@ import { keepNote, labelOf, noteEvent, notes, rejection } from "./shared/notes.t
 import { keepXml } from "./shared/xmlFiles.ts";
 
 const PRINT = "cce_impressao";
-/** The authority takes no more of them for one note. */
+/** Limit of correction letters for one note. */
 const MOST = 20;
 
 const letters = (context: Context) => context.records(CceSchema);
@@ -35,7 +35,7 @@ function noteOfKey(context: Context, chave = "") {
   return note;
 }
 
-/** The authority wants 15 to 1000 characters, in one line. */
+/** Checks the text: 15 to 1000 characters in one line. */
 function checked(context: Context, letter: CceJson): CceJson {
   const correcao = (letter.correcao ?? "").trim().replace(/\s+/g, " ");
   if (correcao.length < 15) throw invalid("Escreva a correção com 15 caracteres ou mais.", "cce.correcao");
@@ -43,7 +43,7 @@ function checked(context: Context, letter: CceJson): CceJson {
   return { ...letter, chave, correcao, nfeNumero: numero, pessoaNome: pessoa?.nome };
 }
 
-/** While nobody knows whether the authority has taken it, another text could pass for the one that it has. */
+/** Refuses changes while the authority's answer is missing: it may have accepted the sent text. */
 function demandDraft({ situacao }: CceJson): void {
   if (situacao === "AUTORIZADA")
     throw invalid(
@@ -85,11 +85,11 @@ rule(CceService.method.list, ({ situacao, createdAtGte, createdAtLte, ...request
 
 // --- To the authority
 
-/** The letter's number stands before it is sent, so that a second try asks for the same letter. */
+/** Numbers the letter before it is sent, so that a retry asks for the same one. */
 function start(context: Context, id: string): CceJson {
   const letter = letters(context).get(id);
   if (letter.situacao !== "DIGITADA") return letter;
-  // Without a good certificate it refuses before the authority is asked.
+  // Check the certificate before the authority is called.
   signerOf(context);
   const note = noteOfKey(context, letter.chave);
   demandNoCancellation(context, note);
@@ -157,7 +157,7 @@ const dispatch = defineDispatch<CceJson, AuthorityRequest, Verdict>({
 
 export const { settleAll: settleLetters } = dispatch;
 
-/** A letter that is on its way may still reach the authority before the cancellation. */
+/** Refuses to cancel a note while a letter for it is being sent. */
 beforeCancellingNote((context, { chave }) => {
   if (chave && letters(context).first({ match: { chave, situacao: "PENDENTE" } }))
     throw invalid("Uma carta de correção desta nota ainda espera a resposta da SEFAZ. Tente em alguns instantes.");
@@ -174,7 +174,7 @@ async function send(context: Context, id: string): Promise<CceJson> {
 
 rule(CceService.method.envia, async ({ id = "" }, context) => ({ cce: await send(context, id) }));
 
-// --- On paper
+// --- Printing
 
 function printed(context: Context, id = "") {
   const letter = letters(context).get(id);

@@ -1,4 +1,4 @@
-/** Links with which people outside open their notes: a page without sign-in, for those notes only, and not for ever. */
+/** Public links to notes, without sign-in, which open only these notes and expire. */
 import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import type { Store } from "../../core/store.ts";
@@ -6,11 +6,11 @@ import type { Store } from "../../core/store.ts";
 const PURPOSE = "notes";
 const VALID_DAYS = 365;
 
-/** The path of the page. */
+/** Path of the public page. */
 export const publicPath = (context: Context, ids: string[]): string =>
   `/notas/${makeLink(context, PURPOSE, { ids }, { days: VALID_DAYS })}`;
 
-/** Where the XML of a note lies whose page has this address. */
+/** Address of the XML, from that of the note's public page. */
 export const xmlAddress = (pageAddress = ""): string =>
   pageAddress && `${pageAddress.replace("/notas/", "/api/public/notas/")}/xml`;
 

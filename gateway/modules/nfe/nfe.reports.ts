@@ -5,7 +5,7 @@ import type { ReportDefinition } from "../reports/shared/definitions.ts";
 const money = (label: string, member: string, width = 1): Block =>
   cell(label, `{${member}|moeda}`, width, { align: "right" });
 
-/** On each page: who issues, which note, its key, and that it proves nothing. */
+/** Header of each page: issuer, note, key, and a warning if it is not valid. */
 const head: Block[] = [
   {
     box: true,

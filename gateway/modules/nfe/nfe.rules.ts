@@ -1,4 +1,4 @@
-/** Lists, headers and child records of the three families of notes: one set of rules, bound to each family's paths. */
+/** Lists, headers and rows of the three kinds of notes: shared rules for the paths of each kind. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { type NfeProdutoJson, NfeProdutoSchema } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson, type NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
@@ -38,7 +38,7 @@ import { followMailed } from "./shared/sending.ts";
 import { manualFlags } from "./totals.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
-/** The acceptance settles these; everything else of an incoming note is its issuer's. */
+/** Members that users set when accepting a supplier's note; all others are the issuer's. */
 const typedIncoming = [
   "naturezaOperacao",
   "obs",
@@ -46,7 +46,7 @@ const typedIncoming = [
   "entradaCadastraProdutoNaoVinculado",
 ] as const satisfies (keyof NfeJson)[];
 
-/** What the supplier has written about an item stays as he has signed it. */
+/** Members of items that the supplier has signed, and which cannot be changed. */
 const ofIssuer = [
   "codigo",
   "codigoEan",
@@ -78,13 +78,13 @@ const directions: Record<string, Record<string, string>> = {
   s: { "1": "5", "2": "6", "3": "7" },
 };
 
-/** Items follow the direction of the note. */
+/** Adapts an item to the note's direction. */
 const turned = (item: NfeProdutoJson, direction = "s"): NfeProdutoJson => {
   const first = directions[direction]?.[item.cfop?.[0] ?? ""];
   return first ? { ...item, cfop: first + item.cfop!.slice(1) } : item;
 };
 
-/** An addition that was typed anew is spread anew, whatever single items had of it. */
+/** Spreads a newly typed surcharge over all items, replacing their own parts. */
 function respread(item: NfeProdutoJson, before: NfeJson, next: NfeJson): NfeProdutoJson {
   const changed = (["valorFrete", "valorSeguro", "valorOutrasDespesas"] as const).filter(
     (part) => toCents(before[part]) !== toCents(next[part]),
@@ -97,7 +97,7 @@ function withHeader(context: Context, before: NfeJson, sent: NfeJson): NfeJson {
   const next = { ...before, ...pick(sent, typedMembers) };
   next.finalidadeEmissao ||= "nor";
   next.tipoOperacao ||= "s";
-  // A number belongs to its series.
+  // A note with a number keeps its series.
   if (before.numero) next.serie = before.serie;
   const { uf } = issuerOf(context);
   const isRedone = redoesItems(next, before, uf);
@@ -116,7 +116,7 @@ function withHeader(context: Context, before: NfeJson, sent: NfeJson): NfeJson {
   };
 }
 
-/** Typed taxes stay when the buyer's state changes; a rate that was no more than the state's usual one follows it. */
+/** Updates rates after a change of the buyer's state, if they equal the usual ones of the former state; other typed taxes stay. */
 function withRatesOf(item: NfeProdutoJson, ownUf: string, from: string, to: string): NfeProdutoJson {
   const { impostos } = item;
   const icms = impostos?.icms;
@@ -137,7 +137,7 @@ function withRatesOf(item: NfeProdutoJson, ownUf: string, from: string, to: stri
   };
 }
 
-/** CFOP and taxes follow the product's profile again. */
+/** Recalculates CFOP and taxes by the product's profile. */
 const redone = (item: NfeProdutoJson, note: NfeJson, ownUf: string): NfeProdutoJson => ({
   ...item,
   cfop: note.reimpressao ? replacementCfop(note, ownUf) : "",
@@ -149,7 +149,7 @@ const redone = (item: NfeProdutoJson, note: NfeJson, ownUf: string): NfeProdutoJ
 
 const localBound = (time?: string) => time && boundMoment(time);
 
-/** Notes of the orders that are named, and what was made from the notes that are: returns, full notes, losses. */
+/** Notes made from the given orders or notes: returns, replacements of consumer notes, losses. */
 function madeFrom(context: Context, origins: string[]): string[] {
   const ids = origins.flatMap((origin) => (origin.startsWith("nfe:") ? origin.slice(4) : []));
   const keys = ids.flatMap((id) => notes(context).find(id)?.chave || []);
@@ -217,7 +217,7 @@ function conditionsOf(context: Context, request: ListNfeRequestJson): FilterCond
 
 const kinds: Record<string, TipoDocumento> = { TIPO_NFE: "nfe", TIPO_NFCE: "nfce", TIPO_NFE_ENTRADA: "nfeentrada" };
 
-/** The notes that a list request asks for; reports ask with the same one. */
+/** Finds notes by a list request, also for reports. */
 export function listNotes(
   context: Context,
   tipo: TipoDocumento,
@@ -229,11 +229,11 @@ export function listNotes(
   const { limit = 0, page = 1, skip = 0 } = filter;
   const main = filter.main?.trim() ?? "";
   const key = cleanKey(main);
-  // Most access keys hold any two or three digits. The exact number is the lowest of those that hold it, and comes first.
+  // Search short numbers as such, not in access keys, most of which contain them. The exact number is the lowest match, and comes first.
   const isNumber = /^\d{1,9}$/.test(main);
   const list = notes(context).list({
     ...filter,
-    // A whole key finds its note through the index.
+    // A whole access key is found by the index.
     main: key.length === 44 || isNumber ? "" : main,
     match: { tipo, ...(key.length === 44 && { chave: key }) },
     ids: [...(filter.ids ?? []), ...(request.ids ?? [])],
@@ -251,7 +251,7 @@ function demandOwnItems(tipo: TipoDocumento): void {
   if (noteKinds[tipo].isIncoming) throw invalid("Os itens de uma nota de entrada são os que o fornecedor emitiu.");
 }
 
-/** Goods that stand on a sale's note alone would be billed, and never leave stock. */
+/** Refuses new items in a sale's note: they would be billed, but never leave stock. */
 function demandNoSale(context: Context, note: NfeJson): void {
   const [order] = note.estoquePeloPedido ? ordersOf(note).flatMap((id) => orders(context).find(id) ?? []) : [];
   if (order)
@@ -264,7 +264,7 @@ function positionOf<T extends { id?: string }>(rows: T[], id?: string): number {
   return position;
 }
 
-/** The same steps for all lists inside a note. Done again after a lost answer, they add no second row, and find one gone that is gone. */
+/** Changes the lists of a note. A retry after a lost answer adds no second row, and a missing row counts as deleted. */
 const removed = <T extends { id?: string }>(rows: T[] = [], id?: string): T[] => rows.filter((row) => row.id !== id);
 function added<T extends { id?: string }>(rows: T[] = [], row: T): T[] {
   const id = row.id || newId();
@@ -275,7 +275,7 @@ const replaced = <T extends { id?: string }>(rows: T[] = [], id: string | undefi
 
 function paymentOf(context: Context, payment: NfePagamentoJson): NfePagamentoJson {
   if (!(Number(payment.valor) > 0)) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
-  // Another method may have been chosen: the kind is the register's, as long as it has one.
+  // Take the payment type from the chosen method; the page may still send that of the former one.
   const known = withMethod(context, { ...payment, tipoPagamento: "" });
   return { createdAt: new Date().toISOString(), ...known, tipoPagamento: known.tipoPagamento || payment.tipoPagamento };
 }
@@ -301,7 +301,7 @@ const withTaxation = (item: NfeProdutoJson, { cfop, icmsCst, icmsAliquota }: Tri
   },
 });
 
-/** What was changed in an item's taxes brings along what says the same, and stays where the system would fill it in. */
+/** Updates values that depend on a changed tax, and marks typed ones as such, so that they are not recalculated. */
 function withTypedTaxes(item: NfeProdutoJson, before: NfeProdutoJson = {}): NfeProdutoJson {
   const { impostos } = item;
   if (!impostos) return item;
@@ -319,7 +319,7 @@ function withTypedTaxes(item: NfeProdutoJson, before: NfeProdutoJson = {}): NfeP
   };
 }
 
-/** Rules are told apart by whether they must wait; none of these does. */
+/** Defines the rules of one kind of note, all of which are synchronous. */
 function serve(
   tipo: TipoDocumento,
   { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService,
@@ -382,7 +382,7 @@ function serve(
   rule(method.addProduto, ({ nfeId, produto = {} }, context) => {
     demandOwnItems(tipo);
     demandNoSale(context, noteOf(context, nfeId, tipo));
-    // The page names the line, so that a repeated call adds no second one. It may say another amount than the first.
+    // The page sends the line's id, so that a retry adds no second one. Its quantity may have changed since.
     const id = produto.id || newId();
     const nfe = change(context, nfeId, (note) => {
       const { produtos = [] } = note;

@@ -1,4 +1,4 @@
-/** What sales documents ask about their notes. */
+/** Queries and steps of sales documents concerning their notes. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
@@ -49,7 +49,7 @@ rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGer
 
 const ended = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 
-/** The items with the lines of the sale that they stand for: its goods and its customer have to be the note's. */
+/** Links the note's items to the lines of a sale; refuses if goods or customer differ. */
 function linked(order: PedidoJson, note: NfeJson): NfeProdutoJson[] {
   const label = documentLabel(order);
   const [own, theirs] = [order.pessoa?.cpfCnpj, note.pessoa?.cpfCnpj].map(onlyCpfCnpj);
@@ -88,7 +88,7 @@ rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, co
     if (other) throw invalid(`A ${labelOf(note)} já é de outro pedido.`, "nfeId");
     demandNoReturn(context, note);
     const produtos = linked(order, note);
-    // From now on the goods go with the sale, as if its note had been made from it.
+    // From now on the sale moves the goods, so return those moved by the note.
     returnStock(context, note);
     const origens = [...new Set([...(note.origens ?? []), orderOrigin(id)])];
     tellOrders(context, keepNote(context, { ...note, produtos, origens, estoquePeloPedido: true }, { version: true }));
@@ -113,7 +113,7 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
 });
 
 joinSales("notes", {
-  /** Tries the notes that the user may cancel: any other one keeps its sale from being cancelled. */
+  /** Simulates cancelling the sale's notes; one that the user must not cancel prevents cancelling the sale. */
   rehearse: (context, order, reason) => {
     const own = notesOn(order).filter(
       ({ kind, situacao }) => situacao === "AUTORIZADA" && context.can(`${noteKinds[kind].permission}.cancela`),

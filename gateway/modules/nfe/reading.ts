@@ -1,4 +1,4 @@
-/** From the XML of a note to its record. */
+/** Reads the XML of a note into a record. */
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { formatCep } from "../../../src/core/format/text.ts";
@@ -31,7 +31,7 @@ function partyOf(node: XmlRead, address: string): NfePessoaJson {
   };
 }
 
-/** The group inside a tax, whatever its situation calls it. */
+/** The group of elements inside a tax, whose name depends on the tax situation. */
 const inner = (node: XmlRead): XmlRead =>
   typeof node === "object" && !Array.isArray(node)
     ? Object.values(node).find((value) => typeof value === "object")
@@ -151,7 +151,7 @@ interface ReadNote {
   model: string;
 }
 
-/** Refuses what is no authorised note. */
+/** Reads a note; refuses anything but an authorised one. */
 export function readNote(xml: string): ReadNote {
   const root = readXml(xml);
   const document = at(root, "nfeProc.NFe.infNFe") ?? at(root, "NFe.infNFe");

@@ -3,10 +3,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../core/context.ts";
 
-/**
- * The recipient with what the register knows of him by now. What was said for this note alone, such as a CPF or another
- * address, stays.
- */
+/** Updates the recipient from the register. Data typed for this note, such as a CPF or another address, stay. */
 export function completedRecipient(context: Context, { pessoa = {} }: NfeJson): NfePessoaJson {
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
   if (!person) return pessoa;

@@ -1,4 +1,4 @@
-/** Returns, and full notes for buyers who first got consumer notes. */
+/** Notes for returns, and full notes (NF-e) that replace consumer notes (NFC-e). */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_pb.js";
@@ -45,7 +45,7 @@ function buyerOf(context: Context, cpfCnpj: string, sources: NfeJson[]): NfePess
   return person ? recipientFrom(person) : named!;
 }
 
-/** The full note that stands for a consumer note. */
+/** The full note that replaces a consumer note. */
 const replacementOf = (context: Context, note: NfeJson): NfeJson | undefined => replacementsOf(context, [note])[0];
 
 beforeCancellingNote((context, note) => {
@@ -56,11 +56,11 @@ beforeCancellingNote((context, note) => {
     );
 });
 
-/** An item as it was paid for: its share of the consumer note's discount and additions is its own now. */
+/** The item at the price that was paid: its share of the consumer note's discount and surcharges becomes its own. */
 const asPaid = (item: NfeProdutoJson, cfop: string): NfeProdutoJson => ({
   ...item,
   id: newId(),
-  // What comes back of either is counted once.
+  // Links both items, so that returns of either are counted once.
   referenciaId: item.id,
   vendaItemId: "",
   cfop,

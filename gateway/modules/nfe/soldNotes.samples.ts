@@ -1,4 +1,4 @@
-/** A year of notes: issued to customers and at the counter, and those of suppliers, some of them still at the authority. */
+/** Samples of notes from one year: to customers, at the counter, and from suppliers, some of them still at the authority. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -75,7 +75,7 @@ function sold(context: Context, dice: Dice, customers: PersonJson[], products: P
   });
 }
 
-/** Some closed sales have their consumer note. */
+/** Consumer notes for some closed sales. */
 function fromSales(context: Context): void {
   const closed = context.records(PedidoSchema).list({ match: { tipo: "ped", situacao: "FECHADO" }, limit: 5 });
   for (const order of closed) {
@@ -234,7 +234,7 @@ const sample: Sample = (context, size) => {
   const received = Array.from({ length: 12 }, (_, index) =>
     supplierNote(context, dice, dice.pick(suppliers), products, 40 - index * 3, 4810 + index),
   );
-  // The last ones still wait at the authority.
+  // Leave the last ones at the authority, to be downloaded.
   for (const xml of received.slice(0, 8)) receiveNote(context, xml);
 };
 export default sample;

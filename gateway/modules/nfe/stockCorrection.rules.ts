@@ -1,4 +1,4 @@
-/** Notes that moved the wrong product: stock is put right, the notes stay as they were issued. */
+/** Corrects stock after notes with a wrong product; the notes stay as issued. */
 import { NfeService } from "#schema/nfe/service_pb.js";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";

@@ -1,4 +1,4 @@
-/** Notes meet the tax rules: who buys, where, and on which day. */
+/** Applies the tax rules to notes, by buyer, place and day. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { EstornoCreditoJson } from "#schema/nfe/reform_pb.js";
@@ -12,7 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { taxesFor, type TaxedNoteItem } from "../tax/shared/profiles.ts";
 import type { Issuer } from "./shared/issuer.ts";
 
-/** The first day of the month that the key of the returned note names. */
+/** First day of the month of the returned note, by its key. */
 function soldOn({ finalidadeEmissao, referencias = [] }: NfeJson): Day | undefined {
   const month = finalidadeEmissao === "dev" ? /^\d{2}(\d{2})(\d{2})/.exec(referencias[0]?.chave ?? "") : null;
   return month ? `20${month[1]}-${month[2]}-01` : undefined;
@@ -26,7 +26,7 @@ function taxer(
   const { pessoa = {}, localEntrega, dataHoraEmissao, tipo } = note;
   return taxesFor(context, {
     issuer: { uf, regime, destacaIbsCbs: config.dfe?.destacaIbsCbs },
-    // Who buys at the counter buys here, wherever he lives.
+    // For sales at the counter, the buyer's place is that of the company.
     buyer: noteKind(tipo).isConsumerNote
       ? {}
       : { uf: localEntrega?.uf || pessoa.endUf, revenda: pessoa.revenda, contribuinte: taxpayerKind(pessoa) },
@@ -36,7 +36,7 @@ function taxer(
   });
 }
 
-/** IBS and CBS that the company took as credit when it bought what is lost now: by quantity, from the notes that this one names. */
+/** IBS and CBS credit from the purchase of lost goods, by quantity, from the notes that this one names. */
 function creditOf(
   context: Context,
   { referencias = [] }: NfeJson,
@@ -67,7 +67,7 @@ function creditOf(
 
 const entryOf: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 
-/** Each item with its taxes, and with the CFOP of its profile unless somebody typed another one. */
+/** Adds taxes to each item, and the CFOP of its profile unless another one was typed. */
 export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJson {
   const taxes = taxer(context, note, issuer);
   const lost = isStockLoss(note) ? creditOf(context, note) : undefined;
@@ -94,7 +94,7 @@ export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJ
   return { ...note, produtos, informacoesFiscais };
 }
 
-/** Why the tax rules do not let the note go, in words for the user. */
+/** Errors by which the tax rules prevent sending the note, as messages. */
 export const taxFaults = (context: Context, note: NfeJson, issuer: Issuer): string[] => {
   const taxes = taxer(context, note, issuer);
   return [...new Set((note.produtos ?? []).flatMap((item) => taxes(item).faltas))];

@@ -1,4 +1,4 @@
-/** What a note amounts to: discounts and additions spread over its items, their taxes, and the sums of all of it. */
+/** Calculates a note: spreads discounts and surcharges over the items, and adds up taxes and totals. */
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import {
@@ -14,14 +14,14 @@ import {
 import { taxBurden } from "./document.ts";
 
 type Part = "valorFrete" | "valorSeguro" | "valorOutrasDespesas";
-/** Items with an addition of their own say so. */
+/** Flags of items with an own surcharge. */
 export const manualFlags = {
   valorFrete: "freteManual",
   valorSeguro: "seguroManual",
   valorOutrasDespesas: "outrasDespesasManual",
 } as const;
 
-/** An addition to the note, over the items that have none of their own. */
+/** Spreads an amount over the items without an own one. */
 function spread(items: NfeProdutoJson[], part: Part, amount: Decimal): NfeProdutoJson[] {
   const flag = manualFlags[part];
   const free = items.filter((item) => !item[flag]);
@@ -34,7 +34,7 @@ function spread(items: NfeProdutoJson[], part: Part, amount: Decimal): NfeProdut
   return items.map((item) => (item[flag] ? item : { ...item, [part]: fromCents(shares[free.indexOf(item)]) }));
 }
 
-/** The goods in the unit by which they are taxed, which is the one they are sold in unless a factor between both is known. */
+/** Quantity and price in the taxable unit, which equals the sales unit if there is no factor. */
 function inTaxableUnit(item: NfeProdutoJson): NfeProdutoJson {
   const { un = "UN", unTrib, quantidade, valorUnitario } = item;
   const factor = unTrib && unTrib !== un ? Number(item.fatorConversaoUnidadeTrib ?? 0) : 0;
@@ -53,7 +53,7 @@ function inTaxableUnit(item: NfeProdutoJson): NfeProdutoJson {
   };
 }
 
-/** Items with their amounts: what the taxes are computed from. */
+/** Calculates the items' amounts, on which taxes are based. */
 export function withAmounts(note: NfeJson): NfeJson {
   const priced = (note.produtos ?? []).map((item): NfeProdutoJson => ({
     ...inTaxableUnit(item),
@@ -86,10 +86,10 @@ export function withAmounts(note: NfeJson): NfeJson {
   };
 }
 
-/** What a tax comes to over all items. */
+/** Adds up one tax over all items. */
 const overAll = (taxes: readonly ImpostosJson[]) => (read: (taxes: ImpostosJson) => Decimal) => sum(taxes.map(read));
 
-/** The sums of the taxes that take the place of ICMS, ISS, PIS and COFINS, in the groups of the layout. */
+/** Totals of the new taxes (IBS, CBS, IS), in the groups of the layout. */
 function reformTotals(taxes: readonly ImpostosJson[]): NonNullable<NfeJson["totais"]> {
   const of = overAll(taxes);
   const partOf = (name: "ibsUf" | "ibsMunicipio" | "cbs", part: "diferimento" | "devolucaoTributos") =>
@@ -133,7 +133,7 @@ function reformTotals(taxes: readonly ImpostosJson[]): NonNullable<NfeJson["tota
   };
 }
 
-/** The sums of all taxes, and what is to be paid. */
+/** Calculates the totals of all taxes, and the amount to pay. */
 export function withTotals(note: NfeJson): NfeJson {
   const taxes = (note.produtos ?? []).map(({ impostos = {} }) => impostos);
   const of = overAll(taxes);

@@ -1,7 +1,7 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { headerMembers } from "../../../src/modules/nfe/shared/headerMembers.ts";
 
-/** What a user writes into a note. Everything else is the gateway's. */
+/** Members of a note that users can edit. */
 export const typedMembers = [
   "pessoa",
   ...headerMembers,

@@ -1,4 +1,4 @@
-/** Units with serial numbers go with the notes that name them. */
+/** Serial numbers named in notes. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
@@ -23,7 +23,7 @@ function named(context: Context, { obs, produtoId = "", variationProductId }: Nf
 
 const isThere = ({ unit }: Named) => Boolean(unit && isAvailable(unit));
 
-/** Why the units that the item names could not leave stock with it. */
+/** Why the named serial numbers cannot leave stock with the item. */
 export function unitFault(context: Context, item: NfeProdutoJson, quantity: number): string {
   const list = named(context, item);
   const missing = list.flatMap((one) => (isThere(one) ? [] : one.serialNumber));
@@ -33,7 +33,7 @@ export function unitFault(context: Context, item: NfeProdutoJson, quantity: numb
     : "";
 }
 
-/** What moves of an item, whose quantity bears its sign. Where the text does not fit the goods, they move without numbers. */
+/** Serial numbers to move for an item; the quantity's sign gives the direction. If the text does not match the goods, they move without. */
 export function unitsOf(context: Context, item: NfeProdutoJson, quantity: number): SerialInfoJson | undefined {
   const list = named(context, item);
   if (!list.length || list.length !== Math.abs(quantity)) return undefined;

@@ -1,4 +1,4 @@
-/** Numbers that no note will have are voided at the authority, once: afterwards nobody asks where they are. */
+/** Voids unused numbers of notes at the authority, once. */
 import {
   InutilizacaoSchema,
   InutilizacaoService,
@@ -30,7 +30,7 @@ const voidings = (context: Context) => context.records(InutilizacaoSchema);
 
 const MOST = 1000;
 const DONE = "AUTORIZADA";
-/** The authority knows notes in these situations, or may still get to know them. */
+/** States in which the authority has the note, or may still get it. */
 const used = ["AUTORIZADA", "CANCELADA", "DENEGADA", "PENDENTE"];
 
 function checked(record: InutilizacaoJson = {}): InutilizacaoJson {
@@ -44,7 +44,7 @@ function checked(record: InutilizacaoJson = {}): InutilizacaoJson {
   return { ...record, numeroFinal: last };
 }
 
-/** While nobody knows whether the authority has voided the numbers, others could pass for them. */
+/** Refuses changes while the authority's answer is missing: it may have voided the sent numbers. */
 function demandOpen({ situacao }: InutilizacaoJson): void {
   if (situacao === DONE) throw invalid("A SEFAZ já homologou esta inutilização, e ela não muda mais.");
   if (situacao === "PENDENTE")
@@ -154,7 +154,7 @@ function done(context: Context, record: InutilizacaoJson, verdict: Verdict): Inu
   });
 }
 
-/** Refusals by which a number turns out to be used or voided by another system: it is not missing. */
+/** Rejections because another system has used or voided a number, so that it is not missing. */
 const takenCodes = new Set(["241", "256"]);
 
 const isSent = ({ situacao }: InutilizacaoJson): boolean => situacao === DONE || situacao === "PENDENTE";
@@ -168,7 +168,7 @@ const dispatch = defineDispatch<InutilizacaoJson, AuthorityRequest, Verdict>({
     const record = voidings(context).get(id);
     return isSent(record) ? record : voidings(context).update(id, { ...record, situacao: "PENDENTE" });
   },
-  // Another range under the same record is another matter.
+  // A changed range is new work, with a key of its own.
   idempotencyKeyOf: ({ id, modelo, serie = 0, numeroInicial = 0, numeroFinal = 0 }) =>
     `inutiliza ${id} ${modelo} ${serie} ${numeroInicial}-${numeroFinal}`,
   requestOf(context, { modelo, serie = 0, numeroInicial = 0, numeroFinal = 0, justificativa = "" }) {
@@ -184,7 +184,7 @@ const dispatch = defineDispatch<InutilizacaoJson, AuthorityRequest, Verdict>({
     const rejeicoes = [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)];
     return voidings(context).update(id, { ...record, situacao: "REJEITADA", rejeicoes });
   },
-  // Nothing went out: the numbers may still change.
+  // Nothing was sent: the numbers can be changed again.
   withoutAnswer(context, record, isUnseen) {
     const situacao = record.rejeicoes?.length ? "REJEITADA" : "DIGITADA";
     return isUnseen ? voidings(context).update(record.id!, { ...record, situacao }) : record;
@@ -193,12 +193,12 @@ const dispatch = defineDispatch<InutilizacaoJson, AuthorityRequest, Verdict>({
 
 export const { settleAll: settleVoidings } = dispatch;
 
-/** What is to be voided, as it was typed. Nothing is kept of numbers that can't be. */
+/** The range to void, as typed. Nothing is stored if it cannot be voided. */
 const typed = (context: Context, sent: InutilizacaoJson): InutilizacaoJson =>
   context.transaction(() => {
     const stored = sent.id ? voidings(context).get(sent.id) : undefined;
     if (stored && isSent(stored)) return stored;
-    // Without a good certificate it refuses before the authority is asked.
+    // Check the certificate before the authority is called.
     signerOf(context);
     const { modelo, serie = 0, numeroInicial, numeroFinal, justificativa } = { ...stored, ...sent };
     const reason = demandReason(justificativa, "inutilizacao.justificativa");
@@ -218,12 +218,9 @@ async function send(context: Context, sent: InutilizacaoJson): Promise<Inutiliza
 
 rule(method.envia, async ({ inutilizacao = {} }, context) => ({ inutilizacao: await send(context, inutilizacao) }));
 
-// --- What is missing
+// --- Missing numbers
 
-/**
- * Gaps between the first and the last number of a series, but for what the authority knows from elsewhere; a rejected
- * note that nobody mends is one too.
- */
+/** Gaps in the numbers of a series, without those used elsewhere; numbers of abandoned rejected notes count as gaps. */
 function gapsOf(context: Context, modelo: OwnNote, serie: number): NumerosFaltantesJson[] {
   const numbers = (situacao?: string[], fieldName = "numero") =>
     [
@@ -234,7 +231,7 @@ function gapsOf(context: Context, modelo: OwnNote, serie: number): NumerosFaltan
     ]
       .map(Number)
       .filter((number) => number > 0);
-  // Consumer notes that went on offline under another number: the authority has cancelled the first one, unless it never saw it.
+  // Numbers of consumer notes that were reissued offline with another one, and which the authority has never seen.
   const unseen = new Set(
     unusedNumbers(context)
       .map(partsOf)

@@ -1,4 +1,4 @@
-/** Notes of services that issue themselves: recurring sales say when. Nobody has to watch, and a refusal is told. */
+/** Issues notes of services automatically for recurring sales, on the day that these name, and reports refusals. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -17,7 +17,7 @@ import { everyDay } from "../titles/shared/daily.ts";
 import { issuersOf } from "./shared/emission.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
 
-/** Sales whose note is due, by their id; one list for the whole installation. */
+/** Sales whose note is due, by id, for the whole installation. */
 const DUE = "gateway.NfseDue";
 
 const refused = defineEvent({
@@ -27,7 +27,7 @@ const refused = defineEvent({
   group: "fiscal",
 });
 
-/** What was paid by a method that wants no automatic note gets none. */
+/** Whether the sale was paid by a method without automatic notes. */
 const isExempt = (context: Context, { pagamentos = [] }: PedidoJson): boolean =>
   pagamentos
     .filter(isEffective)
@@ -93,7 +93,7 @@ everyDay((context) => {
     remember(context, order);
 });
 
-/** Who may issue the note learns why it did not go by itself. */
+/** Tells users who may issue the note why it was not issued automatically. */
 function tell(context: Context, order: PedidoJson, reason: string): void {
   notify(
     context,
@@ -102,9 +102,9 @@ function tell(context: Context, order: PedidoJson, reason: string): void {
   );
 }
 
-/** Each is tried once by itself: what was refused is mended by people. */
+/** Issues all due notes, each once; after a refusal the user has to correct and send it. */
 export async function issueDue(store: Store): Promise<void> {
-  // One that fails by a fault of ours is tried again, and keeps no other waiting.
+  // After an internal error, try the sale again later, and go on with the others.
   for (const { id, data } of store.list(DUE, ""))
     await quietly(() => issueOne(new Context(store, { orgId: String(data.orgId) }), id));
 }

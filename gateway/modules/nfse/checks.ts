@@ -1,4 +1,4 @@
-/** What a note of services lacks before it may be sent: said in the user's words, before a number is used. */
+/** Checks whether a note of services is complete, with messages for the user, before a number is used. */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
@@ -26,7 +26,7 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
   const isAbroad = Boolean(tomador.codigoPais) && tomador.codigoPais !== "1058";
   const { endereco = {} } = tomador;
   const gaps = missingOf({ endereço: endereco.logradouro, CEP: endereco.cep, cidade: endereco.codigoMunicipio });
-  // A consumer needs no address; half an address is refused.
+  // Consumers need no address, but an incomplete one is refused.
   const isHalf = Boolean(endereco.logradouro || endereco.cep) && Boolean(gaps) && !isAbroad;
   return [
     !tomador.nome && "Escolha o tomador do serviço, ou marque que a nota não tem tomador.",
@@ -42,7 +42,7 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
   ];
 }
 
-/** A property is found by its city and its number or address. */
+/** A property needs its city, and its number or address. */
 function propertyFaults(note: NfseJson): (string | false)[] {
   const property = note.ibscbs?.imovel ?? {};
   const units = unitsOf(property);
@@ -73,7 +73,7 @@ function propertyFaults(note: NfseJson): (string | false)[] {
   ];
 }
 
-/** What was begun in these groups and has no name would be left out of the document without a word. */
+/** Reports incomplete groups, which the document would silently leave out. */
 function reformFaults(note: NfseJson): (string | false)[] {
   const { ibsCbsHabilitado, ibscbs = {} } = note;
   const { adquirente = {}, bemMovel = {}, valores = {}, imovel = {} } = ibscbs;
@@ -120,7 +120,7 @@ function reformFaults(note: NfseJson): (string | false)[] {
   ];
 }
 
-/** The same for work, event, toll road, broker and deductions. */
+/** As `reformFaults`, for work, event, toll road, broker and deductions. */
 function groupFaults(note: NfseJson): (string | false)[] {
   const {
     construcaoCivil: work = {},

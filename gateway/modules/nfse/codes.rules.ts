@@ -1,4 +1,4 @@
-/** Service codes and operation indicators: standard rows of the system beneath the company's own. */
+/** Service codes and operation indicators: the system's standard rows, and the company's own. */
 import {
   IndOperacaoSchema,
   IndOperacaoService,
@@ -55,7 +55,7 @@ function checkedCode(row: ServicoJson): ServicoJson {
   return whole;
 }
 
-/** Who types "14.01" or "1.07" means the codes that begin so, and not all that hold these digits. */
+/** Searches numbers such as "14.01" or "1.07" as the beginning of a code. */
 const codeIn = (main = ""): string => {
   const [item, ...rest] = main.trim().split(".");
   return /^\d[\d.]*$/.test(main.trim()) && item.length <= 6
@@ -146,7 +146,7 @@ rule(IndOperacaoService.method.import, async ({ arquivoBase64 = "" }, context) =
 
 // --- Activities
 
-/** Plays the public service of economic activities; it knows those of the listed services. */
+/** Simulates the public service of economic activities, with those of the listed services. */
 path(
   "GET",
   "/v2/cnae/subclasses/{codigo}",

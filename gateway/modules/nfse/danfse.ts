@@ -1,4 +1,4 @@
-/** What the printed form of a note of services is filled with. */
+/** Data for the printed form of a note of services. */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -15,7 +15,7 @@ import { findReport } from "../reports/shared/store.ts";
 const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(", ");
 const WORTHLESS = "SEM VALIDADE JURÍDICA";
 
-/** Where the ISS goes, in the words of the law. */
+/** Text on where the ISS is paid, in the words of the law. */
 function issText(note: NfseJson): string {
   if (isOutsideIss(note)) return "Operação sem ISS";
   if (isMei(note)) return "Recolhido pelo MEI em valor fixo";
@@ -96,7 +96,7 @@ function danfseData(context: Context, note: NfseJson) {
   };
 }
 
-/** As the report viewer takes it: one note after the other. */
+/** Data for the report viewer, one note after the other. */
 export const printed = (context: Context, list: readonly NfseJson[]) => ({
   notas: list.map((note, index) => ({ ...danfseData(context, note), outra: index > 0 })),
 });

@@ -1,4 +1,4 @@
-/** The declaration of a service as the national layout writes it, element by element in the layout's order. */
+/** Writes the declaration of a service (DPS) as XML in the national layout, whose order of elements is fixed. */
 import type {
   EnderecoObraJson,
   Nfse_IBSCBSJson as IbsCbsJson,
@@ -80,7 +80,7 @@ const customer = (note: NfseJson): XmlObject | undefined => {
   };
 };
 
-/** In the layout's own numbers: none, cooperative, estimate, city's micro-company, notary, professional, professionals' company. */
+/** Special tax regimes with their codes: none, cooperative, estimate, city's micro-company, notary, professional, professionals' company. */
 export const regimes: Record<string, string> = {
   REGIME_ESPECIAL_COOPERATIVA: "1",
   REGIME_ESPECIAL_ESTIMATIVA: "2",
@@ -104,7 +104,7 @@ const lineText = ({ servicoNome, quantidade, un, total, obs }: ServicoItemJson) 
     .filter(Boolean)
     .join(" - ");
 
-/** What was done, as the customer reads it. */
+/** Description of the services for the customer. */
 const descriptionOf = ({ servicos = [], obs }: NfseJson): string =>
   [...servicos.map(lineText), obs].filter(Boolean).join("; ");
 
@@ -356,7 +356,7 @@ function serviceGroup(note: NfseJson, issuer: Issuer): XmlObject {
   };
 }
 
-/** Names the declaration for good: city, company, series and number. */
+/** Unique id of a declaration, made of city, company, series and number. */
 export const declarationId = ({ serie = "1", rps }: NfseJson, issuer: Issuer): string =>
   `DPS${issuer.cidadeCodigo.padStart(7, "0")}${issuer.cnpj.length === 11 ? "1" : "2"}${issuer.cnpj.padStart(14, "0")}${serie.padStart(5, "0")}${String(rps?.numeroRps ?? "").padStart(15, "0")}`;
 
@@ -405,6 +405,6 @@ export function signedXml(note: NfseJson, issuer: Issuer, signer: Signer): strin
     IBSCBS: reformGroup(note),
   };
   const element = writeXml("infDPS", content);
-  // The namespace stands once, at the root.
+  // The namespace is declared only at the root.
   return `<DPS xmlns="${NAMESPACE}" versao="${VERSION}">${element.replace(/ xmlns="[^"]+"/, "")}${signatureOf(element, id, signer)}</DPS>`;
 }

@@ -1,4 +1,4 @@
-/** Notes of services on their way to people: printed, as XML, by mail and WhatsApp, behind links, and a month in one file. */
+/** Delivers notes of services to people: printed, as XML, by e-mail and WhatsApp, by public links, and a month as one file. */
 import { setImmediate as breath } from "node:timers/promises";
 import { strToU8 } from "fflate";
 import type { NfseJson, TipoEventoNfseJson } from "#schema/nfse/nfse_pb.js";
@@ -81,7 +81,7 @@ async function filesOf(context: Context, list: NfseJson[]): Promise<MailFile[]> 
       },
     ];
   const files = list.map((note) => demandXml(context, note));
-  // Drawing a page takes a moment: others get their turn after each.
+  // Let other requests run after each page, since drawing it takes a while.
   for (const note of list) {
     files.push(await danfsePdf(context, note));
     await breath();
@@ -89,7 +89,7 @@ async function filesOf(context: Context, list: NfseJson[]): Promise<MailFile[]> 
   return files;
 }
 
-/** One channel that fails keeps the other from nothing: what failed is told by name. */
+/** Sends notes by several channels. If one fails, the others go on, and the message names it. */
 async function sendNotes(context: Context, { ids = [], canal = "", ...request }: EnviaXmlNfseRequestJson) {
   const list = chosen(context, ids);
   const whatsappNumero = onlyNumber(request.whatsappNumero) ? request.whatsappNumero : "";
@@ -97,7 +97,7 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
     email: canal === "whatsapp" ? "" : request.email,
     whatsappNumero: canal === "email" ? "" : whatsappNumero,
   };
-  // Without a number the text is for the user's own WhatsApp, where he chooses the contact.
+  // Without a number, answer the text for the user's own WhatsApp, where he chooses the contact.
   const isChatLink = canal === "whatsapp" && !whatsappNumero && !request.whatsappIntegrationId;
   if (!isChatLink) demandRecipient(ways);
   for (const note of list) demandXml(context, note);
@@ -148,7 +148,7 @@ async function sendNotes(context: Context, { ids = [], canal = "", ...request }:
 }
 rule(method.enviaXml, (request, context) => sendNotes(context, request));
 
-// --- For whoever holds a link
+// --- Public links
 
 rule(method.abreLinkDownload, async ({ token = "", id, tipo }, { store }) => {
   const { context, data } = openNotes(store, token);
@@ -222,7 +222,7 @@ rule(method.report, async ({ tipoRelatorio, listNfseRequest = {} }, context) => 
   }),
 }));
 
-// --- A month in one file
+// --- A month as one file
 
 type Bundle = {
   mes: number;
@@ -237,7 +237,7 @@ const two = (value: number) => String(value).padStart(2, "0");
 const nameOf = ({ ano, mes, isOneFile, withPdf }: Bundle) =>
   `nfse_${ano}-${two(mes)}.${isOneFile && !withPdf ? "xml" : "zip"}`;
 
-/** What was authorised for services of the month; cancelled and replaced notes stay out. */
+/** Authorised notes of a month, without cancelled and replaced ones. */
 function monthOf(context: Context, { mes = 0, ano = 0 }: DownloadXmlCompetenciaRequestJson): NfseJson[] {
   const [first, last] = [new Date(ano, mes - 1, 1), new Date(ano, mes, 0)].map((day) => day.toISOString());
   const list = listNotes(context, {
@@ -250,7 +250,7 @@ function monthOf(context: Context, { mes = 0, ano = 0 }: DownloadXmlCompetenciaR
   return list;
 }
 
-/** The month as it stands: behind a link that is opened later, a note that was cancelled meanwhile counts no more. */
+/** Packs the month as it is when the link is opened, without notes cancelled since. */
 async function contentOf(context: Context, bundle: Bundle): Promise<Uint8Array> {
   const list = monthOf(context, bundle);
   const all = () =>

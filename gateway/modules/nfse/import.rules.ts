@@ -1,4 +1,4 @@
-/** Notes of services from their XML: those that the company issued with another system, or that are here already. */
+/** Imports notes of services from their XML, such as those that the company issued with another system. */
 import type { NfseJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
 import { NfseService, type ImportaXmlRequestJson } from "#schema/nfse/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -23,7 +23,7 @@ import { tellOrders } from "./shared/orders.ts";
 
 const isEmpty = (value: unknown) =>
   value === undefined || value === "" || value === 0 || (Array.isArray(value) && !value.length);
-/** What is here stays; what is missing comes from the file, inside of parts too. */
+/** Completes a record with values from the file, including nested ones; existing values stay. */
 function merged<T extends object>(own: T, other: T): T {
   const result = { ...own } as Record<string, unknown>;
   for (const [name, value] of Object.entries(other)) {
@@ -88,7 +88,7 @@ function withServices(context: Context, note: NfseJson): NfseJson {
   };
 }
 
-/** The note whose declaration this is, while the city hall's answer to it is missing: the file is the answer. */
+/** Settles a note whose answer from the city hall is missing, if the file is that note. */
 function settleWaiting(context: Context, { chaveAcesso = "", ...read }: NfseJson, xml: string): NfseJson | undefined {
   const { numeroRps, serie, dataHoraProcessamento } = read.rps ?? {};
   const match = { "rps.numeroRps": numeroRps, "rps.serie": serie, situacao: "SITUACAO_PROCESSANDO" } as const;
@@ -141,7 +141,7 @@ function take(
       tellAccountant(context, {}, note);
       return { kind: "new", note };
     }
-    // What the city hall has decided since, and the lines with which the note was made here, are more than the file knows.
+    // Keep the note's current state and its own lines, which have more data than the file.
     const { situacao: _1, ...contents } = whole;
     const changed =
       modoAtualizacao === "IMPORTA_XML_MODO_SUBSTITUIR"
@@ -152,13 +152,13 @@ function take(
           }
         : merged(known, contents);
     const note = keepNote(context, changed, { version: true });
-    // Files lie in the month of the note, which the import may have changed.
+    // Files are stored by month, which the import may have changed.
     if (!xmlOf(context, note)) keepXml(context.store, context.orgId, "authorised", fileKey(note), xml);
     return { kind: "updated", note };
   });
 }
 
-/** A note does not know from its file that another one took its place: that one says so, whichever comes first. */
+/** Links notes with those that replaced them, which only the newer one names. */
 function joinReplaced(context: Context, taken: readonly NfseJson[]): void {
   const keys = taken.flatMap(({ chaveAcesso = "" }) => (/^\w+$/.test(chaveAcesso) ? chaveAcesso : []));
   if (!keys.length) return;
@@ -189,7 +189,7 @@ function joinReplaced(context: Context, taken: readonly NfseJson[]): void {
   }
 }
 
-/** In one pass: each end is looked for from the last one on, and where one is missing, no further one will come. */
+/** Finds all notes in a text in linear time: each search for a closing tag goes on from the last one, and ends for good if one is missing. */
 function elementsIn(xml: string): string[] {
   const [opening, closing] = [/<(?:\w+:)?NFSe[\s>]/g, /<\/(?:\w+:)?NFSe>/g];
   const texts: string[] = [];
@@ -202,7 +202,7 @@ function elementsIn(xml: string): string[] {
   return texts;
 }
 
-/** A file may hold several notes, as a month in one file does; each keeps its own text. */
+/** Splits a file with several notes, such as that of a month; each keeps its own text. */
 function notesIn(xml: string): { element: XmlRead; text: string }[] {
   const texts = elementsIn(xml);
   if (!texts.length) readXml(xml);
@@ -221,7 +221,7 @@ rule(NfseService.method.importaXml, async (request, context) => {
     totalAtualizadas: 0,
   };
   const counts = { new: "totalImportadas", updated: "totalAtualizadas", ignored: "totalIgnoradas" } as const;
-  // Notes that are there already are found again.
+  // Refund the rate limit: importing known notes again costs little.
   noteRest("again");
   await inPortions(files, ({ name, xml }) => {
     const fail = (message: string) => {

@@ -1,4 +1,4 @@
-/** Links with which people outside open their notes, or a month's bundle: a page without sign-in, for those alone. */
+/** Public links to notes or to the file of a month, without sign-in. */
 import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import type { Store } from "../../core/store.ts";
@@ -6,7 +6,7 @@ import type { Store } from "../../core/store.ts";
 const NOTES = "nfse";
 const VALID_DAYS = 365;
 
-/** The path of the page. */
+/** Path of the public page. */
 export const publicPath = (context: Context, ids: string[]): string =>
   `/notas-servico/${makeLink(context, NOTES, { ids }, { days: VALID_DAYS })}`;
 export const openNotes = (store: Store, token: string) => openLink<{ ids: string[] }>(store, NOTES, token);

@@ -42,7 +42,7 @@ import { tellOrders } from "./shared/orders.ts";
 
 const { method } = NfseService;
 
-/** "Até" means the whole day, in the time of the company. */
+/** Conditions of a list request. "Até" includes the whole day, in the company's time. */
 function conditionsOf(request: ListNfseRequestJson): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];
   const add = (
@@ -97,7 +97,7 @@ rule(method.update, ({ id, nfse = {}, updateMask }, context) => ({
 rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const note = notes(context).find(id);
-    // Done again after a lost answer, it finds nothing left to do.
+    // It is deleted already, by an earlier call.
     if (!note) return {};
     demandOpen(note);
     tellOrders(context, note, { isDeleted: true });
@@ -106,7 +106,7 @@ rule(method.delete, ({ id = "", hard }, context) =>
   }),
 );
 
-/** A copy sells the same to the same customer, on the company's terms of today and to the address that he has by now. */
+/** Copies a note with the company's current terms, and the customer's current address. */
 rule(method.clone, ({ id = "" }, context) => {
   const first = notes(context).get(id);
   const header = headerOf(first);
@@ -122,7 +122,7 @@ rule(method.clone, ({ id = "" }, context) => {
       aliquotaSimplesNacional: undefined,
       numeroNotaSubstituta: undefined,
       regimeEspecial: isMei ? undefined : header.regimeEspecial,
-      // Outside these two regimes IBS and CBS are shown by law, and were no choice.
+      // Under other tax regimes, IBS and CBS are compulsory, and not a choice to copy.
       ibsCbsHabilitado: isMei || header.optanteSimplesNacional ? header.ibsCbsHabilitado : undefined,
       tomador: person ? customerOf(person) : header.tomador,
       servicos: first.servicos?.map((item) => ({ ...item, id: "", vendaItemId: "" })),
@@ -139,7 +139,7 @@ function placeOf(rows: readonly ServicoItemJson[], id = ""): number {
 }
 
 rule(method.addServico, ({ nfseId, servico = {} }, context) => {
-  // The page names the line, so that a repeated call adds no second one.
+  // The page sends the line's id, so that a retry adds no second one.
   const id = servico.id || newId();
   return {
     nfse: changeNote(context, nfseId, (note) => {
@@ -173,7 +173,7 @@ rule(method.deleteServico, ({ nfseId, id }, context) =>
       ...note,
       servicos: note.servicos?.filter((row) => row.id !== id),
     }));
-    // A sale's service of another code has its place in a note of its own.
+    // A removed service of a sale gets a note of its own, if its code differs from those of the remaining services.
     const code = removed?.codigoTributacaoNacional;
     const isOther = nfse.servicos?.length && nfse.servicos.every((row) => row.codigoTributacaoNacional !== code);
     if (removed?.vendaItemId && code && isOther) notesFromOrders(context, { ids: ordersOf(nfse) });
@@ -181,9 +181,9 @@ rule(method.deleteServico, ({ nfseId, id }, context) =>
   }),
 );
 
-// --- At the city hall
+// --- Sending to the city hall
 
-/** Whom a note is for, and what it charges. */
+/** Customer and prices of a note, for comparing what the user has seen. */
 const contentsOf = ({ tomador, servicos, descontoGeral }: NfseJson) => ({
   customer: [tomador?.nome, tomador?.cpfCnpj],
   services: servicos?.map((item) => [
@@ -200,7 +200,7 @@ rule(method.emitir, async ({ nfse = {} }, context) => {
   const stored = nfse.id
     ? notes(context).get(nfse.id)
     : makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos });
-  // What stands in the form goes out, where it comes along; a note that was sent already takes no changes, and is asked for instead.
+  // Save unsaved changes of the form first. A note that was sent already is only queried.
   if (nfse.id && mayChange(stored) && nfse.dataCompetencia) {
     const now = `${stored.tomador?.nome || "ninguém"}, ${formataDinheiro(stored.total)}`;
     if (demandSeen(stored, nfse, contentsOf, { what: "A nota", now }))
@@ -209,7 +209,7 @@ rule(method.emitir, async ({ nfse = {} }, context) => {
   return { nfse: withXml(context, await issueNote(context, stored.id!)) };
 });
 
-/** A silent city hall is no fault of the note: it stays as it is. */
+/** Queries the city hall. If it does not answer, the note stays as it is. */
 async function asked(context: Context, id: string): Promise<{ nfse: NfseJson; isSilent: boolean }> {
   try {
     return { nfse: await followUp(context, id), isSilent: false };
@@ -248,7 +248,7 @@ rule(method.cancelar, async ({ id = "", codigoCancelamento, motivoCancelamento }
   nfse: await cancelNote(context, id, codigoCancelamento, motivoCancelamento),
 }));
 
-/** The new note says another amount than its sale: what the customer owes has to follow it. */
+/** Tells the user if the new note's amount differs from its sale, whose debt has to be corrected. */
 function whatIsLeft(context: Context, note: NfseJson): string {
   const { sales = [], total = 0 } = otherwiseSold(context, note) ?? {};
   if (!sales.length) return "";

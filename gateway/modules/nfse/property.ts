@@ -1,4 +1,4 @@
-/** The property that a service is about, and its lease: what goes into the document, and what lowers the base of IBS and CBS. */
+/** The property of a service, and its lease, with reductions of the base for IBS and CBS. */
 import type {
   Nfse_IBSCBS_ImovelJson as PropertyJson,
   Nfse_IBSCBS_Imovel_UnidadeJson as UnitJson,
@@ -7,7 +7,7 @@ import type {
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, percentOf, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 
-/** Codes of the national list under which properties are let. */
+/** National service codes for leases of properties. */
 const LEASE = /^9903/;
 export function hasLease({ locacao = {} }: PropertyJson): boolean {
   const {
@@ -33,7 +33,7 @@ export const isIdentified = ({
 }: Pick<UnitJson, "inscImobFisc" | "cCib" | "endereco">): boolean =>
   Boolean(inscImobFisc || cCib || endereco?.logradouro);
 
-/** A unit that does not say which it is, is the property itself. */
+/** The units of a property; without any, the property itself counts as one. */
 export function unitsOf({ inscImobFisc, cCib, endereco, unidades = [] }: PropertyJson): UnitJson[] {
   const own: UnitJson = { inscImobFisc, cCib, endereco };
   if (!unidades.length) return isIdentified(own) ? [own] : [];
@@ -44,15 +44,15 @@ export const cityOfProperty = ({ codigoMunicipio, endereco }: PropertyJson): str
   codigoMunicipio || endereco?.codigoMunicipio || "";
 
 export interface Lease {
-  /** The company's part of the property, in percent. */
+  /** The company's share of the property, in percent. */
   share: number;
-  /** Of all owners together. */
+  /** Total for all owners. */
   total: Cents;
   discount: Cents;
   conditional: Cents;
 }
 
-/** The lease as a whole. What nobody typed follows from the note, which holds the company's part. */
+/** The whole lease. Missing values are calculated from the note, which has the company's share only. */
 export function leaseOf(note: NfseJson): Lease {
   const { percentualCopropriedade, valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal } =
     note.ibscbs?.imovel?.locacao ?? {};
@@ -67,7 +67,7 @@ export function leaseOf(note: NfseJson): Lease {
   };
 }
 
-/** Condominium, property tax and the like within a rent, and money of others that only passes through: neither pays IBS and CBS. */
+/** Parts of a rent without IBS and CBS: condominium, property tax, and money that only passes through. */
 export function untaxedByReform({ ibscbs = {} }: NfseJson): Cents {
   const { imovel = {}, valores } = ibscbs;
   const adjusted = toCents(
@@ -79,7 +79,7 @@ export function untaxedByReform({ ibscbs = {} }: NfseJson): Cents {
 
 const inReais = (cents: Cents) => formataDinheiro(fromCents(cents));
 
-/** Typed totals of the lease of which the note does not hold the company's part. */
+/** Errors in typed totals of a lease, which must match the company's share in the note. */
 export function leaseFaults(note: NfseJson): string[] {
   const { valorTotalOperacao, descontoIncondicionalTotal, descontoCondicionalTotal } =
     note.ibscbs?.imovel?.locacao ?? {};
@@ -103,7 +103,7 @@ export function leaseFaults(note: NfseJson): string[] {
   ] as const;
   return amounts.flatMap(([typed, whole, part, name, own]) => {
     const expected = percentOf(whole, share);
-    // The part of a total may be cut or rounded.
+    // Accept both rounding and truncation of the share.
     if (!toCents(typed) || Math.abs(expected - toCents(part)) <= 1) return [];
     return `Confira ${name}: a parte da empresa (${share}%) é de ${inReais(expected)}, e ${own} ${inReais(toCents(part))}.`;
   });

@@ -1,4 +1,4 @@
-/** A note of services as its XML says it. Amounts are the document's own: nothing is worked out anew. */
+/** Reads a note of services from its XML. Amounts are taken as they are, not recalculated. */
 import type {
   EnderecoObraJson,
   Nfse_IBSCBSJson as IbsCbsJson,
@@ -15,7 +15,7 @@ import { cityOf } from "./shared/cityHall.ts";
 
 const moment = (text: string): string | undefined =>
   text && !Number.isNaN(Date.parse(text)) ? new Date(text).toISOString() : undefined;
-/** A day without a time is its midnight in Brasília. */
+/** A day without a time is stored as midnight in Brasília. */
 const dayMoment = (text: string): string | undefined =>
   /^\d{4}-\d\d-\d\d$/.test(text) ? new Date(`${text}T00:00:00-03:00`).toISOString() : moment(text);
 const named = <Name extends string>(names: Readonly<Record<string, string>>, code: string) =>
@@ -23,7 +23,7 @@ const named = <Name extends string>(names: Readonly<Record<string, string>>, cod
 
 const documentAt = (party: XmlRead) => textAt(party, "CNPJ") || textAt(party, "CPF");
 
-/** The layout names cities by their code alone. */
+/** Look up the city's name, because the layout has only its code. */
 function addressIn(context: Context, party: XmlRead): NonNullable<TomadorJson["endereco"]> {
   const codigoMunicipio = textAt(party, "end.endNac.cMun");
   const city = cityOf(context, codigoMunicipio);
@@ -62,7 +62,7 @@ const siteIn = (place: XmlRead): EnderecoObraJson => ({
   bairro: textAt(place, "end.xBairro"),
 });
 
-/** Where it was done, for whom else, and the work, event, road or order that it belongs to. */
+/** Place of the service, its intermediary, and the work, event, road or order to which it belongs. */
 function serviceIn(context: Context, declaration: XmlRead): NfseJson {
   const [service, broker] = [at(declaration, "serv"), at(declaration, "interm")];
   const [work, event, toll, more] = ["obra", "atvEvento", "explRod", "infoCompl"].map((name) => at(service, name));
@@ -142,7 +142,7 @@ function municipalIn(declaration: XmlRead): NfseJson {
   };
 }
 
-/** A property of one unit is that unit. */
+/** A property with a single unit is stored as that unit. */
 function propertyIn(context: Context, place: XmlRead): NonNullable<IbsCbsJson["imovel"]> {
   const codigoMunicipio = textAt(place, "cMun");
   const city = cityOf(context, codigoMunicipio);
@@ -235,7 +235,7 @@ function reformIn(context: Context, declaration: XmlRead): NfseJson {
   };
 }
 
-/** Which note it is, and when it was made. */
+/** Number, series and date of the note. */
 function identityIn(note: XmlRead, declaration: XmlRead): NfseJson {
   const text = (path: string) => textAt(declaration, path);
   const chaveAcesso = textAt(note, "@Id").replace(/^NFS/, "");
@@ -266,7 +266,7 @@ function identityIn(note: XmlRead, declaration: XmlRead): NfseJson {
   };
 }
 
-/** How the one who issued it is taxed. */
+/** Tax regime of the issuer. */
 function regimeIn(declaration: XmlRead): NfseJson {
   const regime = at(declaration, "prest.regTrib");
   const simples = textAt(regime, "opSimpNac");
@@ -277,7 +277,7 @@ function regimeIn(declaration: XmlRead): NfseJson {
   };
 }
 
-/** The document knows one service, whatever it was written from. */
+/** The note's only item: the layout has a single service, whatever it was made from. */
 function itemIn(note: XmlRead, declaration: XmlRead): ServicoItemJson {
   const codes = at(declaration, "serv.cServ");
   const amount = numberAt(declaration, "valores.vServPrest.vServ");

@@ -1,4 +1,4 @@
-/** Services of the samples with the codes under which they stand on notes, and their taxation. */
+/** Gives the sample services their codes for notes, and their taxation. */
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
 import { isOptician } from "../optics/shared/trade.ts";
@@ -7,7 +7,7 @@ import { fillCodes, serviceCodeTable } from "./shared/codes.ts";
 
 export const after = ["services", "fiscalProfiles"];
 
-/** Hired things are no services; what is missing otherwise goes by the company's usual code. */
+/** Codes by service. Rentals are no services; all others without an entry use the company's default code. */
 const nationalCodes: Readonly<Record<string, string>> = {
   S002: "260101",
   S003: "260101",
@@ -35,7 +35,7 @@ const nationalCodes: Readonly<Record<string, string>> = {
 };
 
 const sample: Sample = (context) => {
-  // Companies of the samples are made before the first start.
+  // The sample companies are created before the first start, so fill the codes now.
   fillCodes(context.store);
   const services = context.records(ServicoSchema);
   const table = serviceCodeTable(context);

@@ -1,4 +1,4 @@
-/** A year of notes of services in every state, some of them of sales. */
+/** Samples of notes of services from one year, in every state, some of them for sales. */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -32,7 +32,7 @@ const sample: Sample = (context, size) => {
 
   const draft = (person: PersonJson, at: string): NfseJson => {
     const first = dice.pick(services);
-    // A note names one service code.
+    // A note can have only one service code.
     const same = services.filter(({ tributacao }) => tributacao!.codigoServicoId === first.tributacao!.codigoServicoId);
     const chosen = [first, ...(dice.chance(0.4) ? [dice.pick(same)] : [])];
     const isCompany = (person.cpfCnpj ?? "").replace(/\D/g, "").length === 14;

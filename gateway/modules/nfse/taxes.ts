@@ -1,4 +1,7 @@
-/** All amounts of a note of services. The authority works out items of one rate on their sum; so does this, and shares the result out. */
+/**
+ * Calculates all amounts of a note of services. Like the authority, it calculates taxes on the sum of items with the same rate, and then splits
+ * them.
+ */
 import type { ImpostosServicoJson, NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
@@ -15,7 +18,7 @@ import { untaxedByReform } from "./property.ts";
 
 const total = (cents: readonly Cents[]): Cents => cents.reduce((sum, part) => sum + part, 0);
 
-/** A tax on rows of one rate together, in cents for each row. */
+/** Calculates a tax on the sum of rows with the same rate; answers the cents of each row. */
 function onGroups(bases: readonly Cents[], rates: readonly number[]): Cents[] {
   const result: Cents[] = bases.map(() => 0);
   for (const rate of new Set(rates)) {
@@ -36,7 +39,7 @@ const serviceOf = (context: Context, { servicoId }: ServicoItemJson) =>
 const serviceProfile = (context: Context, item: ServicoItemJson): TributacaoJson | undefined =>
   profileOf(context, { tributacaoId: serviceOf(context, item)?.tributacao?.tributacaoId });
 
-/** Services whose tax profile was deleted. */
+/** Services with a deleted tax profile. */
 export const goneProfiles = (context: Context, { servicos = [] }: NfseJson): string[] => [
   ...new Set(
     servicos.flatMap((item) => {
@@ -48,18 +51,18 @@ export const goneProfiles = (context: Context, { servicos = [] }: NfseJson): str
 
 const dayOfNote = ({ dataCompetencia }: NfseJson) => dayOf(dataCompetencia || new Date());
 
-/** Who must show IBS and CBS, and who chose to. */
+/** Whether the note shows IBS and CBS, which some companies must and others may do. */
 const showsReform = (note: NfseJson, { regime, config }: Issuer): boolean =>
   regimeOf(regime) === "NORMAL" || Boolean(config.dfe?.destacaIbsCbs) || Boolean(note.ibsCbsHabilitado);
 
-/** The year's CBS is not known here, and the company must show it. */
+/** Error if the year's CBS rate is unknown, but must be shown. */
 export function missingRates(note: NfseJson, issuer: Issuer): string | undefined {
   const day = dayOfNote(note);
   const rates = ratesOn(day);
   return regimeOf(issuer.regime) === "NORMAL" && rates && rates.cbs === undefined ? missingCbs(day) : undefined;
 }
 
-/** ISS of each service, on what deductions and the city's benefit leave of it. */
+/** ISS of each service, after deductions and the city's benefit. */
 function issOf(note: NfseJson, values: readonly Cents[], issuer: Issuer) {
   const { servicos = [], deducoes = {}, tributacaoMunicipal } = note;
   const value = total(values);
@@ -75,7 +78,7 @@ function issOf(note: NfseJson, values: readonly Cents[], issuer: Issuer) {
   return { bases, rates, amounts: onGroups(bases, rates) };
 }
 
-/** PIS and COFINS: a note has one code and one rate for each. */
+/** PIS and COFINS, for which a note has only one code and rate. */
 function contributionsOf(note: NfseJson, value: Cents, profile: TributacaoJson | undefined, issuer: Issuer) {
   const isOutsideSimples = note.regApTribSn === "REGIME_APURACAO_SN_TODOS_FORA" && note.optanteSimplesNacional;
   const ofRegime = profile?.pisCofinsPorRegime?.[isOutsideSimples ? "NORMAL" : regimeOf(issuer.regime)];
@@ -91,11 +94,11 @@ function contributionsOf(note: NfseJson, value: Cents, profile: TributacaoJson |
   };
 }
 
-/** The rates of IBS and CBS for a service of this profile, as its classification reduces them. */
+/** Rates of IBS and CBS for a service, with the reductions of its classification. */
 function reformRatesOf(note: NfseJson, profile: TributacaoJson | undefined, published: ReturnType<typeof ratesOn>) {
   const code = note.ibscbs?.valores?.trib?.cClassTrib || profile?.classificacaoTributaria || FULLY_TAXED;
   const found = classificationOf(code);
-  // Of one that is not in the table, the first digit tells whether it is taxed.
+  // For unknown codes, the first digit tells whether they are taxed.
   const isTaxed = found ? found.exigeTributacao : /^[02]/.test(code);
   const effective = (rate = 0, reduced: unknown = 0) => (isTaxed ? round(rate * (1 - Number(reduced) / 100), 4) : 0);
   return {
@@ -118,7 +121,7 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
   const profiles = servicos.map((item) => serviceProfile(context, item));
   const { codes, pis, cofins, isWithheld } = contributionsOf(note, value, profiles[0], issuer);
 
-  // IBS and CBS are on what the others leave.
+  // IBS and CBS are calculated on the price without the other taxes.
   const isShown = showsReform(note, issuer);
   const published = isShown ? ratesOn(dayOfNote(note)) : undefined;
   const contributed = share(pis + cofins, values.map(fromCents));

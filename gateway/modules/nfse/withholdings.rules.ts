@@ -1,4 +1,4 @@
-/** What the customer pays to the tax office in the company's place, he does not owe the company: the titles of the sale say so. */
+/** Reduces the sale's titles by withheld taxes, which the customer pays to the tax office and not to the company. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -21,7 +21,7 @@ import { keepNote, noteEvent, notes } from "./shared/notes.ts";
 
 const KEY = "nfse-";
 const keyOf = ({ id = "" }: NfseJson) => KEY + id;
-/** With the invoices and renegotiated instalments that stand for them now. */
+/** The sales' titles, with invoices and renegotiated instalments that replace them. */
 const salesOf = (context: Context, note: NfseJson) => ordersOf(note).flatMap((id) => orders(context).find(id) ?? []);
 const titlesFor = (context: Context, note: NfseJson) =>
   withSuccessors(
@@ -39,10 +39,7 @@ const told = (context: Context, note: NfseJson, text: string): NfseJson => ({
   eventos: [...(note.eventos ?? []), noteEvent(context, "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO", "", text)],
 });
 
-/**
- * Once for each note, whether it or the debt was there first. A sale that was paid in full has nothing left to lower.
- * Answers what the customer has paid too much, as he had paid his debt already.
- */
+/** Reduces the debt, once for each note, whether note or debt came first. Answers what the customer has paid too much, if he had paid already. */
 function lowerDebts(context: Context, note: NfseJson): { excess: Cents; paid: ContasJson[] } {
   const withheld = toCents(note.impostos?.valorRetido);
   if (note.situacao !== "SITUACAO_AUTORIZADA" || withheld <= 0) return { excess: 0, paid: [] };
@@ -73,7 +70,7 @@ function lowerDebts(context: Context, note: NfseJson): { excess: Cents; paid: Co
         );
     });
     const paid = all.filter(({ situacao, baixadoSistema }) => situacao === "QUITADO" && !baixadoSistema);
-    // Whoever took the payment may have left the taxes out of it already.
+    // The taxes may have been left out of the payment already.
     const letOff = paid
       .flatMap(({ pagamentos = [] }) =>
         pagamentos.filter((payment) => !payment.id?.startsWith(KEY) && isBooked(payment)),
@@ -84,7 +81,7 @@ function lowerDebts(context: Context, note: NfseJson): { excess: Cents; paid: Co
   });
 }
 
-/** The note with what is to be given back to the customer, if anything is and it does not say so yet. */
+/** Adds a remark to the note on the amount to refund, if it has none yet. */
 function withExcess(context: Context, note: NfseJson): NfseJson | undefined {
   const { excess, paid } = lowerDebts(context, note);
   if (!excess) return undefined;
@@ -98,7 +95,7 @@ afterDecision((context, note) => {
   try {
     return withExcess(context, note);
   } catch (error) {
-    // What the city hall has decided stays: the note tells of what did not follow.
+    // The note stays authorised; a remark says what could not be done.
     if (!(error instanceof Refusal)) throw error;
     return told(context, note, `Os impostos retidos não foram abatidos da conta do cliente: ${error.message}`);
   }
@@ -121,7 +118,7 @@ followCancellations((context, note) => {
   );
 });
 
-/** A sale that gets its note before somebody says how it is paid. */
+/** Handles payments that are added after the note was issued. */
 joinSales("withheldTaxes", {
   after: ["payments"],
   paid: (context, order, payment) => {

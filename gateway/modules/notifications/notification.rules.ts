@@ -1,4 +1,4 @@
-/** The notification inbox: reading, settings, devices and notices to an audience. */
+/** Notifications: reading, settings, devices, and notices to groups of users. */
 import {
   type AudienceJson,
   type GetSettingsResponseJson,
@@ -63,7 +63,7 @@ rule(NotificationService.method.listInbox, (query, context) => {
   };
 });
 
-/** Changes those of the user's own notices that are chosen. */
+/** Changes some of the user's own notifications. */
 function change(context: Context, chosen: (notice: NotificationJson) => boolean, values: Partial<NotificationJson>) {
   const userId = context.user.id!;
   context.transaction(() => {
@@ -106,7 +106,7 @@ function settings(context: Context): GetSettingsResponseJson {
   return { events: [...events.values()].map(describe), channels };
 }
 
-/** The channels of a choice, without those on which nothing is sent from here. */
+/** Removes channels that cannot be used here. */
 const offered = (chosen: NotificationEventJson["channels"] = []) =>
   channels.filter((channel) => (chosen as Channel[]).includes(channel));
 
@@ -126,7 +126,7 @@ rule(NotificationService.method.saveOrgSettings, (request, context) => {
 rule(NotificationService.method.saveUserSettings, (request, context) => {
   const userId = context.user.id!;
   const changes = known(request.events).map(({ key = "", userChannels }) => {
-    // What the company does not allow now was not on offer: that choice stays for the day it is again.
+    // Keep the choice for channels that the company has switched off, since the page did not offer them.
     const allowed = companyChoice(context, key).channels;
     const hidden = userChoice(context, key, userId).channels.filter((channel) => !allowed.includes(channel));
     return [key, { channels: [...offered(userChannels), ...hidden] }];

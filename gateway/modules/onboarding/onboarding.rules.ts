@@ -7,7 +7,7 @@ import { addExamples, countExamples, removeExamples } from "../../core/samples/e
 import { rule } from "../../core/rules.ts";
 import { loadExamples } from "../../core/samples/samples.ts";
 
-/** The user knows his way and is not led through the first steps again. */
+/** Marks a user's first steps as done. */
 export function completeOnboarding({ users }: Context, { id, ...user }: UserJson): void {
   const metadata = { ...user.settings?.metadata, onboardingCompleted: new Date().toISOString() };
   users.update(id!, { ...user, settings: { ...user.settings, metadata } });

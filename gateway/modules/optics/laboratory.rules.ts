@@ -1,4 +1,4 @@
-/** What follows from the way of glasses, however they are moved: by the buttons of the sale, or as a card of the board. */
+/** Updates glasses whenever they change their stage, by a button of the sale or on the board. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { LENTE_CONTATO } from "../../../src/modules/optics/shared/block.ts";
@@ -26,7 +26,7 @@ const ready = ["PRONTO_RETIRADA", "ENTREGUE"];
 const isNowReady = ({ acompanhamento }: PedidoJson, before: PedidoJson | undefined): boolean =>
   Boolean(before) && acompanhamento?.id !== before?.acompanhamento?.id && ready.includes(acompanhamento?.code ?? "");
 
-/** Glasses that are ready have no rework left. */
+/** Closes a rework when the glasses are ready. */
 function withReworkDone(order: PedidoJson): PedidoJson {
   const { ocorrencias = [] } = order.otica!;
   if (ocorrencias.every(({ resolvidaEm }) => resolvidaEm)) return order;
@@ -49,7 +49,7 @@ const corrected = defineEvent({
   hasGroups: true,
 });
 
-/** What the lenses are made from, as the laboratory has it on paper. */
+/** The data from which the lenses are made, as printed for the laboratory. */
 const lensesOf = (order: PedidoJson): string => {
   const { olhos, pares = [], lentes } = laboratoryOrder(order);
   return JSON.stringify([
@@ -59,7 +59,7 @@ const lensesOf = (order: PedidoJson): string => {
   ]);
 };
 
-/** Lenses that are being made follow the former prescription: somebody has to tell the laboratory, and to check them again. */
+/** Marks lenses whose prescription was corrected while they are being made: the laboratory must be told, and the lenses checked again. */
 function withCorrection(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { name, code = "" } = before?.acompanhamento ?? {};
   if (!before || isOver(order) || !laboratoryCodes.includes(code) || lensesOf(order) === lensesOf(before)) return order;

@@ -1,4 +1,4 @@
-/** The stages through which glasses pass after the sale. */
+/** The pipeline for glasses after the sale. */
 import {
   AcompanhamentoSchema,
   type AcompanhamentoJson,
@@ -29,7 +29,7 @@ const pipeline: AcompanhamentoJson = {
 
 export const laboratoryCodes = pipeline.etapas!.map(({ code }) => code!);
 
-/** Made when a company sells its first glasses. One that was switched off stays so; one that was deleted comes back. True when it was made. */
+/** Creates the pipeline with the company's first sale of glasses. A deactivated one stays, a deleted one is restored. True if it was created. */
 export function ensureLaboratory(context: Context): boolean {
   const records = context.records(AcompanhamentoSchema);
   const id = pipeline.id!;

@@ -1,4 +1,4 @@
-/** An optician's week: glasses at every stage, one late, one made again, and contact lenses. */
+/** Sample of an optician's week: glasses at every stage, a late pair, a rework, and contact lenses. */
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { OticaFormulaJson, OticaParJson } from "#schema/pedido/optics_pb.js";
@@ -30,7 +30,7 @@ const inDays = (days: number) => {
   date.setHours(12, 0, 0, 0);
   return date.toISOString();
 };
-/** What was done today was done before now. */
+/** Today's events must be in the past. */
 const daysAgo = (days: number) => (days ? inDays(-days) : new Date(Date.now() - 600_000).toISOString());
 
 const goods = [
@@ -97,7 +97,7 @@ class Optician {
     };
   }
 
-  /** At the laboratory: sent some days ago, expected in some days. */
+  /** Data of glasses at the laboratory: sent some days ago, expected in some days. */
   sent(before: number, forecast: number, numeroOs: string): OticaParJson {
     return {
       laboratorio: {
@@ -110,7 +110,7 @@ class Optician {
     };
   }
 
-  /** A sale as old as this, with these goods; `paid` in reais, at a stage of the laboratory or before it. */
+  /** Creates a sale that is so many days old. `paid` is in reais, `stage` that of the laboratory, if it is there already. */
   sell(age: number, items: string[], otica: PedidoJson["otica"], { stage = "", paid = 0, promise = 4 } = {}): void {
     const { context } = this;
     const createdAt = daysAgo(age);

@@ -6,7 +6,7 @@ import { isOptician } from "./shared/trade.ts";
 
 export const after = ["config", "soldGlasses"];
 
-/** Who answers for the glasses of the sample optician, and how long its laboratory takes. */
+/** Settings of the sample optician: the responsible person, and the laboratory's usual time. */
 const sample: Sample = (context) => {
   const configs = context.records(ConfigSchema);
   const config = configs.find(context.orgId);

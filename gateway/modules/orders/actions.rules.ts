@@ -23,7 +23,7 @@ import { changeOrder, orders, personOf, permittedTypes, readOrder } from "./shar
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
 
-/** The customer of a cancelled document gets his money back once, from one of two colleagues. */
+/** Cancels a document. A colleague may have done so a moment ago: then the customer must not be refunded twice. */
 rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => {
   const order = readOrder(context, id, "altera");
   const isOver = ({ situacao }: PedidoJson) => situacao === "CANCELADO";
@@ -39,7 +39,7 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context)
 rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => {
   const order = readOrder(context, id);
   const [clone] = stepsOf("clone", order);
-  // A price that a colleague has typed was for one sale: who may type none sells at those of the register.
+  // Typed prices were meant for one sale: without the permission to type them, the copy has list prices.
   const asListed = useCurrentPrices || !context.can(PRICE_RIGHT);
   const made =
     clone?.(context, order, useCurrentPrices) ??
@@ -47,7 +47,7 @@ rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context
   return { pedido: made };
 });
 
-/** The pictures that the customer has approved are what the workshop needs. */
+/** Copies the quote's files to the order: the workshop needs the pictures that the customer approved. */
 function withFiles(context: Context, quote: PedidoJson, order: PedidoJson): PedidoJson {
   if (!quote.files?.length) return order;
   const copies = copyFiles(context, quote.id!, order.id!);
@@ -86,14 +86,14 @@ rule(
         {
           ...copy,
           tipo: target.tipo,
-          // What the customer was promised holds for the order, but for a day that is over: it would be late from the start.
+          // Keep the promised delivery date, unless it is over: the order would be late from the start.
           previsaoEntrega: isAhead(quote.previsaoEntrega) ? quote.previsaoEntrega : undefined,
           origem: "orcamento",
           origemId: quote.id,
           origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },
           produtos: copy.produtos?.map((line, index) => {
             const { id, batch, quantidade } = quote.produtos![index];
-            // A batch that has not enough any more is chosen anew in the order.
+            // Drop a batch that has not enough left; the order then needs another one.
             const holds = canGive(context, batch, Number(quantidade ?? 0));
             return { ...line, serial: serials.get(id), batch: holds ? batch : undefined };
           }),
@@ -138,7 +138,7 @@ rule(PedidoService.method.deletePedidoVinculado, ({ id = "", pedidoVinculadoId =
     ...order,
     pedidosVinculados: order.pedidosVinculados?.filter((link) => {
       if (link.pedidoId !== pedidoVinculadoId && link.id !== pedidoVinculadoId) return true;
-      // What was merged into it lives on here alone.
+      // A document that was merged into this one is reachable only by this link.
       if (orders(context).find(link.pedidoId ?? "")?.mesclagemId === id)
         throw invalid(`${documentLabel(link)} foi mesclad${documentType(link.tipo).artigo} aqui: o vínculo fica.`);
       return false;
@@ -204,7 +204,7 @@ rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
   return { pedido, jaConfirmado };
 });
 
-// --- What sells
+// --- Bestselling products
 
 const DAY = 86_400_000;
 const MOST_DAYS = 3660;
@@ -235,7 +235,7 @@ rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) =
         nome,
         codigo,
         un,
-        // What a sale at the counter charges, also where the company sells by another list.
+        // The usual price at the counter, also if the company sells by another list.
         valorUnitario: listPrice(context, { tipo: "ped" }, product),
         categoriaId,
         categoriaNome,
@@ -247,7 +247,7 @@ rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) =
   };
   return {
     maisVendidos: cards([...sold].sort((a, b) => b[1] - a[1]).map(([id]) => id)),
-    // The map remembers the order of the newest sales first.
+    // A map keeps the order of insertion: the products of the newest sales come first.
     recentes: cards(sold.keys()),
   };
 });

@@ -1,4 +1,4 @@
-/** What goes with the charges of a plan: the documents as PDFs, and the boletos by which they can be paid. */
+/** Attachments of billing messages: the documents as PDFs, and the boletos for paying them. */
 import { BoletoService } from "#schema/boleto/boleto_pb.js";
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
@@ -21,7 +21,7 @@ const fileOf = (context: Context, { template = "", data = "" }: ResponseJson, na
 
 export interface Attached {
   files: MailFile[];
-  /** What could not go along; the charge itself does not wait for it. */
+  /** Attachments that could not be made; the message is sent without them. */
   problems: string[];
 }
 

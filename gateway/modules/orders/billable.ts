@@ -1,4 +1,4 @@
-/** What a billing plan charges: documents that are waiting for their money, and how their customers are reached. */
+/** The documents that a billing plan charges, and how their customers are reached. */
 import { BillingPlanSchema, type BillingPlanJson, type CanalJson } from "#schema/billingplan/billingplan_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -23,30 +23,30 @@ export interface Billable {
   nome: string;
   vendedorId: string;
   valor: number;
-  /** The bill's due date, or the day on which it was made. */
+  /** The due date, or for documents without one the day on which they were made. */
   date: Day;
   email: string;
   phone: string;
-  /** A seller's invoice: it stands for documents that were gathered already. */
+  /** It is an invoice to a seller, which covers documents of his customers. */
   isInvoice?: true;
 }
 
 export const TITLES = "contareceber";
 export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocumento || CONTRACT;
 
-/** The plan's invoices that the sellers still owe: it reminds of them on its further days. */
+/** The plan's unpaid invoices to sellers, of which it sends reminders on its further days. */
 const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
   plan.id
     ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } })
     : [];
 
-/** Whether a plan for sellers reminds of this invoice itself: then no other charges it. */
+/** Whether the plan that made this invoice also sends its reminders; then no other plan charges it. */
 function isReminded(context: Context, { origem, origemId = "" }: ContasJson): boolean {
   const plan = origem === INVOICE ? context.records(BillingPlanSchema).find(origemId) : undefined;
   return Boolean(plan && plan.situacao !== "SITUACAO_INATIVO" && plan.agenda !== "AGENDA_DIA_DO_MES");
 }
 
-/** Nothing, where a plan has nothing to charge. */
+/** A title as a billable document; nothing if there is nothing to charge. */
 function fromTitle(context: Context, title: ContasJson): Billable | undefined {
   const {
     id = "",
@@ -101,7 +101,7 @@ function fromOrder({
   };
 }
 
-/** The document as it is by now, while there is something to charge. */
+/** The current state of the document; nothing if it was paid or cancelled meanwhile. */
 export function stillOpen(context: Context, plan: BillingPlanJson, document: Billable): Billable | undefined {
   if (document.isInvoice) return titles(context).find(document.id)?.situacao === "PENDENTE" ? document : undefined;
   if (typeOf(plan) !== TITLES) return fromOrder(orders(context).find(document.id) ?? {});
@@ -138,7 +138,7 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
     }
   }
   if (tipo === TITLES) {
-    // With suppliers it is settled otherwise.
+    // Leave out credits with suppliers, which are settled in another way.
     const conditions = [{ fieldName: "origem", value: CREDIT, not: true }];
     for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" }, conditions })) {
       const found = fromTitle(context, title);
@@ -153,11 +153,11 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
   }
 }
 
-/** Who pays: the customer, or the seller in whose name it is resold. */
+/** Who pays the document: the customer, or for plans with sellers the seller. */
 export const payerOf = ({ tipoGrupo }: BillingPlanJson, document: Billable): string =>
   tipoGrupo === "TIPO_GRUPO_VENDEDOR" ? document.vendedorId : document.pessoaId;
 
-/** A plan for one person goes before one for a group, and that before one for all. 0: the document is none of the plan's. */
+/** How specific the plan is for the document: 3 for one person, 2 for a group, 1 for all, 0 if it does not apply. */
 export function claim(context: Context, plan: BillingPlanJson, document: Billable): number {
   const payer = payerOf(plan, document);
   if (plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR" && !payer) return 0;
@@ -171,7 +171,7 @@ export const channelsOf = ({ canais = [] }: BillingPlanJson): CanalJson[] => {
   return chosen.length ? chosen : ["CANAL_EMAIL"];
 };
 
-/** The addresses that the plan writes to on one of its channels, each once. */
+/** The plan's addresses on one channel, without duplicates. */
 export function addressesOf(context: Context, plan: BillingPlanJson, document: Billable, canal: CanalJson): string[] {
   const payer = payerOf(plan, document);
   const contacts = ((payer && context.records(PersonSchema).find(payer)) as PersonJson | undefined)?.contacts ?? [];

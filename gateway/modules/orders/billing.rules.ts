@@ -1,4 +1,4 @@
-/** Billing plans: whom each of them charges on a day, and the charges that go out by themselves. */
+/** Billing plans: which documents each plan charges on a day, and the automatic messages. */
 import {
   BillingPlanSchema,
   BillingPlanService,
@@ -42,18 +42,18 @@ import {
 const plans = (context: Context) => context.records(BillingPlanSchema);
 const isActive = ({ situacao }: BillingPlanJson) => situacao !== "SITUACAO_INATIVO";
 
-// --- Which documents, and when
+// --- Due documents
 
-/** When a plan last had its turn. */
+/** Records of when each plan last ran. */
 const RUNS = "gateway.BillingRun";
 interface LastRun {
   day: Day;
   isOpen?: boolean;
-  /** The first day that this run makes up for. */
+  /** First day of missed charges that the run makes up for. */
   since?: Day;
 }
 
-/** Whatever was charged, and when: a plan's message about a document leaves once a day, and on fixed days once at all. */
+/** Days on which a plan has charged a document, so that it does so at most once a day, or on fixed days of the month only once. */
 const CHARGED = "gateway.BillingCharge";
 const keyOf = (plan: BillingPlanJson, { id }: Pick<Billable, "id">) => `${plan.id}/${id}`;
 const chargedDays = ({ store, orgId }: Context, plan: BillingPlanJson, document: Pick<Billable, "id">): Day[] =>
@@ -65,7 +65,7 @@ function openDays(context: Context, plan: BillingPlanJson, document: Billable): 
   return chargeDays(plan, document.date).filter((day) => !done.includes(day));
 }
 
-/** Another plan has had its turn already: one that is closer was made since, or this one took its place. */
+/** Whether another plan has charged the document today, for instance before this one replaced it. */
 const isChargedByOther = (context: Context, plan: BillingPlanJson, { id }: Billable, day: Day): boolean =>
   billings(context)
     .list({ match: { originId: id } })
@@ -74,7 +74,7 @@ const isChargedByOther = (context: Context, plan: BillingPlanJson, { id }: Billa
         billingPlanId && billingPlanId !== plan.id && status !== "BILLING_STATUS_FAILED" && dayOf(createdAt) === day,
     );
 
-/** Whether the document is charged on the day: for it, or for one since `first` that was missed. One late charge stands for all. */
+/** Whether the plan charges the document on this day, or missed a charge since `first`. Several missed charges are made up for by one message. */
 const isDue = (context: Context, plan: BillingPlanJson, document: Billable, day: Day, first: Day): boolean =>
   openDays(context, plan, document).some(
     (wanted) =>
@@ -82,7 +82,7 @@ const isDue = (context: Context, plan: BillingPlanJson, document: Billable, day:
       (wanted >= first && wanted < day && chargedDays(context, plan, document).every((charged) => charged < wanted)),
   ) && !isChargedByOther(context, plan, document, day);
 
-/** Of two plans for the same document the closer one charges it; of equal ones the older. */
+/** Whether another plan charges the document: the more specific one does, and among equals the older. */
 function isOthers(
   context: Context,
   plan: BillingPlanJson,
@@ -96,13 +96,10 @@ function isOthers(
   });
 }
 
-/** A charge that is so late says nothing any more. */
+/** Number of days after which a missed charge is dropped. */
 const LATEST = 7;
 
-/**
- * The first day whose charges still go out: those of days without the system, and those of customers who said that they had
- * paid, and had not.
- */
+/** The first day whose missed charges are still sent: while the system was off, or while a customer claimed to have paid. */
 function firstDays(context: Context, plan: BillingPlanJson, day: Day): (document: Pick<Billable, "id">) => Day {
   const { since = day } = (context.store.get(RUNS, context.orgId, plan.id ?? "")?.data ?? {}) as Partial<LastRun>;
   const claims = unheldClaims(context, addDays(day, -LATEST - PATIENCE));
@@ -113,13 +110,13 @@ interface Run {
   day: Day;
   documents: Billable[];
   withOther: number;
-  /** Pending, and the plan's own, whenever it charges them. */
+  /** Number of open documents that the plan charges at some time. */
   pending: number;
-  /** Bills whose customers say that they have paid. */
+  /** Documents whose customers say that they have paid. */
   claimed: Billable[];
 }
 
-/** What the plan charges on the day, or on the next one after it on which there is anything. */
+/** The documents that the plan charges on a day or, with `isNext`, on the next day with any. */
 async function runOf(
   context: Context,
   plan: BillingPlanJson,
@@ -135,7 +132,7 @@ async function runOf(
   const claimed: Billable[] = [];
   let [withOther, pending] = [0, 0];
   await inPortions(openDocuments(context, plan), (document) => {
-    // Who says that he has paid is left in peace until somebody has looked.
+    // A customer who says that he has paid is not charged until somebody has checked.
     const own = claim(context, plan, document);
     if (!own) return;
     if (isLeft(document.id)) return void claimed.push(document);
@@ -217,7 +214,7 @@ const channels: Partial<Record<CanalJson, { name: string; account: keyof Billing
   CANAL_SMS: { name: "sms", account: "smsIntegrationId" },
 };
 
-/** Without an account of the company's own there is nobody who would send it. */
+/** Without an account for the channel, the company cannot send. */
 const canSend = (context: Context, canal: CanalJson): boolean =>
   canal === "CANAL_EMAIL" ||
   context
@@ -238,11 +235,11 @@ const nameOf = (context: Context, plan: BillingPlanJson, document: Billable) =>
 interface Letter {
   canal: CanalJson;
   address: string;
-  /** The documents that it charges. */
+  /** Ids of the charged documents. */
   ids: string[];
 }
 
-/** What a payer gets for his documents: each address one message. */
+/** The messages for a payer's documents: one for each address. */
 const lettersOf = (context: Context, plan: BillingPlanJson, documents: readonly Billable[]): Letter[] =>
   channelsOf(plan).flatMap((canal) => {
     const wanted = documents.flatMap((document) =>
@@ -258,7 +255,7 @@ const lettersOf = (context: Context, plan: BillingPlanJson, documents: readonly 
 type Files = Map<string, Attached>;
 const filesKey = ({ ids }: Letter) => ids.join();
 
-/** Attachments take their time: who pays meanwhile changes his letter, which then has others. */
+/** Makes the attachments. If a customer pays meanwhile, his message changes and needs others: repeat until all are there. */
 async function filesFor(
   context: Context,
   plan: BillingPlanJson,
@@ -283,7 +280,7 @@ function markCharged(context: Context, plan: BillingPlanJson, id: string, day: D
     context.store.put(CHARGED, context.orgId, { id: keyOf(plan, { id }), data: { days: [...days, day] } });
 }
 
-/** A message and the word that it has left are stored together: after a stop nobody is charged twice, and nobody left out. */
+/** Stores each message together with the note that it was sent, so that after a crash nobody is charged twice or left out. */
 function sendLetters(
   context: Context,
   plan: BillingPlanJson,
@@ -332,7 +329,7 @@ function sendLetters(
   return result;
 }
 
-/** What a seller has not been charged for becomes one receivable in his name, and he hears of it with what he owes already. */
+/** Gathers a seller's new documents into one receivable, and charges it with his older ones. */
 async function chargeSeller(context: Context, plan: BillingPlanJson, documents: Billable[], day: Day): Promise<Billed> {
   const seller = context.records(PersonSchema).get(documents[0]!.vendedorId);
   if (!hasAddress(context, plan, documents[0]!)) throw invalid("o vendedor está sem contato para os canais do plano.");
@@ -340,7 +337,7 @@ async function chargeSeller(context: Context, plan: BillingPlanJson, documents: 
     documents.filter(({ isInvoice }) => isInvoice),
     documents.filter(({ isInvoice }) => !isInvoice),
   ];
-  // Stored together: after a stop in between, the invoice is there and nothing is gathered twice.
+  // One transaction, so that a crash in between gathers nothing twice.
   const { owed, problems } = context.transaction(() => {
     const { invoice, problems: refused } = news.length
       ? invoiceSeller(context, plan, seller, news, typeOf(plan) === TITLES)
@@ -368,7 +365,7 @@ interface Billed {
   problems: string[];
 }
 
-/** The charges of a day. They go out in the name of who keeps the plan, so his rights decide what it reaches. */
+/** Sends the charges of a day. They are sent with the permissions of the plan's owner. */
 export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = today()): Promise<Billed> {
   const result: Billed = { sent: 0, problems: [] };
   const user = plan.userId ? clock.users.find(plan.userId) : undefined;
@@ -376,15 +373,15 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
     return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
   const context = new Context(clock.store, { user, orgId: clock.orgId });
   chargeFor(context, plan);
-  // Whether a customer says that he has paid is asked when it is his turn.
+  // Ignore customers' claims here; they are checked right before each message.
   const firstDay = firstDays(context, plan, day);
   const { documents } = await runOf(context, plan, day, false, () => false, firstDay);
-  // On fixed days each customer hears of all his documents at once, and a seller always of all that he resells.
+  // On fixed days of the month a customer gets one message for all documents, and a seller always does.
   const isJoint = plan.agenda === "AGENDA_DIA_DO_MES" || isResold(plan);
   const groups = [
     ...Map.groupBy(documents, (document) => (isJoint && payerOf(plan, document)) || document.id).values(),
   ];
-  // Others had their turn: a customer may have paid meanwhile, or another run may have charged him.
+  // Check again before each message: others came first, and the customer may have paid or been charged meanwhile.
   const due = (group: Billable[]) =>
     group.flatMap(
       (document) =>
@@ -414,7 +411,7 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
       part,
       (group) => {
         const own = letters(group);
-        // Paid meanwhile, or nobody knows how to reach him.
+        // No message left: the document was paid meanwhile, or there is no address.
         const isUnreached = !own.length && due(group).length > 0;
         note(
           group,
@@ -439,7 +436,7 @@ const unsent = defineEvent({
 });
 const MOST_TOLD = 10;
 
-/** Who keeps the plan learns whom it has not reached. */
+/** Notifies the plan's owner of customers who could not be reached. */
 function tellProblems(context: Context, { name, userId = "" }: BillingPlanJson, { problems }: Billed): void {
   if (!problems.length) return;
   const more = problems.length > MOST_TOLD ? ` E mais ${problems.length - MOST_TOLD}.` : "";
@@ -478,7 +475,7 @@ async function runPlans(
 
 const USUAL_HOUR = 10;
 
-/** Gives each plan its turn once its hour has come. */
+/** Runs each plan once a day, at its hour. */
 export async function tickPlans(store: Store): Promise<void> {
   const now = new Date();
   const day = dayOf(now);
@@ -487,9 +484,9 @@ export async function tickPlans(store: Store): Promise<void> {
     const hasTurn = ({ id = "", hora }: BillingPlanJson) => {
       const isTime = now.getHours() >= (hora || USUAL_HOUR);
       const { day: last, isOpen, since } = (store.get(RUNS, orgId, id)?.data ?? {}) as Partial<LastRun>;
-      // A new plan begins with its next hour.
+      // A new plan first runs at its next hour.
       if (last === undefined) store.put(RUNS, orgId, { id, data: { day: isTime ? day : "" } });
-      // What a stop has cut off goes on.
+      // `isOpen`: the last run was interrupted, and is continued.
       if (last === undefined || !isTime || (last >= day && !isOpen)) return false;
       const missed = isOpen ? (since ?? last) : last && addDays(last, 1);
       const first = [missed || day, addDays(day, -LATEST)].sort()[1]!;
@@ -528,7 +525,7 @@ defineJob({
   },
 });
 
-// --- Who keeps a plan answers for what it sends
+// --- Saving a plan, whose owner is whoever saved it last
 
 function kept(context: Context, billingPlan: BillingPlanJson = {}, next = billingPlan): BillingPlanJson {
   const problem = planProblem(next);

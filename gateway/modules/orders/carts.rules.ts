@@ -11,7 +11,7 @@ import { convertCartsBy } from "./shared/carts.ts";
 import { copyOf, prepared } from "./shared/documents.ts";
 import { changeOrder, createOrder, orders, settled, tellPages, withEvent } from "./shared/orders.ts";
 
-/** The order with the prices, discounts and freight that the buyer saw. What the store offered needs nobody's consent. */
+/** Makes the order with the prices, discounts and freight that the buyer saw. Offers of the store need no approval. */
 function orderOf(context: Context, cart: PedidoJson): PedidoJson {
   const { id, numero, deviceInfo, transactionsOnline, tracking } = cart;
   const delivery = cart.delivery && { ...cart.delivery };

@@ -1,4 +1,4 @@
-/** What a closed sale owes to those who sold it or did its work: payables, for products and services as the company's settings say. */
+/** Commissions of a closed sale, as payables to sellers and those who did the work, by the company's settings for products and services. */
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -17,14 +17,14 @@ import { joinSales } from "./shared/joining.ts";
 
 const SOURCE = "COMISSAO";
 
-/** Some days after the sale, or on the next such day of a month; shorter months end before their 31st. */
+/** Due date of a commission: some days after the sale, or the next such day of a month; in shorter months the last day. */
 export function commissionDay(sold: Day, kind = "n", amount = 0): Day {
   if (kind !== "d") return addDays(sold, amount);
   const day = dayInMonth(sold, amount);
   return day > sold ? day : dayInMonth(addMonths(sold, 1), amount);
 }
 
-/** Some forms of payment, such as a voucher, earn nobody anything. */
+/** The part of the payments that earns commission; some, such as vouchers, do not. */
 function earningPart(context: Context, order: PedidoJson): { part: Cents; whole: Cents } {
   const result = { part: 0, whole: 0 };
   for (const payment of (order.pagamentos ?? []).filter(isEffective)) {
@@ -35,7 +35,7 @@ function earningPart(context: Context, order: PedidoJson): { part: Cents; whole:
   return result;
 }
 
-/** `owed` are the titles that the sale has made: they stay owed when the company ends its commissions. */
+/** `owed` are the sale's existing commission titles, which are kept even if the company has switched commissions off. */
 function commissionsOf(context: Context, order: PedidoJson, owed: readonly ContasJson[]): TitleLine[] {
   const settings: VendasJson = salesSettings(context);
   const { part, whole } = earningPart(context, order);
@@ -86,7 +86,7 @@ function commissionsOf(context: Context, order: PedidoJson, owed: readonly Conta
   });
 }
 
-/** What was paid out already stays: the two settle it with the next one. */
+/** Updates the commission titles of a sale. Those already paid stay; the difference is settled with the next commission. */
 function settleCommissions(context: Context, order: PedidoJson): void {
   const owed = titlesOf(context, SOURCE, order.id!);
   // A quote closes when it becomes an order, which owes the commission.
@@ -107,8 +107,8 @@ joinSales("commissions", {
     if (order.situacao === "FECHADO" || before?.situacao === "FECHADO") settleCommissions(context, order);
   },
   /**
-   * Goods that come back, rates that are counted again and another seller change what a closed sale earned. One that owes
-   * nothing though it earned something, or was imported, is from before the company had commissions here: it makes none later.
+   * Updates the commissions of a closed sale after returns, new rates or a change of seller. A sale that earned something but has no commission
+   * titles is from before commissions were switched on, or was imported: it gets none later.
    */
   complete: (context, order, before) => {
     if (before?.situacao !== "FECHADO" || order.situacao !== "FECHADO") return order;

@@ -43,7 +43,7 @@ function readMonth(text: string): Month {
   return text;
 }
 
-/** A sale belongs to the day on which it was closed, all others to the day on which they were written. */
+/** Totals of a period. Closed sales count on the day of closing, others on that of their creation. */
 function totalOf(
   context: Context,
   situacao: string,
@@ -63,7 +63,7 @@ const inReais = ({ cents, count }: Sold): Required<DashboardTotalJson> => ({
   total: fromCents(cents),
 });
 
-/** Types that sell, of those that the user may see. */
+/** Types of sales documents that the user may see and that exist. */
 function soldTypes(context: Context, wanted = ""): string[] {
   const types = wanted ? visibleTypes(context, [wanted]) : visibleSales(context);
   const present = orders(context).countValues({ fieldName: "tipo" });
@@ -73,7 +73,7 @@ function soldTypes(context: Context, wanted = ""): string[] {
 const [A, B] = [80, 95];
 const MOST_PRODUCTS = 100;
 
-/** Products by what they brought in: those of the first 80 % are A, of the next 15 % B. */
+/** ABC curve: products that make up the first 80 % of sales are A, the next 15 % B, the rest C. */
 function abcCurve(context: Context, tipos: readonly string[], span: Span): CurvaAbcItemJson[] {
   const sold = new Map<string, { produtoId?: string; nome?: string; cents: number }>();
   const add = (item: { produtoId?: string; variationProductId?: string }, nome: string | undefined, cents: Cents) => {
@@ -137,7 +137,7 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
       porDocumento,
     };
   });
-  // Months before the first sale say nothing about an average one.
+  // Leave out months before the first sale from the average.
   const first = meses.findIndex(({ faturado }) => faturado.total > 0);
   const counted = first < 0 ? [] : meses.slice(first);
   const { start, end } = localDay(Date.now());
@@ -295,7 +295,7 @@ rule(PedidoToolsService.method.salesAttribution, (request, context) => {
     if (!isBackFrom(back, tipos) || (utmSource && source !== utmSource)) continue;
     if (utmCampaigns.length && !utmCampaigns.includes(utmCampaign)) continue;
     takeOff(byDay, dayOf(at), cents);
-    // As it was paid, so that both sums are the same.
+    // Distribute the refund over the payment types of the sale, so that both sums agree.
     const paid = (sale?.pagamentos ?? []).filter(isEffective);
     const parts = share(
       cents,

@@ -26,7 +26,7 @@ const metadataColumns: TableColumn<FileLine>[] = [
   },
 ];
 
-/** Nobody's business outside the company, or of no use there. Prescriptions stay in the house. */
+/** Removes what must not or need not leave the company: prescriptions, passwords, logs. */
 function forFile(
   { events: _1, alteracoes: _2, webhooks: _3, otica: _9, os, ...order }: PedidoJson,
   withMetadata: boolean,
@@ -39,7 +39,7 @@ function forFile(
 rule(PedidoToolsService.method.export, ({ format, filter = {}, type = "ped", includeMetadata = false }, context) => {
   if (!isDocumentType(type)) throw invalid("Tipo de documento não informado", "type");
   const conditions = [...(ofType(context, type).conditions ?? []), ...(filter.conditions ?? [])];
-  // The whole selection, whatever page of it a list shows.
+  // All matching documents, not only the page that the list shows.
   const found = orders(context).list({
     ...filter,
     conditions,
@@ -83,9 +83,9 @@ rule(
     if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
     demandRight(context, { tipo }, "cria");
     if (options.updateIfExists) demandRight(context, { tipo }, "altera");
-    // A file says what everything has cost.
+    // Imported prices count as typed ones.
     if (options.importPedido) context.demand(PRICE_RIGHT);
-    // Money of earlier days is booked by those who may do so by hand.
+    // Booking past payments needs the same permission as booking by hand.
     if (options.lancaCaixa) context.demand("financeiro.movimento_caixa.cria");
     if (options.importConta) context.demand("financeiro.contas_receber.cria");
     const lines = readOrders(data, tipo);
@@ -98,7 +98,7 @@ rule(
         lines.slice(start, start + IN_PART),
         (file, problems) => {
           if (problems.length) return undefined;
-          // What a refused document has brought along goes with it.
+          // A transaction for each document, so that a refused one leaves nothing behind.
           return context.transaction(() =>
             importOrder(context, file, { ...options, tipo, fileName }, (own, order, payment) => {
               if (past.till || past.titles) post(own, order, payment, methodOf(own, payment.formaPagamentoId), past);
@@ -111,7 +111,7 @@ rule(
       taken.updated += part.updated;
       taken.unchanged += part.unchanged;
       taken.refused.push(...part.refused);
-      // Others work on while a long file comes in.
+      // Let other requests run between the parts of a long file.
       await new Promise((resolve) => setImmediate(resolve));
     }
     const title = `${validateOnly ? "Conferência" : "Importação"} de ${fileName || "arquivo"}`;

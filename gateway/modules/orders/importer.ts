@@ -1,4 +1,4 @@
-/** Takes sales documents from a file into the company, each once: its number tells whether it is here already. */
+/** Imports sales documents from a file. Their numbers tell which ones exist already. */
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -45,12 +45,12 @@ export type ImportOptions = Pick<
   | "overwriteExistingFields"
 > & { tipo: string; fileName: string };
 
-/** Books what an imported payment moves, where the user wants it. */
+/** Books an imported payment, if the user wants that. */
 type Post = (context: Context, order: PedidoJson, payment: PedidoPagamentoJson) => void;
 
 const isMissing = (value: unknown) => value == null || value === "" || value === 0;
 
-/** What the file knows goes into what is empty, and over the rest only where the user wants it. */
+/** Fills empty members with values from the file; others are replaced only with `overwrite`. */
 const filledUp = <T extends object>(held: T, brought: Partial<T>, overwrite = false): T => {
   const taken = Object.entries(brought).filter(
     ([name, value]) => !isMissing(value) && (overwrite || isMissing(held[name as keyof T])),
@@ -104,7 +104,7 @@ function customerFor(
     overwrite: options.overwriteExistingFields,
   });
   if (!person) return { ...pessoa, id: "", avulso: true };
-  // The address to which it went stands in the document.
+  // Keep the address of the file, to which the goods were sent.
   const { id: _1, ...own } = Object.fromEntries(Object.entries(pessoa).filter(([, value]) => !isMissing(value)));
   return { ...customerOf(person), ...own };
 }
@@ -154,12 +154,12 @@ function productFor(
     batch,
     composicao: composicao ?? line.composicao,
     stockDecreaseApplied,
-    // Sales of the past may have left an earlier count. What is still open leaves when it is sold, and what has left stays out.
+    // Past sales do not move stock, unless the user wants it. Pending ones do when they are sold, and lines that exist keep their setting.
     skipStockDecrease: stored ? stored.skipStockDecrease : order.situacao !== "PENDENTE" && !options.baixaEstoque,
-    // Nobody is reminded of what he bought long ago.
+    // Send no reminders about old purchases.
     recompraDias: line.recompraDias ?? stored?.recompraDias ?? 0,
   };
-  // What was paid then is no discount on today's price.
+  // The imported price counts as the list price, so that the difference to today's is no discount.
   const settled = product
     ? { ...productLine(context, order, own, stored), skipStockDecrease: own.skipStockDecrease }
     : { ...own, pedidoId: order.id, custoUnitario: 0 };
@@ -244,8 +244,8 @@ function paymentFor(
 }
 
 /**
- * Ids by position: the same file again finds the same lines, so that nothing moves twice. They name their document, since
- * lines of several may come together.
+ * Ids by position, so that importing a file again finds the same lines. They include the document's id, because lines of several documents may be
+ * merged.
  */
 const lineId = ({ id }: PedidoJson, kind: "p" | "s", index: number): string => `${id}-${kind}-${index + 1}`;
 
@@ -263,8 +263,8 @@ const isSameItem = (one: Line, other: Line): boolean => {
 };
 
 /**
- * The lines of the file, each in place of the one that the document has of it. What an earlier file has brought goes when it
- * is no longer in this one; what was entered here stays.
+ * The imported lines, each replacing its earlier version. Earlier imported lines that are no longer in the file are removed; lines entered here
+ * stay.
  */
 function linesFrom<L extends Line>(
   order: PedidoJson,
@@ -303,23 +303,23 @@ const withLines = (context: Context, order: PedidoJson, file: PedidoJson, option
 
 const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
-/** An exported list comes back with a few changes in it: what was finished before, and is so in the file, is no failure. */
+/** Whether a finished document is unchanged in the file, as in an exported list with a few changes; then it is no error. */
 const isDoneAsInFile = (known: PedidoJson, file: PedidoJson): boolean =>
   known.situacao !== "PENDENTE" &&
   known.situacao === file.situacao &&
   toCents(settleOrder({ ...file, pagamentos: [] }).valorTotal) === toCents(known.valorTotal);
 
-/** Sales of the past wait for nothing, unless their delivery is still to come: else a company's history would fill its board. */
+/**
+ * Delivery date of a past sale. Without one it counts as delivered, unless the delivery is still to come; otherwise the board of open deliveries
+ * would fill up.
+ */
 const deliveryOf = (
   { dataHoraEntrega, dataHoraFechamento, previsaoEntrega }: PedidoJson,
   createdAt: string,
 ): string | undefined =>
   dataHoraEntrega ?? (Date.parse(previsaoEntrega ?? "") > Date.now() ? undefined : (dataHoraFechamento ?? createdAt));
 
-/**
- * A contract goes on here as it did where it comes from. One whose time is over waits for somebody to renew it: what
- * happened since then was charged elsewhere.
- */
+/** Continues an imported contract where it stands. An expired one waits for its renewal: the cycles since were charged elsewhere. */
 function termsFrom({ contract = {} }: PedidoJson, createdAt: string): ContractJson {
   const {
     number,
@@ -363,7 +363,7 @@ function termsFrom({ contract = {} }: PedidoJson, createdAt: string): ContractJs
   };
 }
 
-/** What a file says of the document itself, in a new one as in a known one. */
+/** Members of the document itself that a file sets, for new and existing documents. */
 function headerOf(context: Context, file: PedidoJson, options: ImportOptions): PedidoJson {
   return {
     pessoa: customerFor(context, file.pessoa, options),
@@ -381,7 +381,7 @@ function headerOf(context: Context, file: PedidoJson, options: ImportOptions): P
   };
 }
 
-/** Two programs count alike: the same number with another customer, or without one on another day, is another document. */
+/** Whether a file's document only shares the number with an existing one: it has another customer or, without one, another day. */
 function isAnother(known: PedidoJson, file: PedidoJson): boolean {
   const [one, other] = [known.pessoa ?? {}, file.pessoa ?? {}];
   if (one.id && one.id === other.id) return false;
@@ -391,7 +391,7 @@ function isAnother(known: PedidoJson, file: PedidoJson): boolean {
   return Boolean(known.createdAt && file.createdAt) && dayOf(known.createdAt!) !== dayOf(file.createdAt!);
 }
 
-/** What the file leaves out stays. */
+/** The existing document updated by the file; members that the file lacks stay. */
 function updateFrom(context: Context, known: PedidoJson, file: PedidoJson, header: PedidoJson, options: ImportOptions) {
   if (!options.updateIfExists) throw invalid(`${documentLabel(known)} já existe.`);
   const given = Object.fromEntries(Object.entries(header).filter(([, value]) => value !== undefined));
@@ -470,7 +470,7 @@ export function importOrder(
     throw invalid("Foi usado em uma mesclagem; o documento que resultou dela é que vale.");
   const header = headerOf(context, file, options);
   if (!options.importPedido) {
-    // Only what the documents name is wanted.
+    // Import only the customers and products of the documents, not the documents.
     withLines(context, { id: newId(), tipo, ...header }, file, options);
     return "updated";
   }
@@ -480,7 +480,7 @@ export function importOrder(
   }
   const order = withPayments(context, recordFrom(context, file, header, tipo), file, options);
   demandLimits(PedidoSchema, order);
-  // The past is not told again: no cashback, no till, no stage acts but where the user asks for it.
+  // Do not repeat what follows a sale, such as cashback or automatic actions of stages; the till only if the user wants it.
   const stored = storeOrder(
     context,
     withEvent(context, order, "PEDIDO_EVENT_TYPE_CREATED", `Importado de ${options.fileName || "arquivo"}`),

@@ -1,10 +1,10 @@
-/** Whom an inactivity rule would reach. */
+/** Customers to whom an inactivity rule applies. */
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { customersWithoutSale } from "./shared/inactivity.ts";
 
-/** So many customers are named; the total counts all. */
+/** Number of customers listed by name; the total counts all. */
 const NAMED = 500;
 
 rule(PedidoToolsService.method.simulaClienteSemComprar, async ({ inactivityRule = {} }, context) => {

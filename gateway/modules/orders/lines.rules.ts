@@ -1,4 +1,4 @@
-/** Lines enter, change and leave one by one; each is taken once, by the id that its page gave it. */
+/** Adding, changing and removing single lines. Each line has an id from its page, so that a retry adds nothing twice. */
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -27,7 +27,7 @@ import { DISCOUNT } from "./releases.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { changeSale } from "./shared/sale.ts";
 
-/** Each weighed pack stays a line, at the price on its label; so does each size of what is cut. */
+/** Whether two lines can be joined into one. Weighed packs and goods cut to size stay separate. */
 const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
   a.produtoId === b.produtoId &&
   !/^kg$/i.test(a.un ?? "") &&
@@ -48,10 +48,7 @@ const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
       line.postoNumBico,
   );
 
-/**
- * What a second try after a lost answer says about the line that the first one has entered: nothing, or the amount and
- * price that were mended meanwhile.
- */
+/** For a retry after a lost answer, when the line is stored already: the line with an amount and price changed meanwhile, or nothing. */
 function mended<L extends { id?: string; quantidade?: unknown; valorUnitario?: number }>(
   { alteracoes }: PedidoJson,
   line: L,
@@ -75,7 +72,7 @@ const typedMembers = {
 } as const;
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one || null) === JSON.stringify(other || null);
 
-/** What a page changed in the line as it knew it. What a colleague has changed since stays, and is not overwritten unseen. */
+/** The stored line with the changes that a page made. Changes by a colleague stay; if both changed the same member, it is refused. */
 function changedLine<L extends PedidoProdutoJson | PedidoServicoJson>(stored: L, sent: L, known?: L): L {
   if (!known) return sent;
   const [now, next, before] = [stored, withoutShare(sent), withoutShare(known)] as Line[];
@@ -99,7 +96,7 @@ function changedLine<L extends PedidoProdutoJson | PedidoServicoJson>(stored: L,
   return { ...stored, ...Object.fromEntries(names.map((name) => [name, next[name]])) };
 }
 
-/** Whether the discount was typed, and not only sent along. */
+/** The discount, if it was typed and not merely sent back unchanged. */
 const discountOf = (sent: PedidoProdutoJson | PedidoServicoJson, known?: PedidoProdutoJson | PedidoServicoJson) =>
   known && isSame(sent.descontoValor, known.descontoValor) ? {} : sent;
 
@@ -177,7 +174,7 @@ rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", produ
 rule(PedidoService.method.deleteProduct, ({ parentId = "", productId = "" }, context) => ({
   pedido: changeSale(context, parentId, (order) => {
     const line = order.produtos?.find(({ id }) => id === productId);
-    // Somebody else was quicker.
+    // A colleague has deleted the line already.
     if (!line) return order;
     const changed = { ...order, produtos: numbered(order.produtos!.filter((other) => other !== line)) };
     return withAlteration(context, changed, newId(), "Exclusão", line.nome, Number(line.quantidade));
@@ -232,7 +229,7 @@ rule(PedidoService.method.deleteService, ({ parentId = "", serviceId = "", quant
   }),
 }));
 
-/** Lines that the page did not know yet, because a colleague added them, stay behind those that it names. */
+/** The lines in the sent order. Those that the page did not know, because a colleague has added them, come last. */
 function reordered<Line extends { id?: string; numeroItem?: number }>(
   lines: readonly Line[] = [],
   ids: readonly string[] = [],
@@ -252,8 +249,8 @@ rule(PedidoService.method.reorderItems, ({ id = "", produtoIds, servicoIds }, co
 }));
 
 /**
- * Another way to pay costs what its list asks more or less, and no more: where the register has other prices by now than
- * when the goods were sold, the price that was agreed moves in proportion, and comes back with the first way.
+ * The new price after a change of the payment method. If the list has changed since the sale, the agreed price moves in proportion, and returns
+ * with the first method.
  */
 const asAgreed = ({ valorUnitario = 0 }: PedidoProdutoJson, before: number, after: number): number =>
   before && after && valorUnitario && valorUnitario !== before ? round((valorUnitario * after) / before) : after;
@@ -269,7 +266,7 @@ rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "",
       ...(isOfMethod && { tabelaDaForma: { anterior, atual: tabelaPreco } }),
     };
     const products = context.records(ProdutoSchema);
-    // Loose and lent items and typed prices are nobody's list price.
+    // Unregistered and lent items, and those with typed prices, do not follow the price list.
     const produtos = order.produtos?.map((line) => {
       if (!line.produtoId || line.comodato || line.precoManual || isPumped(line)) return line;
       const product = products.find(line.variationProductId || line.produtoId);

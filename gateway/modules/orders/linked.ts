@@ -1,7 +1,7 @@
 import type { PedidoJson, PedidoVinculadoJson } from "#schema/pedido/pedido_pb.js";
 import { newId } from "../../core/records.ts";
 
-/** `order` as it stands among the linked documents of `origin`. */
+/** `order` as an entry in the linked documents of `origin`. */
 export const linkTo = (order: PedidoJson, origin: PedidoJson): PedidoVinculadoJson => ({
   id: newId(),
   pedidoId: order.id,

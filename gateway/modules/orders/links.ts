@@ -1,4 +1,4 @@
-/** Addresses under which customers open their documents without a session, for as many days as the document says. */
+/** Public links to documents, valid for as many days as the document says. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 
 import { endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
@@ -11,8 +11,8 @@ import { orders, successorOf } from "./shared/orders.ts";
 const PURPOSE = "document";
 
 /**
- * The same for each print and message, so that the one on paper keeps working. Whoever got it by mistake reads nothing of
- * what belongs to the next customer, who gets a link of his own.
+ * The token of the public link. It stays the same for each print and message, so that printed ones keep working. A new customer gets another one,
+ * so that the former one cannot read his data.
  */
 export function documentToken(context: Context, { id = "", pessoa, qrCodeDocumento }: PedidoJson): string {
   const days = Number(qrCodeDocumento?.diasValidade ?? 0);
@@ -29,7 +29,7 @@ export function openDocument(store: Store, token?: string): OpenLink<{ id: strin
   return order ? { ...link, data: { id: order.id! } } : link;
 }
 
-// The link of a document without a customer ends with the first one who is named.
+// A change of the customer ends the old link.
 joinSales("documentLinks", {
   stored: ({ store, orgId }, { id = "", pessoa }, before) => {
     if (before && isOtherCustomer(before.pessoa, pessoa)) endSameLink(store, orgId, PURPOSE, id);

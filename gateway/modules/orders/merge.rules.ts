@@ -1,4 +1,4 @@
-/** Several pending documents of one customer become one. What was paid moves along, and is not booked again. */
+/** Merges pending documents of one customer into one. Payments move along, and are not booked again. */
 import type { OrdemServicoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -27,7 +27,7 @@ import { stepsOf } from "./shared/joining.ts";
 import { joinLines } from "./shared/ownLines.ts";
 import { isBrought } from "../stock/shared/whereabouts.ts";
 
-/** A payment link for a part would never close the whole; what was noted of all of them is brought together. */
+/** Members that are not copied: a payment link covers only a part of the new total; notes and tags are joined separately. */
 const OWN = new Set<string>([...ofOneDocument, "transactionsOnline", "obs", "tags"]);
 
 const isEmpty = (value: unknown): boolean =>
@@ -39,7 +39,7 @@ const isEmpty = (value: unknown): boolean =>
 
 const machineText = ["defeitoReclamado", "acessorios", "parecerTecnico", "observacoesInternas"] as const;
 
-/** One machine stands on top; what was said of the others is told with their names. */
+/** Joins the data of service orders on several machines: the first is the main one, and texts on the others begin with their names. */
 function machinesOf(sources: readonly PedidoJson[]): OrdemServicoJson | undefined {
   const all = sources.flatMap(({ os }) => (os && !isEmpty(os) ? os : []));
   const nameOf = ({ tipoObjetoNome, marcaNome, modelo, numeroSerie }: OrdemServicoJson) =>
@@ -56,7 +56,7 @@ function machinesOf(sources: readonly PedidoJson[]): OrdemServicoJson | undefine
   return { ...all[0], ...Object.fromEntries(joined) };
 }
 
-/** The first document's header, with what only the others say. */
+/** Header of the merged document: that of the first one, completed from the others. */
 function headerOf(sources: readonly PedidoJson[]): PedidoJson {
   const members = headerMembers
     .filter((name) => !OWN.has(name))
@@ -66,7 +66,7 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
     });
   const first = sources.find(({ delivery }) => !isEmpty(delivery));
   const tags = new Map(sources.flatMap(({ tags: own = [] }) => own.map((tag) => [tag.value, tag])));
-  // The customer was told a day for each part: the nearest one binds.
+  // The earliest date that the customer was promised.
   const nearest = (name: "validade" | "previsaoEntrega") => sources.flatMap((order) => order[name] || []).toSorted()[0];
   return {
     ...Object.fromEntries(members),
@@ -74,7 +74,7 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
     customerPurchase: purchaseOf(sources),
     tags: [...tags.values()],
     obs: [...new Set(sources.map(({ obs = "" }) => obs.trim()).filter(Boolean))].join("\n").slice(0, 5000),
-    // What was delivered of it, trucks go on telling.
+    // Start without a delivery history: the trips of the trucks write it anew.
     ...(first?.delivery && { delivery: { ...first.delivery, statusHistory: [] } }),
     dataHoraEntrega: sources.every(({ dataHoraEntrega }) => dataHoraEntrega)
       ? sources
@@ -87,7 +87,7 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
   };
 }
 
-/** The whole would count as delivered or as waiting, and either is wrong for one of them. Trucks tell what they have brought. */
+/** Refuses to merge delivered with undelivered documents, unless trucks brought the goods, whose trips tell what was delivered. */
 function demandSameDelivery(context: Context, sources: readonly PedidoJson[]): void {
   const byHand = sources.find((order) => order.dataHoraEntrega && !isBrought(context, order));
   const waiting = sources.find(({ dataHoraEntrega }) => !dataHoraEntrega);
@@ -124,7 +124,7 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
       throw invalid(`${documentLabel(order)} está na etapa "${stage.name}", que trava o documento.`, "ids");
     demandNoPendingRelease(context, order);
   }
-  // One contract has one rhythm: what is paid once a year would be charged each month.
+  // Contracts with different billing periods cannot be merged: a yearly fee would be charged monthly.
   const rhythms = new Set(
     sources.map(
       ({ contract }) => contract && [contract.type, contract.recurrenceType, contract.recurrenceIncrement || 1].join(),
@@ -138,7 +138,7 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
     throw invalid("Os documentos escolhidos estão em moedas diferentes.", "ids");
 }
 
-/** What was let pass in one of them is let pass in the whole; the one that reaches furthest says by whom. */
+/** Joins the approvals of discounts; the name is that of the one for the largest discount. */
 function releaseOf(sources: readonly PedidoJson[]): PedidoJson["liberacao"] {
   const known = sources
     .flatMap((source) => source.liberacao ?? [])
@@ -146,7 +146,7 @@ function releaseOf(sources: readonly PedidoJson[]): PedidoJson["liberacao"] {
   return known[0] && known.slice(1).reduce((all, more) => ({ ...all, ...joined(all, more) }), known[0]);
 }
 
-/** Contracts that were merged go on in the new one, and nowhere else. */
+/** Ends a merged contract, which goes on in the new one. */
 const continued = (order: PedidoJson, recurrenceCreatedId: string, numero?: unknown): PedidoJson =>
   order.tipo === "TIPO_CONTRACT"
     ? {
@@ -155,7 +155,7 @@ const continued = (order: PedidoJson, recurrenceCreatedId: string, numero?: unkn
       }
     : order;
 
-/** A contract of its own, which begins with the days of the first one, and settles what all of them have left. */
+/** Terms of the merged contract: it starts with the dates of the first one, and settles the remaining days of all. */
 function joinedTerms(context: Context, sources: readonly PedidoJson[]): PedidoJson["contract"] {
   const { firstId: _1, renewalNumber: _2, balance: _3, servicesChange: _4, ...terms } = sources[0]!.contract!;
   const end = dayOf(terms.recurrenceDueDate!);
@@ -163,7 +163,7 @@ function joinedTerms(context: Context, sources: readonly PedidoJson[]): PedidoJs
   return { ...terms, proporcional: fromCents(left) };
 }
 
-/** The strictest of those by which they were written. */
+/** The strictest discount limits of the merged documents. */
 const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
   const kept = sources.flatMap(({ limites }) => limites ?? []);
   return kept.length === sources.length
@@ -184,7 +184,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     const { sources } = lines;
     const id = newId();
     const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
-    // The goods of the sources are back before they leave for the new document, so that the last piece can be in both.
+    // Return the goods to stock first, so that the last piece is available for the new document.
     for (const source of sources) {
       changeOrder(context, source.id!, (order) =>
         withEvent(
@@ -204,14 +204,14 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       ...(contract && { contract }),
       id,
       tipo,
-      // Glasses that are being made go on from where they are.
+      // Keep the stage of glasses that are being made.
       acompanhamento: sources.find(({ otica }) => otica?.receita?.tipo)?.acompanhamento ?? firstStage(context, tipo),
       produtos: numbered(
         sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false }))),
       ),
       servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
       alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
-      // Of a document that cost nothing the rest of its discount takes nothing off the others.
+      // A discount counts at most up to the total of its own document.
       descontoValor: fromCents(
         sources.reduce((total, order) => total + Math.min(toCents(order.descontoValor), grossCents(order)), 0),
       ),
@@ -222,11 +222,11 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       ...joinedDiscounts(sources),
       liberacao: releaseOf(sources),
       limites: limitsOf(sources),
-      // The coupon's uses pass on by these.
+      // Coupons find their former uses by these links.
       pedidosVinculados: sources.map((source) => linkTo(source, source)),
     };
     const created = createOrder(context, withDiscounts(context, asOne, asOne), lines.formerOf);
-    // The money was booked when it came in, so what follows payments hears nothing of them here.
+    // Add the payments without the steps that follow a payment: they were booked when they were received.
     const paid = { ...created, pagamentos: sources.flatMap(({ pagamentos = [] }) => pagamentos) };
     for (const source of sources) {
       passFiles(context, source.id!, id);
@@ -235,7 +235,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     }
     const text = `Mesclagem de ${sources.map((source) => documentLabel(source)).join(", ")}`;
     const files = sources.flatMap((source) => source.files ?? []);
-    // Trucks first: stock follows from where the goods are.
+    // Update the trucks first: stock depends on where the goods are.
     for (const follow of stepsOf("merged", created)) follow(context, stored, created, lines);
     const whole = withEvent(context, { ...paid, files }, "PEDIDO_EVENT_TYPE_MERGED", text);
     return storeOrder(context, whole, paid, undefined, lines.formerOf);

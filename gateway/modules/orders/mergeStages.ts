@@ -1,4 +1,4 @@
-/** Two people edit one pipeline: what each of them did to its stages since he opened it holds. */
+/** Merges the changes that two people made to the stages of one pipeline at the same time. */
 import type { StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 
 /** Stored stages leave out what is empty. */
@@ -11,7 +11,7 @@ const isUnchanged = (stage: StageJson, base: StageJson = {}) =>
 const find = (stages: readonly StageJson[], id: string | undefined) =>
   id ? stages.find((stage) => stage.id === id) : undefined;
 
-/** Member by member: what was typed here, else what stands there by now. */
+/** Merges a stage member by member: changes by the sender win over the stored values. */
 function mergedStage(base: StageJson | undefined, stored: StageJson | undefined, sent: StageJson): StageJson {
   if (!base || !stored) return sent;
   const members = new Set([...Object.keys(stored), ...Object.keys(sent)]) as Set<keyof StageJson>;
@@ -20,7 +20,7 @@ function mergedStage(base: StageJson | undefined, stored: StageJson | undefined,
   );
 }
 
-/** Puts each of the others behind the one that stands before it in its own list. */
+/** Inserts missing stages, each after the one that precedes it in its own list. */
 function withOthers(
   list: readonly StageJson[],
   others: readonly StageJson[],
@@ -38,20 +38,20 @@ function withOthers(
   return result;
 }
 
-/** `base` is what the sender had before him when he began. */
+/** Three-way merge; `base` is the state from which the sender started. */
 export function mergeStages(
   base: readonly StageJson[],
   stored: readonly StageJson[],
   sent: readonly StageJson[],
 ): StageJson[] {
   const kept = sent
-    // A colleague removed it; whoever changed it meanwhile wants it all the same.
+    // Drop stages that a colleague has deleted, unless the sender changed them.
     .filter((stage) => !stage.id || find(stored, stage.id) || !isUnchanged(stage, find(base, stage.id)))
     .map((stage) => mergedStage(find(base, stage.id), find(stored, stage.id), stage));
   const isNew = (stage: StageJson) => !find(base, stage.id) && !find(sent, stage.id);
   const order = (stages: readonly StageJson[]) =>
     stages.flatMap(({ id }) => (find(base, id) && find(sent, id) && find(stored, id) ? id : []));
-  // Where the sender left the order alone, the colleague's holds.
+  // If the sender has not reordered the stages, the stored order counts.
   if (!isSame(order(sent), order(base))) return withOthers(kept, stored, isNew);
   const there = stored.flatMap((stage) => find(kept, stage.id) ?? (isNew(stage) ? stage : []));
   return withOthers(there, kept, (stage) => !there.includes(stage));

@@ -322,7 +322,7 @@ function fromTable(text: string, isContract: boolean): TableLine<PedidoJson>[] {
     const key = record.order?.numero ?? `line ${line}`;
     const known = found.get(key) ?? { line, record: {}, problems: [] };
     found.set(key, known);
-    // What a later line leaves out stands in the first one.
+    // Later lines of a document may leave out its common values.
     known.record = { ...record.order, ...known.record };
     const problem = enter(known.record, record);
     known.problems.push(...problems, ...(problem ? [problem] : []));

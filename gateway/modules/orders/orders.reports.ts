@@ -154,7 +154,7 @@ const delivery: Block = {
 };
 
 const notes: Block = { when: "obs", space: 3, label: "Observações", text: "{obs}" };
-/** What the company tells everybody, such as how long goods can be exchanged. */
+/** Notes for all customers, such as how long goods can be exchanged. */
 const companyNotes: Block = { when: "infoAdicional", space: 3, text: "{infoAdicional}" };
 const link: Block = {
   when: "linkDocumento",
@@ -174,7 +174,7 @@ const signature = (caption: string): Block => ({
   ],
 });
 
-/** The rented car, as it is handed over. */
+/** The rented car with its condition at the handover. */
 const rental: Block = {
   when: "rentCar",
   box: true,

@@ -54,14 +54,14 @@ joinSales("stages", {
 
 // --- Lists
 
-/** What no list shows: it grows without end, or is nobody's business but the document's. */
+/** Members that lists leave out: long logs, and data for the document's own page only. */
 const HIDDEN = ["alteracoes", "events", "webhooks"];
 
 export function listed(order: PedidoJson, exclude: readonly string[] = []): PedidoJson {
   const copy: Record<string, unknown> = { ...order };
   for (const field of [...HIDDEN, ...exclude]) delete copy[field];
   if (order.os?.garantidorSenha) copy.os = { ...order.os, garantidorSenha: "" };
-  // A prescription is read by whoever opens the sale.
+  // Lists show only a summary of prescriptions.
   if (copy.otica) copy.otica = resumoOtica(order.otica!);
   return copy;
 }
@@ -116,7 +116,7 @@ function orderConditions(request: ListPedidoRequestJson, context: Context): Filt
   for (const [member, field] of lists) add(field, (request[member] as string[] | undefined)?.join(","), "IN");
   if (request.categoryId) {
     const ofCategory = context.records(ProdutoSchema).parts(["id"], { match: { categoriaId: request.categoryId } });
-    // Of an empty category nothing was sold.
+    // Without a product, use a condition that matches nothing.
     add("produtos[*].produtoId", [...ofCategory].map(({ id }) => id).join(",") || "-", "IN");
   }
   add("pessoa.nome", request.nome, "CONTAINS");
@@ -131,16 +131,16 @@ function orderConditions(request: ListPedidoRequestJson, context: Context): Filt
   return conditions;
 }
 
-/** Who types a number means the document that has it. */
+/** A typed number is searched as a document number. */
 const isNumber = (typed = "") => /^\d{1,9}$/.test(typed.trim());
 
-/** No field of the documents: "all" asks for every cycle of the contracts. */
+/** Pseudo field of the filter: "all" shows every cycle of the contracts. */
 const VIEW = "recurrenceView";
 
-/** Whoever names one of these looks for a cycle that may lie behind. */
+/** Filters on these fields may be meant for an older cycle, so all are searched. */
 const ofOneCycle = new Set(["numero", "situacao", "dataHoraFechamento"]);
 
-/** Of each contract the latest cycle and those that are still open, unless somebody asks for all or looks for another one. */
+/** Limits contracts to the latest cycle and open ones, unless the filter asks for others. */
 function cyclesShown(
   filter: FilterJson,
   asked: readonly FilterConditionJson[],
@@ -163,7 +163,7 @@ function cyclesShown(
   };
 }
 
-/** Days of a rental may come as days at Greenwich too, as those of the other bounds do. */
+/** Fields whose days may also be sent in UTC, like other bounds. */
 const rentedDays = new Set(["rentCar.startDate", "rentCar.endDate"]);
 const withMoment = (condition: FilterConditionJson): FilterConditionJson =>
   rentedDays.has(condition.fieldName ?? "") && condition.value
@@ -189,7 +189,7 @@ export function orderFilter(request: ListPedidoRequestJson, context: Context): F
   };
 }
 
-/** Whoever loads a truck sees what the customer has given back, and does not load it again. */
+/** Adds the returned quantities, so that returned goods are not loaded onto a truck again. */
 function withReturned(context: Context, order: PedidoJson): PedidoJson {
   const returned = order.situacao === "FECHADO" ? returnedOf(context, order) : () => 0;
   return {
@@ -225,7 +225,7 @@ rule(PedidoService.method.get, ({ id = "" }, context) => ({
   pedido: withCharges(context, readOrder(context, id)),
 }));
 
-/** Who does not see the prescription cannot mean to change it, when he sends the whole document. */
+/** The members that the update may change. Without the permission for prescriptions, a whole document that is sent leaves them unchanged. */
 function permittedPaths(context: Context, paths: readonly string[]): readonly string[] {
   if (context.can(PRESCRIBE)) return paths;
   if (paths.some((path) => path.split(".")[0] === "otica")) context.demand(PRESCRIBE);
@@ -235,18 +235,18 @@ function permittedPaths(context: Context, paths: readonly string[]): readonly st
 const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJson)[]) =>
   fields.some((field) => JSON.stringify(a[field] || null) !== JSON.stringify(b[field] || null));
 
-/** Commissions, reports and titles follow the seller and the currency of a sale that is done. */
+/** Members that cannot change once a sale is closed: commissions, reports and titles depend on them. */
 const closedMembers = ["tipoMoeda", "tipoMoedaCotacao"] as const;
 const isSameSeller = (a: PedidoJson, b: PedidoJson) =>
   (a.vendedor?.id ?? "") === (b.vendedor?.id ?? "") && (a.vendedor?.nome ?? "") === (b.vendedor?.nome ?? "");
 
-/** Whoever is chosen by his id is one of the register; who was deleted since stays in his old documents. */
+/** Refuses a customer who is not in the register, unless the document has him already. */
 function demandCustomer(context: Context, { pessoa }: PedidoJson, stored: PedidoJson): void {
   if (!pessoa?.id || pessoa.id === stored.pessoa?.id || personOf(context, pessoa.id)) return;
   throw invalid("Este cliente não está mais no cadastro. Escolha outro.", "pedido.pessoa");
 }
 
-/** On these it depends which discount rules hold. */
+/** Members on which discount rules depend. */
 const discountMembers = ["pessoa", "tabelaPreco", "cupomCodigo"] as const;
 
 rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context) => ({
@@ -262,7 +262,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       if (stored.situacao === "PENDENTE" && hasOtherCustomer) {
         const priced = withCustomersPrices(context, next, stored);
         const [before, now] = [next, priced].map((order) => toCents(settled(context, order).valorSubtotal));
-        // What was paid in part becomes no cheaper, but nobody keeps the prices of somebody else.
+        // Use the new customer's prices, unless they are lower and a part was already paid.
         if (now! >= before! || !stored.pagamentos?.some(isEffective)) next = priced;
       }
       const agreed = withAgreedTerms(context, next, stored);
@@ -273,7 +273,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers))
         next = withDiscounts(context, next, stored);
       const whole = settled(context, next);
-      // A coupon, a price table or another customer may change them as well.
+      // The total may also change by a coupon, a price table or another customer.
       if (differs(stored, next, amountMembers) || differs(settled(context, stored), whole, ["valorTotal"]))
         demandUnlocked(context, stored);
       if (differs(stored, next, amountMembers)) {
@@ -318,7 +318,7 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
     demandLeast(context, undefined, order);
     for (const end of stepsOf("remove", order)) end(context, order);
     const last = orders(context).get(id);
-    // The document's goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.
+    // Return the goods to stock before deleting; restoring the document takes them again.
     context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, last) as JsonObject });
     orders(context).delete(id, hard);
     reopenQuotes(context, order, "excluíd");

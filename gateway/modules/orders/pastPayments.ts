@@ -1,4 +1,4 @@
-/** For sales that are stored as they once were: their money moves on its own days. */
+/** Books payments of sales that are stored as past ones, on their original days. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";

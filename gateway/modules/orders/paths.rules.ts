@@ -1,14 +1,14 @@
-/** Quotes and authorizations answer under paths of their own, where nothing of another type is found. */
+/** Quotes and authorizations have paths of their own, which find no documents of other types. */
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
 import { aliasPaths } from "../../core/rules.ts";
 import { orders } from "./shared/orders.ts";
 
-/** Members and path values that name documents. */
+/** Names of parameters that hold ids of documents. */
 const NAMES = ["id", "parentId", "parent_id", "pedidoId", "ids", "parentIds"];
 
-/** Paths whose `tipo` is the kind of fiscal note. */
+/** Operations whose `tipo` is that of a fiscal note, not of the document. */
 const ofNotes = new Set(["enviaNFe", "dfeDanfe"]);
 
 function narrow(tipo: string, operation: string, body: JsonObject, texts: JsonObject, context: Context): JsonObject {

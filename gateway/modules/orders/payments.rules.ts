@@ -1,4 +1,4 @@
-/** Payments of sales documents: each is taken once, and money that was received is never forgotten. */
+/** Payments of sales documents. Each is recorded once, and received money is never refused. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
@@ -52,7 +52,7 @@ import { SALE } from "./shared/saleTitles.ts";
 
 const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
-/** The terms of a payment from afar were settled when it was charged: what has become of its method since changes nothing. */
+/** Whether the terms of an online payment are fixed: they were settled with the charge, and later changes of the method do not matter. */
 const isAgreed = (payment: PedidoPagamentoJson, isPaid: boolean): boolean =>
   isPaid && payment.descontoValor !== undefined;
 
@@ -73,8 +73,8 @@ function methodOf(context: Context, payment: PedidoPagamentoJson, isPaid = false
 }
 
 /**
- * What comes in as another currency, at the day's rate. A page that has shown another rate asks again. Money that was
- * received elsewhere is kept in any case: without a rate, or without its account, among the sales.
+ * Converts a payment into the account's currency, at the day's rate. If the page has shown another rate, it is refused. Online payments are
+ * always accepted: without a rate or an account, they go to the sales account.
  */
 function exchanged(
   context: Context,
@@ -98,12 +98,12 @@ function exchanged(
       "payments.moedaCotacao",
     );
   const [own, said] = [exchange(paid, 1, rate), toCents(sent.valorTipoMoeda)];
-  // Parts of one payment differ by the odd cent.
+  // Accept a difference of one cent, from splitting a payment.
   const amount = Math.abs(own - said) <= 1 ? said : own;
   return { caixaId, caixaNome, moedaTipoRecebimento: currency, moedaCotacao: rate, valorTipoMoeda: fromCents(amount) };
 }
 
-/** A payment as it is stored: what the method says counts, not what the page sent. */
+/** The payment to store, with the terms of its method and not those that the page sent. */
 function storedPayment(
   context: Context,
   order: PedidoJson,
@@ -135,7 +135,7 @@ function storedPayment(
     id: `${id}-${part.numero}`,
     valorTipoMoeda: fromCents(amounts[index]),
   }));
-  // The acquirer takes its rate of each instalment, so the fees of the whole are their sum.
+  // The acquirer rounds its fee for each instalment, so add these up.
   const rated = parcelas.reduce((total, { taxaAdmValor }) => total + toCents(taxaAdmValor), 0);
   const fees = rated + toCents(method.taxaValorFixo);
   return {
@@ -175,10 +175,7 @@ function demandPayable(order: PedidoJson): void {
   demandOpen(order);
 }
 
-/**
- * Who has paid elsewhere has paid what he was asked for, with the discount of then: it takes off no more than he left out,
- * so that his money always finds its place.
- */
+/** The discount of an online payment as promised with its charge, but at most what was left unpaid, so that the money always fits. */
 function leftOut(
   open: Cents,
   forms: readonly (PaidForm & { agreed?: PedidoPagamentoJson["descontoValor"] })[],
@@ -193,8 +190,8 @@ function leftOut(
 }
 
 /**
- * Adds what is not there yet; a call that is repeated after a lost answer finds its payments and adds nothing. `isPaid`: the
- * money has come in elsewhere, in as many instalments as were agreed on there.
+ * Adds new payments. Existing ones are skipped, so that a retry after a lost answer adds nothing. `isPaid`: the money was received online, in the
+ * instalments agreed there.
  */
 function withPayments(
   context: Context,
@@ -207,7 +204,7 @@ function withPayments(
   const news = sent.filter(({ id }) => !paymentOf(order, id));
   if (!news.length) return order;
   demandPayable(order);
-  // A charge was made with consent: once it is paid that stands, also where whoever gave it has no right to it any more.
+  // A paid charge needs no approval: its discount was approved when it was made.
   const isCharged = isPaid && news.every(({ pagamentoOnlineId }) => pagamentoOnlineId);
   if (!isCharged) demandRelease(context, order, order);
   const open = owedCents(order, { withEntered: true });
@@ -247,7 +244,7 @@ function withPayments(
         "payments.valorPago",
       );
     }
-    // Fine and interest are paid first. Who pays from afar has paid what he was asked for on the day of his charge.
+    // Fine and interest are paid first. An online payment covers only those of the day on which it was charged.
     const late = Math.min(charges, isPaid ? Math.max(0, paid - (rest - charges)) : paid);
     charges -= late;
     rest -= paid;
@@ -284,7 +281,7 @@ function withPayments(
   );
 }
 
-/** Records payments, or only finds out whether they would be refused. */
+/** Records payments or, as a dry run, only checks whether they would be refused. */
 function record(context: Context, isTrial: boolean, work: () => AddPaymentResponseJson): AddPaymentResponseJson {
   if (!isTrial) return context.transaction(work);
   context.rehearse(() => void work());
@@ -309,7 +306,10 @@ rule(
   },
 );
 
-/** The oldest is filled first; every part has the payment's id and the document's, so that a repeated call adds nothing. */
+/**
+ * Distributes a payment over several documents, the oldest first. Its parts have ids made of those of payment and document, so that a retry adds
+ * nothing.
+ */
 rule(
   PedidoService.method.addSharedPayment,
   ({ parentIds = [], payments = [], skipFinancialPostings = false, onlyCheck = false }, context) => {
@@ -324,7 +324,7 @@ rule(
         pagamentos.filter(({ id = "" }) => payments.some((payment) => payment.id && id.startsWith(`${payment.id}-`))),
       );
       if (known.length) {
-        // The first answer may be lost: whoever asks again still has to give the change.
+        // A retry after a lost answer must return the change too.
         const [given, kept] = [payments, known].map((list) => toCents(sum(list.map(({ valorPago }) => valorPago))));
         return { pedidos: found, troco: fromCents(Math.max(0, given - kept)) };
       }
@@ -340,7 +340,7 @@ rule(
       const left = payments.map((payment) => ({
         payment,
         cents: toCents(payment.valorPago),
-        // What was given in another currency is shared out as well, to the last cent.
+        // The amount in a foreign currency, which is split too, to the last cent.
         foreign: toCents(payment.valorTipoMoeda),
         isCash: givesChange(methodOf(context, payment).tipoPagamento),
       }));
@@ -351,7 +351,7 @@ rule(
           `O valor passa do que falta pagar (${money(total)}). Só dinheiro tem troco.`,
           "payments.valorPago",
         );
-      // Cash comes last, since it alone may leave something to give back.
+      // Use cash last: only cash allows change.
       const purse = left.toSorted((a, b) => Number(a.isCash) - Number(b.isCash));
       const paid = byAge.map((order, index) => {
         let rest = open[index];
@@ -374,7 +374,7 @@ rule(
   },
 );
 
-/** The change that was given back stays with the customer: cash counts only with what remained in the till. */
+/** Reduces cash payments by the change given back, so that only the money kept counts. */
 function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJson {
   if (!changeCents(order)) return order;
   const pagamentos = order.pagamentos!.map((payment) => {
@@ -393,8 +393,8 @@ function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJs
 }
 
 /**
- * What the method took off the document goes with its payment. Where a note has said the total meanwhile it stays, and needs
- * nobody's consent: no seller has given it.
+ * Removes the payment method's discount together with its payment. If a note was issued for the total meanwhile, the discount stays, and needs no
+ * approval.
  */
 function withoutDiscount(order: PedidoJson, { descontoValor }: PedidoPagamentoJson): PedidoJson {
   if (!toCents(descontoValor)) return order;
@@ -439,7 +439,7 @@ receiveBy({
 function cancelPayment(context: Context, id: string, paymentId: string, motivo: string): PedidoJson {
   return changeOrder(context, id, (order) => {
     const payment = paymentOf(order, paymentId) ?? findLine(order.pagamentos, paymentId, "Este pagamento");
-    // A repeated call finds the work done.
+    // It is cancelled already, by an earlier call.
     if (payment.situacao === "CANCELADO") {
       const isOver = (one: PedidoJson) => paymentOf(one, payment.id)?.situacao === "CANCELADO";
       const what = `O pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} já foi cancelado`;
@@ -497,7 +497,7 @@ rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, con
   }),
 }));
 
-/** A payment that was entered for later begins now: its days count from today, but for those that somebody chose. */
+/** Starts a payment that was planned for later: due dates count from today, except those that the user has chosen. */
 function fromToday(context: Context, payment: PedidoPagamentoJson): PedidoPagamentoJson {
   const { formaPagamentoId, createdAt = "", valorPago, parcelas = [] } = payment;
   const method = methodAt(context, formaPagamentoId, createdAt);

@@ -1,4 +1,4 @@
-/** Pipelines: their stages get ids of their own, and open documents follow what becomes of the stages. */
+/** Pipelines: new stages get ids, and open documents follow changes of their stages. */
 import {
   AcompanhamentoSchema,
   AcompanhamentoService,
@@ -53,7 +53,7 @@ function completedStage(
   };
 }
 
-/** Open documents show the stage as it is called now; those that are done keep the words of their time. */
+/** Updates the stage's name in open documents; closed ones keep the old name. */
 function renameInDocuments(context: Context, before: AcompanhamentoJson, { etapas = [] }: AcompanhamentoJson): void {
   const old = new Map(before.etapas?.map((stage) => [stage.id, stage]));
   for (const { id, name, color, code } of etapas) {
@@ -71,7 +71,7 @@ function renameInDocuments(context: Context, before: AcompanhamentoJson, { etapa
   }
 }
 
-/** Somebody saved the pipeline after the sender had opened it: the stages of both stay. */
+/** Merges the stages if somebody else has saved the pipeline meanwhile. */
 function sideBySide(
   context: Context,
   before: AcompanhamentoJson,
@@ -105,7 +105,7 @@ rule(AcompanhamentoService.method.update, ({ id: named = "", acompanhamento: sen
   }),
 );
 
-/** The system's pipelines as they were at first, under their old ids, so that documents stay in their stages. The company's own ones remain. */
+/** Restores the system's default pipelines, with their old ids, so that documents keep their stages. The company's own pipelines stay. */
 rule(AcompanhamentoService.method.resetDefaults, (_request, context) =>
   context.transaction(() => {
     const records = context.records(AcompanhamentoSchema);

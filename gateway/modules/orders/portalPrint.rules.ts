@@ -1,4 +1,4 @@
-/** Paper that customers draw in their portal: their own documents, as the company hands them out. */
+/** Printouts of their own documents for customers in the portal. */
 import { PortalService } from "#schema/portal/portal_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { openPortal } from "../../core/access/customers.ts";

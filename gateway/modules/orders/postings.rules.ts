@@ -1,6 +1,6 @@
 /**
- * The money of sales: each payment moves it once, in the transaction that stores the payment, and moves it back when it is
- * cancelled. What comes later becomes titles as well.
+ * Books the payments of sales, in the transaction that stores them, and reverses the booking when one is cancelled. Payments due later become
+ * titles.
  */
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -51,7 +51,7 @@ function demandCustomer(order: PedidoJson, { formaPagamentoNome }: PedidoPagamen
   if (!order.pessoa?.id) throw invalid(`Informe o cliente para receber em ${formaPagamentoNome}.`, "pedido.pessoa");
 }
 
-/** An amount of the payment in its account's currency: what came in as dollars stands there as dollars. */
+/** Converts an amount of the payment into the account's currency. Money received in that currency keeps its exact amount. */
 function inAccount(context: Context, payment: PedidoPagamentoJson, cents: Cents, currency?: string): Cents {
   if (!isForeign(currency)) return cents;
   const { moedaTipoRecebimento, moedaCotacao, valorPago, valorTipoMoeda } = payment;
@@ -59,7 +59,7 @@ function inAccount(context: Context, payment: PedidoPagamentoJson, cents: Cents,
   return cents === toCents(valorPago) ? toCents(valorTipoMoeda) : exchange(cents, 1, moedaCotacao);
 }
 
-/** What an imported payment moves: it came in long ago, and perhaps stands in the books already. */
+/** What to book for an imported payment, which may be in the books already. */
 interface PastPosting {
   till: boolean;
   titles: boolean;
@@ -88,17 +88,17 @@ export function post(
     spendCashback(context, holderOf(order), { originId: payment.id!, amount, description: label });
     return;
   }
-  // A boleto that the bank reports as paid leaves nothing to be received.
+  // A boleto that was paid online needs no receivable.
   const isReceived =
     Boolean(payment.pagamentoOnlineId) && !isCard(payment.tipoPagamento) && Boolean(method?.lancarContasReceber);
   const isOwed = Boolean(method?.lancarContasReceber) && !isReceived && past?.titles !== false;
   if (isOwed) owe(context, order, payment, method!, Boolean(past));
   if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
   const named = payment.caixaId || method?.caixaId;
-  // Money of a method whose account is gone stands among the sales.
+  // If the method's account was deleted, use the sales account.
   const otherwise = payment.caixaId ? undefined : SALES_ACCOUNT;
   const account = isOwed ? accountUntilPaid(context, named, otherwise) : accountOf(context, named, otherwise);
-  // The customer paid by a link, wherever he was.
+  // The payment came through a link, not from the counter.
   const isFromAfar = order.transactionsOnline?.links?.some(({ id }) => id && id === payment.pagamentoOnlineId);
   postMovement(context, {
     account: account.id,
@@ -118,7 +118,7 @@ export function post(
   });
 }
 
-/** Cards are owed by the acquirer, less its fees; everything else by the customer, within his credit. */
+/** Makes receivables for a payment: cards are owed by the acquirer, less its fees, all others by the customer, within his credit limit. */
 function owe(
   context: Context,
   order: PedidoJson,
@@ -155,7 +155,7 @@ function owe(
         pessoaReferenciaCpfCnpj: pessoa.cpfCnpj,
       }
     : customer;
-  // The sale is paid with the invoice that will gather it, and not before.
+  // With an agreement, the sale is due with the invoice that will include it.
   const closing = agreement && !isPast ? proximoFechamento(agreement) : undefined;
   const parts = payment.parcelas ?? [];
   const lines = parts.flatMap((part): TitleLine[] => {
@@ -165,7 +165,7 @@ function owe(
     return [
       {
         ...debtor,
-        // What an agreement gathers is late only once its invoice is.
+        // Titles under an agreement have no late fees of their own; their invoice has.
         ...(!byAcquirer && !agreement && lateCharges(method, part.numero)),
         key: titleKey(payment, part),
         descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
@@ -186,11 +186,11 @@ function owe(
       },
     ];
   });
-  // Each names the instalment from which it came: by it the payment finds its titles.
+  // One call for each instalment, whose key links it to its title.
   for (const line of lines) {
     const createdAt = isPast ? payment.createdAt : undefined;
     const [title] = makeTitles(context, { tipo: "rec", origem: SALE, origemId: line.key }, [{ ...line, createdAt }]);
-    // A user's records begin with their storing.
+    // New records get the current time: set the original one.
     if (createdAt && title.createdAt !== createdAt) dateBack(context, title.id!, createdAt);
   }
 }
@@ -205,9 +205,9 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
   returnCashback(context, holderOf(order), payment.id!);
   for (const part of payment.parcelas ?? []) {
     const origin = { origem: SALE, origemId: titleKey(payment, part) };
-    // Taken back, they no longer name the sale.
+    // Find the titles first: once taken back, they no longer name the sale.
     const known = titles(context).list({ match: origin });
-    // What nobody has paid, such as withheld taxes, is no money that would be left over.
+    // Cancel reductions that were no payment, such as withheld taxes; otherwise they would count as money left over.
     for (const { id = "", pagamentos = [] } of known)
       for (const lowered of pagamentos.filter((one) => isBooked(one) && isReturn(one)))
         cancelPayment(context, id, lowered.id!, reason);
@@ -216,7 +216,7 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
   }
 }
 
-/** What the customer himself owes, or has paid with his own credit, is his: no other one takes its sale over. */
+/** Refuses a change of customer if he owes a part of the sale, or has paid with his own credit. */
 function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJson): void {
   const bound = (order.pagamentos ?? []).find((payment) => {
     if (!isEffective(payment) || isCard(payment.tipoPagamento)) return false;
@@ -240,7 +240,7 @@ joinSales("payments", {
       post(context, order, payment, methodAt(context, payment.formaPagamentoId, payment.createdAt));
     else takeBack(context, order, payment);
   },
-  /** A discount after the cash came in makes change of what the till already holds. */
+  /** Books change for a discount that was given after cash had been received. */
   changed: (context, order) => {
     if (order.situacao !== "FECHADO") return;
     for (const payment of (order.pagamentos ?? []).filter(isCash)) {
@@ -248,7 +248,7 @@ joinSales("payments", {
       if (!movement || movement.reversedById) continue;
       const kept = inAccount(context, payment, keptCents(order, payment), movement.caixaTipoMoeda);
       const surplus = toCents(movement.valor) - kept;
-      // A merged document brings the change of its parts along.
+      // Skip if the change was booked already, for instance with a document that was merged.
       if (surplus <= 0 || findMovement(context, SALE, changeKey(payment))) continue;
       postMovement(context, {
         account: movement.caixa,

@@ -26,19 +26,19 @@ const decimal = (value: unknown) => Number(value).toLocaleString("pt-BR");
 interface Parts {
   composition: boolean;
   images: boolean;
-  /** The layout has a column for the sides of what is cut to size; elsewhere they stand under the name. */
+  /** The layout has a column for the measures of goods cut to size; otherwise they are below the name. */
   measures?: boolean;
-  /** Only the laboratory's paper has the prescription. */
+  /** Include the prescription, for the laboratory only. */
   prescription?: boolean;
 }
 
-/** What stands under an item's name. */
+/** The text below an item's name. */
 function details(
   { composicao = [], obs, observacao, ...line }: PedidoProdutoJson | PedidoServicoJson,
   { composition, measures }: Parts,
 ): string {
   const { color, size, serial, batch } = line as PedidoProdutoJson;
-  // "Four eyelets a square metre" says little of a sign: here stands what it takes.
+  // The quantity of parts is stored per square metre: multiply it by the item's area.
   const times = line.un === "M2" ? (line.quantidade ?? 1) : 1;
   const parts = composition
     ? composicao.map((part) =>
@@ -61,7 +61,7 @@ function details(
     .join("");
 }
 
-/** The numbers by which the customer's own books know the order. */
+/** The customer's own purchase numbers for the order. */
 const purchaseOf = ({ customerPurchase: { orderNumber, commitmentNumber, contractNumber } = {} }: PedidoJson): string =>
   [
     orderNumber && `Pedido ${orderNumber}`,
@@ -71,7 +71,7 @@ const purchaseOf = ({ customerPurchase: { orderNumber, commitmentNumber, contrac
     .filter(Boolean)
     .join(" · ");
 
-/** Some deliveries are promised for a day alone. */
+/** Delivery times at midnight mean the whole day. */
 const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").replace(" 00:00", "");
 
 const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
@@ -88,7 +88,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
   ];
   const received = pagamentos.filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
   const from = Date.parse(order.dataHoraEntrega ?? order.dataHoraFechamento ?? order.createdAt ?? "") || Date.now();
-  // A warranty is for this unit, and for no other of its kind.
+  // Name the serial number: the warranty covers only this unit.
   const unitOf = (line: PedidoProdutoJson) =>
     (line.serial?.serialNumbers ?? []).map((number) => `\nNº de série ${number}`).join("");
   const warranty = [
@@ -100,7 +100,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
   const { garantidorSenha: _1, observacoesInternas: _2, ...shownOs } = os;
   return {
     ...order,
-    // Nothing of these is the customer's business.
+    // Leave out internal data, which customers must not see.
     otica: undefined,
     events: undefined,
     alteracoes: undefined,
@@ -123,12 +123,12 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     descontoTotal: order.descontoValor,
     proporcional: order.contract?.proporcional,
     recebimentos: received,
-    // After a down payment.
+    // The remaining debt is shown only after a down payment.
     faltaPagar: received.length ? order.divida : undefined,
     entregaPrometida: order.dataHoraEntrega ? undefined : order.previsaoEntrega,
     prazoCombinado: order.dataHoraEntrega ? undefined : order.previsaoEntregaDescricao,
     entregaHora: hourOf(order.previsaoEntrega),
-    // What the customer still has to pay, and when; a card's instalments are on its own bill.
+    // Open instalments with their due dates; those of a card are on its own bill.
     vencimentos: received
       .filter(({ avista, tipoPagamento }) => !avista && !isCard(tipoPagamento))
       .flatMap(({ parcelas = [], formaPagamentoNome }) =>
@@ -171,7 +171,7 @@ rule(
       images: incluirImagens,
     };
     const data = ids.map((id, index) => printData(context, readOrder(context, id), parts, index));
-    // Each page names its own document; the others have a name of their own, such as "Termo de garantia".
+    // Each page has its document's name as the title; other layouts have their own, such as "Termo de garantia".
     const isPlain =
       modulo!.startsWith("pedido_impressao") || (modulo === "os_orcamento" && data.every(({ tipo }) => tipo === "orc"));
     const title = isPlain ? { title: "" } : {};

@@ -1,4 +1,4 @@
-/** What customers see and do without a session. An answer holds what they may know, and nothing else of the document. */
+/** What customers see and do by a public link, without a session. Answers contain only what they may know. */
 import {
   PedidoSchema,
   type PedidoEventTypeJson,
@@ -35,7 +35,7 @@ import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
 
 const unknown = () => notFound("Documento não encontrado");
 
-/** The document behind two ids, and its company. */
+/** Finds a document by its company's id and its own. */
 function findOrder(store: Store, orgId = "", id = ""): { context: Context; order: PedidoJson } {
   const entry = orgId && id ? store.get(PedidoSchema.typeName, orgId, id) : undefined;
   if (!entry || entry.deletedAt) throw unknown();
@@ -54,7 +54,7 @@ const companyName = (context: Context) => {
 
 // --- The document
 
-/** In words of its own: what the staff reads may name addresses, people and reasons. */
+/** Text of an event for customers: the staff's own text may contain addresses, names and reasons. */
 function eventText(type: PedidoEventTypeJson | undefined, { tipo }: PedidoJson, description = ""): string {
   const { nome, artigo } = documentType(tipo);
   const texts: Partial<Record<PedidoEventTypeJson, string>> = {
@@ -76,7 +76,7 @@ function publicEvents(order: PedidoJson): EventoPublicoJson[] {
 }
 
 const wasAnswered = (order: PedidoJson) => Boolean(order.respostaClienteInfo?.respondidoEm);
-/** An answer holds for what was offered then. */
+/** Whether the customer has answered the current version of the quote. */
 const isAnswered = (order: PedidoJson) => wasAnswered(order) && order.respostaClienteInfo!.versao === versionOf(order);
 const takesAnswers = (order: PedidoJson) => order.tipo === "orc" && order.situacao === "PENDENTE" && !isAnswered(order);
 
@@ -85,7 +85,7 @@ const publicAnswer = ({ versao: _1, ...answer }: RespostaClienteInfoJson): Respo
 function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJson {
   const org = context.orgs.find(context.orgId);
   const stages = publicStages(context, order);
-  // Whoever reads a quote has it: that it is being written is the company's own affair.
+  // Hide the first stage of a quote ("being written") from the customer.
   const isBegun = order.tipo !== "orc" || !stages[0]?.atual;
   return {
     ...pick(order, [
@@ -123,7 +123,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
   };
 }
 
-/** Who reloads the page has not come again. */
+/** Views within this time count as one visit. */
 const SAME_VISIT = 30 * 60_000;
 
 rule(PublicPedidoService.method.getDocumento, ({ token }, { store }) => {
@@ -151,9 +151,9 @@ const answered = defineEvent({
 });
 
 interface Answer {
-  /** For the staff. */
+  /** Text for the staff. */
   text: string;
-  /** What has to come with it. */
+  /** Required member of the answer, with the message if it is missing. */
   needs?: { member: "mensagem" | "opcao"; refusal: string };
   /** Code of the stage into which the quote goes. */
   stage?: string;
@@ -197,7 +197,7 @@ rule(
       (stored) => {
         const known = stored.respostaClienteInfo;
         const versao = seen || versionOf(stored);
-        // A second click, or a second try after a lost answer.
+        // The same answer was sent before: a double click, or a retry after a lost answer.
         const isSame =
           wasAnswered(stored) &&
           (known!.versao || versao) === versao &&
@@ -264,7 +264,7 @@ rule(
 );
 
 joinSales("extendedQuotes", {
-  /** Who asked for more time hears of the new date. */
+  /** Tells a customer who asked for more time that the quote was extended. */
   stored: (context, order, before) => {
     const isExtended = order.tipo === "orc" && Date.parse(order.validade ?? "") > Date.parse(before?.validade ?? "");
     if (
@@ -302,9 +302,9 @@ joinSales("extendedQuotes", {
   },
 });
 
-// --- Where it stands
+// --- Tracking
 
-/** Sales and service orders; of the others nobody waits for stages. */
+/** Whether customers can follow the stages: only those of sales and service orders. */
 const isFollowed = ({ tipo }: PedidoJson) => tipo === "os" || tipo === "ped";
 
 rule(PublicPedidoService.method.getOsTracking, ({ orgId, id }, { store }) => {
@@ -325,7 +325,7 @@ rule(PublicPedidoService.method.getOsTracking, ({ orgId, id }, { store }) => {
   };
 });
 
-// --- That it arrived
+// --- Confirmation of receipt
 
 const isReceived = (order: PedidoJson) =>
   isFollowed(order) && (order.situacao === "PENDENTE" || order.situacao === "FECHADO");

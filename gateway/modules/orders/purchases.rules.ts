@@ -1,4 +1,4 @@
-/** What a customer bought in the period, for the plans that send customers their data. */
+/** Billing-plan report for customers: what they bought in the period. */
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { returnedCents } from "../../../src/modules/orders/shared/totals.ts";

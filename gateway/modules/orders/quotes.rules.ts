@@ -1,4 +1,4 @@
-/** What becomes of a quote when the document that was made of it ends, or when it gets another customer. */
+/** Reopens quotes when the document made from them ends, and clears their answers when the customer changes. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -10,7 +10,7 @@ import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { joinSales } from "./shared/joining.ts";
 import { changeOrder, orders, withEvent } from "./shared/orders.ts";
 
-/** The quote as the document has made it that came of it. */
+/** The quote after its conversion into the document `made`. */
 export const asConverted = (context: Context, quote: PedidoJson, made: PedidoJson): PedidoJson =>
   withEvent(
     context,
@@ -29,7 +29,7 @@ export const asConverted = (context: Context, quote: PedidoJson, made: PedidoJso
     `Virou ${documentLabel(made)}`,
   );
 
-/** The quotes behind a document, each with what was made of it: a merged one goes on for all that it was made of. */
+/** The quotes from which a document was made, also through merged documents, each with the document made directly from it. */
 function quotesBehind(context: Context, order: PedidoJson): { quote: PedidoJson; made: PedidoJson }[] {
   const quote = order.origem === "orcamento" ? orders(context).find(order.origemId ?? "") : undefined;
   const parts = (order.pedidosVinculados ?? []).flatMap(({ pedidoId = "" }) => orders(context).find(pedidoId) ?? []);
@@ -39,7 +39,7 @@ function quotesBehind(context: Context, order: PedidoJson): { quote: PedidoJson;
   ];
 }
 
-/** The customer may come back: what was offered to him can be sold once more. */
+/** Reopens the quotes of a document that has ended, since the customer may come back. */
 export function reopenQuotes(context: Context, order: PedidoJson, end: string): void {
   const text = `Reaberto: ${documentLabel(order)} foi ${end}${documentType(order.tipo).artigo}`;
   for (const { quote, made } of quotesBehind(context, order)) {
@@ -64,10 +64,10 @@ export function reopenQuotes(context: Context, order: PedidoJson, end: string): 
 
 joinSales("quotes", {
   changed: (context, order) => {
-    // The other cycles of a contract go on.
+    // Contracts have further cycles, so one cancelled cycle does not reopen the quote.
     if (order.situacao === "CANCELADO" && order.tipo !== "TIPO_CONTRACT") reopenQuotes(context, order, "cancelad");
   },
-  /** What one customer has answered is no answer of the next. */
+  /** Clears the former customer's answer. */
   complete: (_, order, before) => {
     if (order.tipo !== "orc" || !before?.respostaCliente || !isOtherCustomer(before.pessoa, order.pessoa)) return order;
     const { respostaCliente: _1, respostaClienteInfo: _2, ...unanswered } = order;
@@ -82,7 +82,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (order.situacao === "CANCELADO") return;
   for (const { quote, made } of quotesBehind(context, order)) {
     const other = orders(context).find(quote.convertidoParaId ?? "");
-    // What was offered once is sold once.
+    // The quote was sold again meanwhile, so the document must not be restored.
     if (other && other.id !== made.id)
       throw invalid(
         `O orçamento nº ${quote.numero}, do qual ${documentLabel(order)} foi criad${documentType(order.tipo).artigo}, já virou ${documentLabel(other)}. Cancele um antes de restaurar o outro.`,

@@ -1,4 +1,4 @@
-/** A customer's wish, read by an AI, as a proposal that the user looks at before anything is written. */
+/** Reads a customer's document with an AI, and proposes a sales document, which the user checks before it is saved. */
 import type { OrdemServicoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
@@ -16,7 +16,7 @@ import {
 } from "../ai/shared/documents.ts";
 import { listPrice } from "./shared/lines.ts";
 
-/** What somebody brings to the workshop, if the document speaks of anything. */
+/** The machine that the customer wants repaired, if the document mentions one. */
 function machineOf(read: ReadDocument["equipamento"]): OrdemServicoJson | undefined {
   if (!Object.values(read ?? {}).some(Boolean)) return undefined;
   const { nome: tipoObjetoNome, marca: marcaNome, modelo, numeroSerie, defeito: defeitoReclamado, acessorios } = read;
@@ -59,7 +59,7 @@ rule(PedidoToolsService.method.leDocumentoIa, async (request, context) => {
         nome: product?.nome ?? read.nome,
         un: product?.un || read.unidade || "UN",
         quantidade: read.quantidade || 1,
-        // What the company charges him counts where the customer names no price.
+        // Without a price in the document, use the customer's list price.
         valorUnitario: read.valor || (product ? listPrice(context, { pessoa: party }, product) : 0),
       })),
       servicos: services.map(({ read, service }) => ({

@@ -1,4 +1,4 @@
-/** Discounts and prices outside the limits: who must agree, and what an agreement covers. */
+/** Approval of discounts and prices beyond the limits: who must approve, and what an approval covers. */
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type LinhaLiberadaJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -45,8 +45,8 @@ const CANCELLATION = "vendas.pedido.cancelamento";
 const REFUND = "vendas.pedido.estorno";
 
 /**
- * Whose limits count: of the document's seller and of whoever sets its discounts and prices the stricter ones. The
- * document keeps them, so that a colleague who takes the payment is not judged by his own.
+ * The discount limits for a document: the stricter of those of its seller and of whoever sets its prices. The document keeps them, so that those
+ * of a colleague who takes the payment do not count.
  */
 function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | undefined): PriceLimits {
   const sales = salesSettings(context);
@@ -58,11 +58,11 @@ function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | und
   return own.length ? [sellers, ...own].reduce(lowerOf) : lowerOf(sellers, limitsOf(sales, undefined));
 }
 
-/** What the online store itself offers needs nobody's consent; what the staff then changes in a cart does. */
+/** Offers of the online store itself need no approval; later changes by the staff do. */
 const storesOwn = (context: Context, order: PedidoJson): LiberacaoJson | undefined =>
   order.tipo === "cart" && !context.caller.user ? { ...termsOf(order), userName: "Loja virtual" } : undefined;
 
-/** The document with the limits and the release by which it is judged. */
+/** The document with its limits and approval, and the discounts beyond both. */
 const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => {
   const limits = limitsFor(context, order, before);
   const next: PedidoJson = {
@@ -94,7 +94,7 @@ const scopeOf = (order: PedidoJson, excess: Excess, limits: PriceLimits) =>
 const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: LinhaLiberadaJson) =>
   `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${nome} a ${unitPriceText(valorUnitario)}${Number(descontoValor) ? `, com desconto de ${formataDinheiro(descontoValor)}` : ""}`;
 
-/** What whoever decides reads: each line as it would be sold, and the discount on the whole. */
+/** Details for whoever approves: each line as it would be sold, and the discount on the whole. */
 function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): RecordFacts {
   const { geralValor, geralPercentual } = termsOf(order);
   const facts = recordFacts(order);
@@ -126,24 +126,24 @@ function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): Record
         : []),
     ],
     recordTable: { columns: ["Item", "Qtd.", "Preço de tabela", "Preço praticado", "Desconto", "Variação"], rows },
-    // Without a measure there is nothing to agree to.
+    // Nothing exceeds a limit, so there is nothing to approve.
     ...(exceeds(excess) && { scope: scopeOf(order, excess, limits) }),
   };
 }
 
-/** Refuses until somebody entitled has agreed to what the document gives away. `before` is the stored one. */
+/** Refuses until an entitled user has approved discounts beyond the limits. `before` is the stored document. */
 export function demandRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const { next, limits, excess } = judged(context, order, before);
   if (!exceeds(excess) || (context.caller.user && context.can(DISCOUNT))) return;
   const label = documentLabel(order);
-  // Whoever pays from afar can ask nobody for his consent.
+  // A customer who pays online cannot ask anybody for approval.
   if (!context.caller.user)
     throw new Refusal(
       409,
       "LIBERACAO_NECESSARIA",
       `${label} ainda aguarda uma confirmação da empresa e não pode ser pago agora.`,
     );
-  // Whoever decides has to know what about: an item that is just being entered is not in the document yet.
+  // Name the items in question: one that is just being entered is not in the document yet.
   const items = (["produtos", "servicos"] as const).flatMap((kind) =>
     (order[kind] ?? []).flatMap((line) => {
       const alone: PedidoJson = { ...next, descontoValor: 0, produtos: [], servicos: [], [kind]: [line] };
@@ -158,7 +158,7 @@ export function demandRelease(context: Context, order: PedidoJson, before: Pedid
   });
 }
 
-/** No surcharge that is typed passes the company's limit, on the whole or on a line. The service fee of tables has a setting of its own. */
+/** Refuses a typed surcharge beyond the company's limit, on the whole or on a line. The service fee of tables has a setting of its own. */
 export function demandUsualSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const most = Number(salesSettings(context).acrescimoMaximo ?? 0);
   if (most <= 0) return;
@@ -174,7 +174,7 @@ export function demandUsualSurcharge(context: Context, order: PedidoJson, before
     demand(acrescimoValor, known.get(id), valorSubtotal, ` de "${nome}"`, "acrescimoValor");
 }
 
-/** While a decision is awaited, nobody changes what is being decided. */
+/** Refuses changes while an approval is pending. */
 export function demandNoPendingRelease(context: Context, order: PedidoJson): void {
   if (!order.liberacaoPendente || !pendingRelease(context, order.id!)) return;
   throw new Refusal(
@@ -184,10 +184,10 @@ export function demandNoPendingRelease(context: Context, order: PedidoJson): voi
   );
 }
 
-/** Whether the entry of an item asks at once, or the payment asks for the whole document. */
+/** Whether approval is requested when an item is entered, or only for the whole document at the payment. */
 export const asksAtEntry = (context: Context): boolean => !salesSettings(context).descontoLiberacaoPeloPedido;
 
-// --- Consent to take back what was sold or paid
+// --- Approval of cancellations and refunds
 
 const paidOf = ({ valorTotalPago }: PedidoJson) => ({ valor: Number(valorTotalPago ?? 0) });
 const demandSaleApproval = (
@@ -200,11 +200,11 @@ const demandSaleApproval = (
   if (approvalKinds.has(type)) demandApproval(context, { type, recordId: order.id!, reason, scope });
 };
 
-/** Open again, because a payment of it was cancelled, it still is a sale that was closed. */
+/** Whether the sale was closed at some time, even if it was reopened because a payment was cancelled. */
 const wasClosed = ({ situacao, events }: PedidoJson) =>
   situacao === "FECHADO" || Boolean(events?.some(({ type }) => type === "PEDIDO_EVENT_TYPE_CLOSED"));
 
-/** Asked by whatever makes an end of a sale: its cancellation, its deletion, and taking out its last item. */
+/** Requires approval to end a closed sale: by cancelling or deleting it, or by removing its last item. */
 export function demandCancellation(context: Context, order: PedidoJson): void {
   if (!context.caller.user || !wasClosed(order) || !salesSettings(context).cancelamentoVendaFechadaExigeLiberacao)
     return;
@@ -213,7 +213,7 @@ export function demandCancellation(context: Context, order: PedidoJson): void {
   demandSaleApproval(context, CANCELLATION, order, reason, paidOf(order));
 }
 
-/** Asked for the money that goes back to the customer, whichever way its payments are cancelled. */
+/** Requires approval to refund the customer, however the payments are cancelled. */
 function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): void {
   const now = new Map(order.pagamentos?.map(({ id, situacao }) => [id, situacao]));
   demandRefundOf(
@@ -223,7 +223,7 @@ function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): 
   );
 }
 
-/** The same for money that has not come into the sale yet, such as a paid charge that somebody still looks at. */
+/** As `demandRefund`, for money that is not booked in the sale yet, such as a paid charge under review. */
 export function demandRefundOf(context: Context, order: PedidoJson, refunds: readonly PedidoPagamentoJson[]): void {
   if (!refunds.length || !context.caller.user || !salesSettings(context).estornoPagamentoExigeLiberacao) return;
   const valor = fromCents(refunds.reduce((sum, { valorPago }) => sum + toCents(valorPago), 0));
@@ -237,10 +237,10 @@ export function demandRefundOf(context: Context, order: PedidoJson, refunds: rea
 
 const isEmpty = ({ produtos, servicos }: PedidoJson) => !produtos?.length && !servicos?.length;
 
-/** A contract that costs nothing is the largest discount of all, and has no payment before which somebody would be asked. */
+/** Requires approval of contracts free of charge: they are the largest discount, but have no payment at which it would be requested. */
 function demandCourtesy(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const { courtesy, renewalNumber } = order.contract ?? {};
-  // A renewed one goes on as it was agreed.
+  // A renewed contract keeps its approval.
   const isNew = courtesy && !(before ? before.contract?.courtesy : renewalNumber);
   if (!isNew || !context.caller.user || context.can(DISCOUNT) || !limitsFor(context, order, before).desconto) return;
   throw forbidden("Só quem pode liberar descontos fora do limite dá um contrato de cortesia.");
@@ -290,7 +290,7 @@ defineApproval({
 });
 defineApproval({ type: REFUND, measured: true, describe: (id, context) => recordFacts(orders(context).get(id)) });
 
-/** What was let pass before stays so, but for lines that were decided anew. */
+/** Joins two approvals; for lines in both, the newer counts. */
 export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson {
   const ids = new Set(more.linhas?.map(({ id }) => id));
   const { geralValor, geralPercentual } = toCents(more.geralValor) >= toCents(known.geralValor) ? more : known;
@@ -301,7 +301,7 @@ export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson
   };
 }
 
-/** A grant ends after an hour, goods leave days later: so the document itself keeps what was released. */
+/** An approval expires after an hour, but goods may leave days later: keep its terms in the document. */
 followRecords((store, desc, { org, id }) => {
   if (desc.typeName !== ApprovalSchema.typeName) return;
   const approval = store.get(desc.typeName, org, id)?.data as ApprovalJson | undefined;

@@ -1,4 +1,4 @@
-/** Quotes remind their customers: each day at eight, and whenever a user wants it. */
+/** Reminders of quotes for customers: every day at eight, and on request. */
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
@@ -46,7 +46,7 @@ async function problemOf(
   }
 }
 
-/** Counts as sent as soon as one message went out. */
+/** Sends the reminders of a quote. It counts as reminded as soon as one message was sent. */
 async function remind(context: Context, order: PedidoJson, moment: Moment) {
   const { eventType, name } = kinds[moment];
   const reached: string[] = [];
@@ -85,7 +85,7 @@ rule(PedidoService.method.sendReminder, async ({ id = "" }, context) => {
   return remind(context, order, isPastValidity(order) ? "vencido" : "antes");
 });
 
-/** What this day's round owes to the customers. What was sent is known from the quotes, so a second round sends nothing. */
+/** Sends the day's reminders. Quotes know what was sent, so a second run sends nothing again. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const sales = salesSettings(context);
   if (!sales.orcamentoLembreteCliente) return 0;
@@ -132,7 +132,7 @@ everyMinute(async (store) => {
     if (data.status !== "STATUS_ACTIVE") continue;
     const last = store.get(RUNS, orgId, "day")?.data.day as string | undefined;
     const keep = (day: string) => store.put(RUNS, orgId, { id: "day", data: { day } });
-    // A new company begins with the next round.
+    // A new company is first reminded at the next time.
     if (last === undefined) keep(isDue ? today : "");
     if (last === undefined || !isDue || last >= today) continue;
     await remindCustomers(new Context(store, { orgId }), now);

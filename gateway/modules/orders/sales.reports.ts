@@ -1,7 +1,7 @@
 import { listLayout } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
-// Lists of sales, and what they are made of.
+// Reports on sales.
 
 const common = { modulo: "pedido_relatorios", categoria: "Vendas", datasource: "vendas" };
 

@@ -1,4 +1,4 @@
-/** What reports on sales are filled with. */
+/** Data sources of reports on sales. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
@@ -29,7 +29,7 @@ const oneOf = (fieldName: string, values: readonly string[]): FilterConditionJso
   value: values.join(","),
 });
 
-/** A source of sales that stand: sums must not count what was cancelled or merged, unless somebody asks for it. */
+/** Defines a source without cancelled and merged sales, unless the filter asks for them. */
 const defineSales = (
   key: string,
   run: (context: Context, filter: FilterJson) => unknown,
@@ -41,7 +41,7 @@ const defineSales = (
       ...(isNamed("tipo") || isNamed("id") ? [] : [oneOf("tipo", typesOf(context))]),
       ...(isNamed("situacao") ? [] : [oneOf("situacao", ["PENDENTE", "FECHADO"])]),
     ],
-    // Who names a kind or a document gets it only if he may see it.
+    // Add the types that the user may see, even if the filter names a type or a document.
     run: (context, filter) =>
       run(context, {
         ...filter,
@@ -49,13 +49,13 @@ const defineSales = (
       }),
   });
 
-/** A report's data leave as one text, in which nothing is left out any more. */
+/** Removes members that the user must not see, since the report is sent as text. */
 const shownIn = (context: Context, order: PedidoJson): PedidoJson =>
   openTo(context, PedidoSchema, listed(order) as JsonObject) as PedidoJson;
 
 const dates = ["createdAt", "dataHoraFechamento"];
 
-/** What came back, on its own day and with the seller and the customer of its sale. */
+/** Returns as negative sales, on their own day, with the seller and customer of the sale. */
 function returned(
   context: Context,
   filter: FilterJson,
@@ -65,7 +65,7 @@ function returned(
   const starts = conditions.flatMap(({ fieldName = "", operator, value = "" }) =>
     dates.includes(fieldName) && operator?.startsWith("G") ? Date.parse(value) || [] : [],
   );
-  // A day earlier, since a day may be written without its zone: the filter itself decides.
+  // Begin a day earlier, because of time zones; the filter itself is applied below.
   const from = new Date(Math.max(0, ...starts.map((start) => start - 86_400_000))).toISOString();
   const rows = [...takenBack(context, from, new Date().toISOString())].flatMap((back) => {
     const { at, cents, record, sale = { tipo: "ped", situacao: "FECHADO", pessoa: record.pessoa } } = back;
@@ -80,7 +80,7 @@ defineSales("vendas", (context, filter) =>
   [...sales(context, filter), ...returned(context, filter)].map((order) => shownIn(context, order)),
 );
 
-/** A document as each of those who sold of it has it. */
+/** Splits a sale into one row for each of its sellers. */
 const divided = (order: PedidoJson, parts: readonly SellersPart[], sign = 1): PedidoJson[] =>
   parts.map(({ id, nome, cents, commission }) => ({
     ...order,
@@ -101,14 +101,14 @@ function bySeller(context: Context, { conditions = [], ...filter }: FilterJson) 
   return applyConditions(PedidoSchema, rows as JsonObject[], { conditions: seller }) as PedidoJson[];
 }
 
-/** Commissions are earned with whatever is sold. */
+/** All types of documents, since any of them can earn commissions. */
 defineSales(
   "vendasVendedores",
   (context, filter) => bySeller(context, filter).map((order) => shownIn(context, order)),
   visibleSales,
 );
 
-/** For charts: the documents, and the same by those who sold them. */
+/** For charts: totals by document and by seller. */
 defineSales("vendasPainel", (context, filter) => ({
   vendas: [...sales(context, filter), ...returned(context, filter)].map(({ situacao, valorTotal, pessoa }) => ({
     situacao,
@@ -148,7 +148,7 @@ defineSales("vendasProdutos", (context, filter) => {
       const [paid, returned] = [toCents(valorTotal) - toCents(descontoRateado), toCents(valorDevolvido[id])];
       known.quantidade = round(known.quantidade + Number(quantidade ?? 0), 4);
       known.cents += paid;
-      // Each unit comes back at what was paid for it.
+      // Number of returned units, from the refunded amount.
       if (returned && paid) known.voltaram = round(known.voltaram + (Number(quantidade) * returned) / paid, 2);
       known.returned += returned;
       sold.set(key, known);
@@ -164,11 +164,11 @@ defineSales("vendasProdutos", (context, filter) => {
     }));
 });
 
-/** Paid with goods that came back: the money for them was received with their own sale. */
+/** Whether the payment is store credit for returned goods; its money was received with the sale of those. */
 const isExchange = (context: Context, { tipoPagamento, cartaCreditoId = "" }: PedidoPagamentoJson) =>
   tipoPagamento === "CARTA CREDITO" && findLetter(context, cartaCreditoId)?.origem === "DEVOLUCAO";
 
-/** What was given back in cash is here no more. */
+/** Refunds in cash, as negative payments. */
 const paidBack = (context: Context, filter: FilterJson) => {
   const cash = context.records(PaymentMethodSchema).first({ match: { tipoPagamento: "DINHEIRO" } });
   return returned(context, filter, (row, { record }) =>

@@ -1,11 +1,11 @@
-/** Who in the company hears of a document. */
+/** Finds the user or person responsible for a document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../core/context.ts";
 import { members } from "../../core/notifications.ts";
 import { sellersOf } from "../people/shared/sellers.ts";
 import { personOf } from "./shared/orders.ts";
 
-/** The user who sells as this person, else whoever wrote the document. */
+/** The user who belongs to the document's seller, else whoever created it. */
 export function sellerOf(context: Context, { vendedor, userId }: PedidoJson): string | undefined {
   const seller = personOf(context, vendedor?.id);
   const own = members(context).find(({ id }) => id === seller?.usuarioId);
@@ -14,7 +14,7 @@ export function sellerOf(context: Context, { vendedor, userId }: PedidoJson): st
   return members(context).find(({ email }) => mails.has(email?.toLowerCase()))?.id ?? userId;
 }
 
-/** Who writes the document sells it, if he is one of the sellers. */
+/** The user as the seller, if he is one. */
 export function ownSeller(context: Context): PedidoJson["vendedor"] {
   const [person, other] = sellersOf(context, context.user);
   return person && !other ? { id: person.id, nome: person.name } : undefined;

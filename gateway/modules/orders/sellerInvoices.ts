@@ -1,4 +1,4 @@
-/** What a reseller owes for his customers: their open documents become one receivable in his name. */
+/** Invoices to resellers: the open documents of a reseller's customers become one receivable in his name. */
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -16,7 +16,7 @@ import { changeOrder } from "./shared/orders.ts";
 import { receivePayments } from "./shared/receiving.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 
-/** The way in which such documents are settled. Nobody sells by it, and the customer's own credit is not touched. */
+/** The payment method that settles such documents. It cannot be chosen in sales, and does not use the customer's credit limit. */
 function methodId(context: Context): string {
   const methods = context.records(PaymentMethodSchema);
   const nome = "Fatura do vendedor";
@@ -32,7 +32,7 @@ function methodId(context: Context): string {
   return known.id!;
 }
 
-/** The seller owes it in the customer's place. */
+/** Moves a title from the customer to the seller. */
 function moveTo(context: Context, seller: PersonJson, title: ContasJson): ContasJson {
   const { pessoaId, pessoaNome, pessoaCpfCnpj } = title;
   const customer = {
@@ -47,7 +47,7 @@ function moveTo(context: Context, seller: PersonJson, title: ContasJson): Contas
   );
 }
 
-/** The document is settled by what the seller owes now. */
+/** Settles a document with a payment that the seller owes. */
 function resell(context: Context, seller: PersonJson, { id, date }: Billable, formaPagamentoId: string): ContasJson[] {
   const paymentId = newId();
   const due = startOf(date < today() ? today() : date);
@@ -69,13 +69,16 @@ function resell(context: Context, seller: PersonJson, { id, date }: Billable, fo
 }
 
 export interface Invoiced {
-  /** None, where no document could be taken up. */
+  /** The invoice; missing if no document could be included. */
   invoice?: ContasJson;
   documents: Billable[];
   problems: string[];
 }
 
-/** Once invoiced, a document is no longer open, so that no later run finds it. One that cannot be settled keeps no other back. */
+/**
+ * Makes the invoice. Its documents are no longer open, so that no later run includes them again; one that cannot be settled is reported, and the
+ * others go on.
+ */
 export function invoiceSeller(
   context: Context,
   plan: BillingPlanJson,

@@ -1,4 +1,4 @@
-/** Documents and payment links on their way to the customer. What was sent stands in the document's history. */
+/** Sends documents and payment links to customers. Their history records what was sent. */
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -31,14 +31,14 @@ import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 export const documentLink = (context: Context, order: PedidoJson): string =>
   publicAddress(`/documento/${documentToken(context, order)}`);
 
-/** Most documents are to be paid whenever they are. */
+/** The agreed due date; most documents have none. */
 const dueDateOf = ({ transactionsOnline, contract }: PedidoJson): string | undefined =>
   transactionsOnline?.preferredDueDate || contract?.dueDate || undefined;
 
-/** What a message about the document may name. */
+/** Variables for message templates. */
 function variablesOf(context: Context, order: PedidoJson, link = documentLink(context, order)): Record<string, string> {
   const org = context.orgs.find(context.orgId);
-  // A day binds more than what was said of it.
+  // A delivery date counts before a description of it.
   const delivery = order.previsaoEntrega
     ? formatDatetime(order.previsaoEntrega, "DD/MM/YYYY")
     : order.previsaoEntregaDescricao || "a combinar";
@@ -62,18 +62,18 @@ interface Parcel {
   order: PedidoJson;
   channel: ChannelJson;
   to: string;
-  /** Nothing for a charge, whose text follows from the day on which it is due. */
+  /** Missing for charges, whose template depends on the due date. */
   eventType?: string;
   dueDate?: string;
   templateId?: string;
-  /** As Meta knows it. */
+  /** Name of the approved template at Meta. */
   templateName?: string;
   templateLanguage?: string;
   integrationId?: string;
   link?: string;
-  /** Of a charge. */
+  /** Id of the charge. */
   billingId?: string;
-  /** What the message names otherwise than the document does. */
+  /** Variables that replace those of the document. */
   values?: Record<string, string>;
 }
 
@@ -83,10 +83,10 @@ const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
     .list()
     .some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
-/** Sends a message, or answers its text where the company has no account for the channel: the user's own app sends it. */
+/** Sends a message. If the company has no account for the channel, answers the text, for sending it with the user's own app. */
 export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => deliver(context, parcel).text;
 
-/** The text that the user's own app is to send, or the id of the message that left. */
+/** Sends the message: answers its id, or the text for the user's own app. */
 function deliver(
   context: Context,
   {
@@ -111,7 +111,7 @@ function deliver(
   const values = { ...variablesOf(context, order, link), ...own };
   const isMail = channel === "CHANNEL_EMAIL";
   const text = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
-  // Meta takes its texts only as they were approved.
+  // Meta accepts only the approved text, so nothing can be added to it.
   const mark = channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "" : voidText(order.situacao);
   const content = mark ? `${isMail ? `<h1>${mark}</h1>` : `${mark}\n\n`}${text}` : text;
   const account = integrationId || template.integrationId;
@@ -137,7 +137,7 @@ function deliver(
   return { text: "", messageId: message!.id };
 }
 
-/** The page of the newest charge that is still open. */
+/** Payment page of the newest open charge. */
 const openCharge = ({ transactionsOnline }: PedidoJson): string | undefined =>
   transactionsOnline?.links?.findLast(
     ({ status, expirationDate = "" }) => status === "ABERTO" && expirationDate > new Date().toISOString(),
@@ -179,7 +179,7 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
   if (whatsappNumero.trim()) {
     const to = whatsappNumero.trim();
     const channel = whatsAppOf(context, whatsappIntegrationId);
-    // One template serves one channel: with both, the e-mail has the chosen one.
+    // A template is for one channel: if an e-mail is sent too, it uses the chosen one.
     const templateId = destEmail.trim() ? "" : messageTemplateId;
     whatsappWebMessage = await dispatch(context, {
       order,
@@ -217,7 +217,7 @@ export const channelsByName: Record<string, ChannelJson> = {
   sms: "CHANNEL_SMS",
 };
 
-/** One message for several documents names their sum and the first day on which any of them is due. */
+/** Variables of a message on several documents: their total, and the earliest due date. */
 function jointValues(list: PedidoJson[]): Record<string, string> {
   const due = list.map(({ contract, createdAt }) => contract?.dueDate ?? createdAt!).sort()[0];
   const total = formataDinheiro(sum(list.map(({ divida }) => divida)));
@@ -238,7 +238,7 @@ interface Charged {
   channel: string;
 }
 
-/** Keeps what was sent, with the charges and in the document's own history. */
+/** Records a sent charge, both in the billing history and in that of the document. */
 function charged(
   context: Context,
   order: PedidoJson,
@@ -271,7 +271,7 @@ function charged(
     description: "Link de pagamento",
   };
   return changeOrder(context, order.id!, (stored) => {
-    // What had failed goes on under its id.
+    // A repeated charge replaces its failed entry.
     const history = [...(stored.billing?.history ?? []).filter(({ id }) => id !== billingId), entry];
     const page = checkoutUrl && { transactionsOnline: { ...stored.transactionsOnline, checkoutUrl } };
     return withEvent(
@@ -300,7 +300,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
     if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
     const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
     if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
-    // All are looked at before the first message leaves.
+    // Check all documents before the first message is sent.
     const { parcels, falhas } = thoseToCharge(wanted, ({ id = "", pessoa }) => {
       const order = readOrder(context, id, "altera");
       const customer = order.pessoa?.nome;

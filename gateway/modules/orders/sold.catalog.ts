@@ -14,13 +14,13 @@ const kind: FilterFieldJson = {
   values: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo, plural }) => ({ value: tipo, label: plural })),
 };
 
-/** By what reports on sales can be filtered. */
+/** Filter fields for reports on sales. */
 const catalogs = ["vendas", "vendasPainel", "vendasProdutos", "vendasPagamentos", "vendasVendedores"].map(
   (module): Catalog => ({
     module,
     record: PedidoSchema,
     fields: [kind, ...orderFields],
-    // Without a kind these are orders, as in the reports.
+    // Without a type, the filter means orders, as in the reports.
     where: (context, { conditions = [] }) =>
       module === "vendasVendedores" || conditions.some(({ fieldName }) => fieldName === "tipo")
         ? { conditions: [{ fieldName: "tipo", operator: "IN", value: visibleSales(context).join(",") }] }

@@ -1,4 +1,4 @@
-/** A year of sales: documents of every type, situation and stage, as a shop of this size would have them. */
+/** Sample sales of one year: documents of every type, situation and stage. */
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -37,7 +37,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** While the shop was open, so many days ago; today not later than now. */
+/** A time within opening hours so many days ago, never in the future. */
 const inHours = (daysAgo: number, hour: number, minute: number): number =>
   Math.min(new Date().setHours(hour, minute, 0, 0) - daysAgo * DAY, Date.now() - 10 * MINUTE);
 
@@ -152,7 +152,7 @@ class Shop {
       ({ valorVendaMaiorQue, descontoPercentual }) =>
         Number(valorVendaMaiorQue ?? 0) <= Number(order.valorTotal) && !descontoPercentual,
     );
-    // Most customers pay at once.
+    // Payment methods without receivables, which most customers use.
     const atOnce = usable.filter(({ lancarContasReceber }) => !lancarContasReceber);
     const parts =
       total > 10_000 && dice.chance(0.15) ? [Math.floor(total / 2), total - Math.floor(total / 2)] : [total];
@@ -190,7 +190,7 @@ class Shop {
     return { id, code, name, color, enteredAt: at };
   }
 
-  /** One document made so many days ago. */
+  /** Creates a document dated so many days ago. */
   make(tipo: string, age: number, more: PedidoJson = {}): PedidoJson {
     const { dice } = this;
     const made = inHours(age, 8 + dice.between(0, 9), (age * 7) % 50);
@@ -241,7 +241,7 @@ class Shop {
     };
   }
 
-  /** What became of it: paid and delivered, cancelled, or still open. */
+  /** Ends a document: paid and delivered, cancelled, or still open. */
   finish(order: PedidoJson, fate: "FECHADO" | "CANCELADO" | "PENDENTE"): PedidoJson {
     const { dice } = this;
     const { nome, artigo, isOffer } = documentType(order.tipo);
@@ -276,7 +276,7 @@ class Shop {
     };
   }
 
-  /** Stored as it stands: what it took out of stock went before the company counted its goods. */
+  /** Stores the document without moving stock: its goods left before the company counted them. */
   keep(order: PedidoJson): void {
     const { store, orgId } = this.context;
     const numero = (this.numbers.get(order.tipo!) ?? (order.tipo === "ped" ? 1000 : 0)) + 1;
@@ -320,7 +320,7 @@ const sample: Sample = (context, size) => {
   const documents: PedidoJson[] = [];
   for (let index = 0; index < count; index++) {
     const tipo = dice.pick(["ped", "ped", "ped", "ped", "ped", "ped", "os", "os", "orc", "cart"]);
-    // More of them lately: the shop is growing.
+    // More recent documents are more frequent, as in a growing shop.
     const age = Math.floor(365 * dice.next() ** 1.6);
     const isFresh = age < 12;
     const fate = dice.chance(0.07) ? "CANCELADO" : dice.chance(isFresh ? 0.55 : 0.03) ? "PENDENTE" : "FECHADO";
@@ -343,7 +343,7 @@ const sample: Sample = (context, size) => {
     documents.push(answer && quote.situacao === "PENDENTE" ? answered(quote, answer) : quote);
   }
   if (size === "full") {
-    // Two open orders of one customer, as they are merged.
+    // Two open orders of one customer, for trying out a merge.
     const first = shop.finish(shop.make("ped", 2), "PENDENTE");
     documents.push(first, shop.finish(shop.make("ped", 1, { pessoa: first.pessoa }), "PENDENTE"));
     const generous = shop.make("ped", 0);

@@ -1,4 +1,4 @@
-/** What stages do by themselves: they tell customer and seller, and pass the document on, when it enters or after some days. */
+/** Automatic actions of stages: messages to customer and seller, and moves to another stage, at once or after some days. */
 import {
   AcompanhamentoSchema,
   type StageActionJson,
@@ -23,7 +23,7 @@ import { sellerOf } from "./seller.ts";
 import { inStage, isOver } from "./shared/stages.ts";
 
 const DAY = 86_400_000;
-/** What fell due while the company's server was off is made up for so many days. */
+/** Number of days for which missed actions are made up after the server was off. */
 const MOST_DAYS_LATE = 3;
 
 const entered = defineEvent({
@@ -83,7 +83,7 @@ async function tellCustomer(
   }
 }
 
-/** One that may not go there, such as glasses that are not paid, says so in its history and holds up no other. */
+/** Moves a document to the next stage. A refusal, such as for unpaid glasses, is noted in its history, and the others go on. */
 function passOn(context: Context, order: PedidoJson, { stageId }: StageActionJson, mark: object): void {
   const change = (work: (stored: PedidoJson) => PedidoJson) => changeOrder(context, order.id!, work, { right: null });
   try {
@@ -99,7 +99,7 @@ function passOn(context: Context, order: PedidoJson, { stageId }: StageActionJso
   }
 }
 
-/** `mark` says in the document's history which rule acted, and for which day. */
+/** Runs the actions of a rule. `mark` is stored in the document's history, with the rule and its day. */
 async function act(context: Context, order: PedidoJson, { actions = [] }: StageRuleJson, mark: object): Promise<void> {
   for (const action of actions) {
     if (action.type === "MOVE") passOn(context, order, action, mark);
@@ -137,7 +137,7 @@ function* stagesWith(
 
 // --- On entering
 
-/** Stages that pass documents on to each other in a circle are left after one round. */
+/** Limit for stages that move documents to each other in a circle. */
 const MOST_STEPS = 20;
 const steps = whileRunning(new Map<string, { count: number; at: number }>());
 
@@ -150,17 +150,17 @@ function isRunningInCircles(id: string): boolean {
 }
 
 const running = whileRunning(new Set<Promise<void>>());
-/** Resolves when all that stages are doing is done. */
+/** Resolves when all running actions are done. */
 export async function stagesAtRest(): Promise<void> {
   while (running.size) await Promise.all(running);
 }
 
 const hasItems = ({ produtos, servicos }: PedidoJson) => Boolean(produtos?.length || servicos?.length);
-/** Whoever types a document makes it before its first item: until then there is nothing to tell of its first stage. */
+/** Whether the document has just got its first item; a new one sends no messages before that. */
 const isFirstItem = (order: PedidoJson, before: PedidoJson) =>
   hasItems(order) && !hasItems(before) && !before.alteracoes?.some(({ tipo }) => tipo === ENTERED);
 
-/** A document that was merged into this one had brought it there, and the customer was told then. */
+/** Whether a document merged into this one had reached the stage before, so that the customer was told already. */
 const wasThere = (context: Context, { id, acompanhamento, pedidosVinculados = [] }: PedidoJson) =>
   pedidosVinculados.some(({ pedidoId = "" }) => {
     const part = orders(context).find(pedidoId);
@@ -181,7 +181,7 @@ joinSales("stageAutomations", {
       const work = (async () => {
         for (const entry of found.rules) {
           const current = orders(own).find(order.id!);
-          // Somebody has moved it on already.
+          // Stop if somebody has moved the document on.
           if (!current || isOver(current)) return;
           if (current.acompanhamento?.id !== id || current.acompanhamento.enteredAt !== enteredAt) return;
           await act(own, current, entry, { regra: entry.id });
@@ -200,7 +200,7 @@ joinSales("stageAutomations", {
 const RUNS = "gateway.StageRuleRun";
 const dayText = (time: number) => new Date(localDay(time).start).toISOString();
 
-/** Looks after the rules that count days; each acts once a day, at its time, and once for each document. */
+/** Runs the rules that count days, each once a day at its time, and once for each document. */
 export async function runTimedRules(context: Context, now = Date.now()): Promise<void> {
   const { store, orgId } = context;
   const today = dayText(now);
@@ -210,7 +210,7 @@ export async function runTimedRules(context: Context, now = Date.now()): Promise
       const isDue = now >= localDay(now).start + (hours * 60 + minutes) * 60_000;
       const last = store.get(RUNS, orgId, entry.id!)?.data.day as string | undefined;
       const keep = (day: string) => store.put(RUNS, orgId, { id: entry.id!, data: { day } });
-      // A new rule begins with the next time that comes: it sends nothing for the days before it.
+      // A new rule first runs at its next time, and does not make up for earlier days.
       if (!last) keep(isDue ? today : dayText(now - DAY));
       if (!last || !isDue || last >= today) continue;
       await runForDay(context, { type, stage, entry, last, now });
@@ -237,7 +237,7 @@ async function runForDay(
     { fieldName: "acompanhamento.enteredAt", operator: "LTE" as const, value: to },
     ...(entry.repeatDaily ? [] : [{ fieldName: "acompanhamento.enteredAt", operator: "GTE" as const, value: from }]),
   ];
-  // Every day again makes sense only while something is left to do.
+  // Daily repetitions apply only to open documents.
   const situacao = entry.repeatDaily ? ["PENDENTE"] : ["PENDENTE", "FECHADO"];
   const mark = { regra: entry.id, dia: dayText(now) };
   const ids = orders(context)
@@ -247,7 +247,7 @@ async function runForDay(
   for (const id of ids) {
     const order = orders(context).find(id);
     if (!order || order.acompanhamento?.id !== stage.id) continue;
-    // The gateway may have stopped in the middle of this round.
+    // The action may have been done already, before the gateway was stopped.
     const isDone = order.events?.some(({ details }) =>
       details?.includes(`"regra":"${mark.regra}","dia":"${mark.dia}"`),
     );

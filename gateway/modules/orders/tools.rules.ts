@@ -1,4 +1,4 @@
-/** What is done with many documents at once, apart from merging and files. */
+/** Actions on many documents at once, except merging and files. */
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
@@ -20,7 +20,7 @@ import { changeOrder, demandRight, orders, readOrder, tellPages, withCommissions
 
 // --- Numbers
 
-/** Notes, debts, receipts and letters to the customer name the document by its number: a later one must not bear it. */
+/** Whether the document's number is used outside, such as in notes, titles or messages to the customer, and must not be given to another. */
 const isNamedOutside = (order: PedidoJson): boolean =>
   Boolean(
     sentNotes(order).length ||
@@ -29,7 +29,7 @@ const isNamedOutside = (order: PedidoJson): boolean =>
     order.billing?.history?.length,
   );
 
-/** Open documents whose number nobody outside knows get new ones, in their order; numbers of the others are left out. */
+/** New numbers for open documents whose number nobody outside knows, in their order; used numbers are skipped. */
 function renumbered(context: Context, tipo: string, start: number): { order: PedidoJson; numero: number }[] {
   const all = orders(context);
   const pending = all.list({ match: { tipo, situacao: "PENDENTE" }, orderBy: [{ fieldName: "createdAt" }] });
@@ -45,7 +45,7 @@ function renumbered(context: Context, tipo: string, start: number): { order: Ped
     match: { tipo },
     conditions: [{ fieldName: "numero", operator: "GTE", value: String(start) }],
   };
-  // A deleted one may come back.
+  // Include deleted documents, which may be restored.
   const used = new Set(all.hidden(later).map(({ data }) => data.numero));
   for (const { id, numero = 0 } of all.iterate(later)) if (!own.has(id)) used.add(numero);
   let next = start;
@@ -55,7 +55,7 @@ function renumbered(context: Context, tipo: string, start: number): { order: Ped
   });
 }
 
-/** Documents that name others by their numbers, such as the cycle before, a quote, or the one that others were merged into. */
+/** Updates numbers in documents that refer to others, such as the previous cycle, a quote, or a merged document. */
 function renameLinks(context: Context, numbers: ReadonlyMap<string, number>): void {
   const renamed = <Link extends { pedidoId?: string; numero?: number }>(link: Link): Link => {
     const numero = numbers.get(link.pedidoId ?? "");
@@ -79,7 +79,7 @@ function renameLinks(context: Context, numbers: ReadonlyMap<string, number>): vo
 
 rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", validateOnly = false }, context) => {
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
-  // The tool changes everybody's documents at once.
+  // Require the permission to delete, since the tool changes everybody's documents.
   demandRight(context, { tipo }, "exclui");
   if (startNumber < 1) throw invalid("Informe o primeiro número.", "startNumber");
   return context.transaction(() => {
@@ -165,7 +165,7 @@ rule(
 const isOf = ({ produtoId, variationProductId }: PedidoProdutoJson, id: string) =>
   (variationProductId || produtoId) === id;
 
-/** The line as it would be with the other product: what the customer pays for it stays. */
+/** The line with another product; the price for the customer stays. */
 function underOther(
   context: Context,
   order: PedidoJson,
@@ -184,7 +184,7 @@ function underOther(
   return { ...own, valorUnitario: line.valorUnitario };
 }
 
-/** What was sold under the wrong product: stock follows, also of closed sales. */
+/** Replaces a product that was sold by mistake, and corrects the stock, also in closed sales. */
 rule(
   PedidoToolsService.method.correcaoMovimentacao,
   ({ ids = [], produtoOrigemId = "", produtoDestinoId = "", produtoDestinoNome = "" }, context) => {

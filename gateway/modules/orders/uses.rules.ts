@@ -1,4 +1,4 @@
-/** Open documents stand in a stage of their pipeline, and boards show them there. */
+/** Keeps stages with open documents from being deleted. */
 import { AcompanhamentoSchema, type AcompanhamentoJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { livesOn } from "../../core/uses.ts";

@@ -1,4 +1,4 @@
-/** What of the sales is still under warranty. */
+/** Dashboard of sales that are still under warranty. */
 import { PedidoToolsService, type WarrantyDashboardMesJson } from "#schema/pedido/tools_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addMonths } from "../../../src/core/money/dueDates.ts";

@@ -1,4 +1,4 @@
-/** A benefit agreement, and the authorizations under it. */
+/** Sample of a benefit agreement, with authorizations. */
 import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";

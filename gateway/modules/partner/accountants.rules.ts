@@ -1,4 +1,4 @@
-/** What accountants tell of themselves, and whom they ask to let them follow. */
+/** The accountant's profile, and his requests for access to companies. */
 import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import {
   PedidoAcompanhamentoSchema,
@@ -29,7 +29,7 @@ import { accountantOf, clientOf, followedOrgs, plainEmail, saveAccountant } from
 const { method } = ParceiroService;
 const DAY = 86_400_000;
 
-// --- Requests: their answer is the company's, and until then they tell nothing of it
+// --- Requests for access: only the company can accept, and until then they reveal nothing
 
 const requests = (context: Context) => context.records(PedidoAcompanhamentoSchema, "");
 const openRequests = (context: Context) =>
@@ -49,7 +49,7 @@ const requestView = (request: PedidoAcompanhamentoJson): ConviteJson => ({
   podeLembrar: mayRemind(request),
 });
 
-/** Tells the company, where it works with this system, and writes to the address that the accountant gave. */
+/** Notifies the company, if it uses this system, and writes to the address that the accountant gave. */
 function send(context: Context, request: PedidoAcompanhamentoJson): void {
   const { nome, escritorio } = profileOf(context, context.partner);
   const office = escritorio ? `${nome}, de ${escritorio},` : nome;
@@ -70,7 +70,7 @@ function send(context: Context, request: PedidoAcompanhamentoJson): void {
   });
 }
 
-/** Requests that were answered with yes have become clients; the others stay as they are, whatever the answer was. */
+/** Open requests. Accepted ones have become clients; refused ones look the same as unanswered ones. */
 const waiting = (context: Context) => {
   const followed = new Set(followedOrgs(context).map(({ id }) => id));
   return openRequests(context).filter(({ orgId }) => !orgId || !followed.has(orgId));
@@ -116,11 +116,11 @@ rule(method.apresenta, ({ empresa = {} }, context) => {
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "empresa.email");
   const known = requests(context).first({ match: { parceiroId: context.partner.id, cpfCnpj } });
   if (known && !mayRemind(known)) throw invalid("Você já pediu a esta empresa hoje. Espere a resposta até amanhã.");
-  // Nobody writes to the whole world from here.
+  // Limit of open requests, against spam.
   if (openRequests(context).filter((request) => !mayRemind(request)).length >= 30)
     throw invalid("Você já enviou 30 pedidos nas últimas 24 horas. Continue amanhã.");
   return context.transaction(() => {
-    // Of one that began anew, nobody reads what the former company gets.
+    // Prefer an active record of the company: nobody reads the notifications of a closed one.
     const companies = context.orgs.list({ match: { cpfCnpj: [cpfCnpj, formatDocument(cpfCnpj)] } });
     const company = companies.find((org) => !closedBecause(org)) ?? companies[0];
     const content: PedidoAcompanhamentoJson = {
@@ -157,7 +157,7 @@ rule(method.lembra, ({ ids = [] }, context) => {
   return { enviados: due.length };
 });
 
-// --- What companies keep of their accountant
+// --- Data of the accountant that companies store
 
 rule(method.listContadoresClientes, ({ main = "" }, context) => {
   const [wanted, digits] = [fold(main.trim()), onlyCpfCnpj(main)];
@@ -190,7 +190,7 @@ rule(method.listContadoresClientes, ({ main = "" }, context) => {
     if (isFound(client) || fold(contador.nome ?? "").includes(wanted)) groupOf(contador).clientes.push(client);
   }
   const asked = waiting(context).map(requestView).filter(isFound);
-  // Companies that wait for an accountant, and would have this one.
+  // Add companies with an open request of this accountant, under his own profile.
   if (asked.length)
     groupOf({ ...profileOf(context, context.partner), email: context.partner.email }).convidaveis.push(...asked);
   return { grupos: [...groups.values()].sort((a, b) => (a.nome ?? "").localeCompare(b.nome ?? "", "pt-BR")) };
@@ -228,7 +228,7 @@ rule(method.atualizaContadorCliente, ({ orgId, dados = {} }, context) => {
   if (cnpjEscritorio && !isValidCnpj(cnpjEscritorio))
     throw invalid("Confira o CNPJ do escritório.", "dados.cnpjEscritorio");
   return context.transaction(() => {
-    // A new address ends the access and opens none: that is for the company to say.
+    // A new address ends the access; only the company can grant it again.
     const acessoEncerrado = email !== plainEmail(context.partner.email);
     const saved = saveAccountant(client, client.orgId, (current) => ({
       ...current,
@@ -250,7 +250,7 @@ rule(method.atualizaContadorCliente, ({ orgId, dados = {} }, context) => {
   });
 });
 
-// --- The accountant himself
+// --- The accountant's profile
 
 const profileAnswer = (context: Context) => ({
   perfil: profileOf(context, context.partner),

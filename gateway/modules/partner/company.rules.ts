@@ -1,4 +1,4 @@
-/** What a company decides about its accountant: who may follow, and which of his data it takes over. */
+/** A company's decisions on its accountant: his access, and the data to take over from him. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import { ParceiroEmpresaService, type SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
@@ -14,12 +14,12 @@ import { accountantOf, plainEmail, saveAccountant } from "./shared/followed.ts";
 
 const { method } = ParceiroEmpresaService;
 
-/** The company, when the user may decide there; it need not be the one in which he works now. */
+/** The company's context, if the user may decide there. It need not be his current one. */
 function decideIn(context: Context, orgId = ""): Context {
   enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId);
   const company = new Context(context.store, { ...context.caller, orgId });
   company.demand("sistema.config.altera");
-  // The accountant's access would outlast that of the support.
+  // Refuse support users, since the accountant's access would last longer than their own.
   if (company.support) throw forbidden("O suporte não decide quem acompanha a empresa.");
   return company;
 }
@@ -39,11 +39,11 @@ rule(method.revogaContador, ({ orgId = "" }, context) => {
   return {};
 });
 
-// --- What became of it
+// --- Results
 
 const SHOWN = 50;
 
-/** What a change of the settings meant for the accountant; nothing for most of them. */
+/** Text for the accountant on a change of the settings; nothing for most changes. */
 function changeText(before: ContadorJson, after: ContadorJson): string | undefined {
   const [was, is] = [before.acompanhamento, after.acompanhamento];
   if (was?.situacao !== is?.situacao || was?.parceiroId !== is?.parceiroId || was?.conviteId !== is?.conviteId) {
@@ -84,7 +84,7 @@ const captions = {
 } as const satisfies Partial<Record<keyof ContadorJson, string>>;
 type Told = keyof typeof captions;
 
-/** What differs; what the accountant does not say stays. */
+/** Members that differ; those that the accountant has not given stay. */
 const news = (current: ContadorJson, said: Partial<Record<Told, string>>) =>
   (Object.keys(captions) as Told[])
     .filter((name) => said[name] && said[name] !== (current[name] ?? ""))
@@ -103,7 +103,7 @@ interface Suggestion extends SugestaoContadorResponseJson {
   requestId?: string;
 }
 
-/** The accountant's own changes, or the newest request of one who would like to follow. */
+/** The accountant's changed data, or the newest request for access. */
 function suggestionFor(company: Context): Suggestion {
   const { orgId } = company;
   const current = accountantOf(company, orgId);
@@ -126,7 +126,7 @@ function suggestionFor(company: Context): Suggestion {
     const user = company.users.find(request.parceiroId!);
     if (!user?.email || user.blockedReason) continue;
     const profile = profileOf(company, user);
-    // The address is a part of what is granted: with another one it is another request.
+    // Include the address, so that a request with another one counts as new.
     return {
       campos: news(current, { ...saidBy(profile), email: plainEmail(user.email) }),
       id: `${request.id} ${plainEmail(user.email)}`,

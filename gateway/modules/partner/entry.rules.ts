@@ -1,4 +1,4 @@
-/** How accountants come in: by the accounts that all users have, into a portal of their own. */
+/** Sign-in of accountants with the usual user accounts, into a portal of their own. */
 import { ParceiroService, type LoginResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { deviceIdOf, noteDevice, trustDevice } from "../../core/access/devices.ts";
@@ -26,7 +26,7 @@ import { demandUnblocked } from "../../core/context.ts";
 const { method } = ParceiroService;
 const PASSWORD_MINUTES = 60;
 
-/** A session of the partners' portal alone: the staff's system stays closed. */
+/** Opens a session for the accountants' portal only, not for the staff's system. */
 function enter(context: Context, user: UserJson, deviceId = ""): LoginResponseJson {
   demandUnblocked(user);
   const visit = { ...context.caller, deviceId };
@@ -81,7 +81,7 @@ rule(method.registrar, async ({ convite = "", nome = "", crc = "", escritorio = 
   if (nome.trim().length < 2) throw invalid("Informe seu nome.", "nome");
   const credential = await newCredential(senha);
   return context.transaction(() => {
-    // Looked at again: making the credential took its time.
+    // Check the invitation again, since hashing the password took a while.
     const invitation = openInvitation(store, convite);
     const email = invitation.contador.acompanhamento!.email!;
     const known = findUser(store, email);
@@ -103,7 +103,7 @@ rule(method.registrar, async ({ convite = "", nome = "", crc = "", escritorio = 
 rule(method.aceitaConvite, ({ convite = "" }, context) => {
   const invitation = openInvitation(context.store, convite);
   context.transaction(() => {
-    // Who has accepted has a profile, and with it an account that no company closes.
+    // Accepting creates a profile, which makes the account independent of companies.
     saveProfile(context, context.partner, profileOf(context, context.partner));
     acceptInvitation(invitation, context.partner);
   });

@@ -1,4 +1,4 @@
-/** Invitations of accountants: a company says yes to an address, and whoever has it answers by the link sent there. */
+/** Invitations of accountants: the company names an address, and whoever gets the link there can accept. */
 import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
@@ -22,7 +22,7 @@ const news = defineEvent({
   group: "contabilidade",
 });
 
-/** Tells those who decide about the accountant. */
+/** Notifies the company's users who may decide about the accountant. */
 export function tellCompany({ store }: Context, orgId: string, title: string, body: string): void {
   const company = new Context(store, { orgId });
   const deciding = members(company).filter((user) => new Context(store, { orgId, user }).can("sistema.config.altera"));
@@ -49,7 +49,7 @@ function sendInvitation(context: Context, orgId: string, { nome, acompanhamento 
   });
 }
 
-/** Invites the accountant of the settings; a new invitation makes the earlier link worthless. Answers the address. */
+/** Invites the accountant named in the settings, and ends the earlier link. Answers the address. */
 export function inviteAccountant(context: Context, orgId: string): string {
   const before = accountantOf(context, orgId);
   const email = plainEmail(before.email);
@@ -70,7 +70,7 @@ export function inviteAccountant(context: Context, orgId: string): string {
   return email;
 }
 
-/** The link once more, to the address to which the company said yes. */
+/** Sends the link again, to the address that the company has confirmed. */
 export function remindAccountant(context: Context, orgId: string): void {
   sendInvitation(context, orgId, accountantOf(context, orgId));
 }
@@ -78,7 +78,7 @@ export function remindAccountant(context: Context, orgId: string): void {
 const isInvited = ({ email, acompanhamento }: ContadorJson) =>
   Boolean(acompanhamento?.email) && plainEmail(email) === acompanhamento!.email;
 
-/** Companies that wait for the answer of this address. */
+/** Companies with an open invitation for this address. */
 export const invitationsFor = (context: Context, address: string): { org: OrgJson; contador: ContadorJson }[] =>
   orgsNaming(context, address)
     .map((org) => ({ org, contador: accountantOf(context, org.id!) }))
@@ -90,7 +90,7 @@ export const invitationsFor = (context: Context, address: string): { org: OrgJso
     );
 
 export interface Invitation {
-  /** The company's context; nobody is signed in. */
+  /** Context of the company, without a signed-in user. */
   context: Context;
   org: OrgJson;
   contador: ContadorJson;
@@ -105,7 +105,7 @@ export function openInvitation(store: Store, token: string): Invitation {
   return { context, org, contador };
 }
 
-/** From now on the user follows the company. Accepting again changes nothing. */
+/** Gives the user access to the company. Accepting again changes nothing. */
 export function acceptInvitation({ context, org, contador }: Invitation, user: UserJson): void {
   const { acompanhamento = {} } = contador;
   if (plainEmail(user.email) !== acompanhamento.email)

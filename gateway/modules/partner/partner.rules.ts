@@ -1,4 +1,4 @@
-/** The monthly files of an accountant's companies. */
+/** Monthly files of an accountant's clients. */
 import { ParceiroService } from "#schema/parceiro/parceiro_pb.js";
 import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { Context } from "../../core/context.ts";
@@ -48,7 +48,7 @@ rule(method.baixaXmls, async ({ orgId = "", ...period }, context) => {
   const { first, last, competencia } = readPeriod(period);
   const pack = async () => {
     const packed = await periodXmls(client, first, last);
-    // Packing takes its time: meanwhile the company may have ended the access.
+    // Check the access again, since packing took a while.
     clientOf(context, orgId);
     return packed;
   };

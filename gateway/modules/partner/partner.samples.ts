@@ -1,4 +1,4 @@
-/** An accountant with several companies: some follow, one has invited him, one is asked. */
+/** Sample of an accountant with several companies: clients, an invitation, and a request. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PedidoAcompanhamentoSchema } from "#schema/parceiro/parceiro_pb.js";
 import { findUser } from "../../core/access/passwords.ts";
@@ -39,7 +39,7 @@ const sample: Sample = (context) => {
     crc: "MG-084512/O-3",
     telefone: "3133310920",
   }));
-  // The fuel station waits for his answer.
+  // Leave the fuel station's invitation open.
   if (/posto/i.test(context.orgs.get(orgId).name ?? "")) inviteAccountant(context, orgId);
   else grantAccess(context, orgId, accountant);
 };

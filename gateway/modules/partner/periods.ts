@@ -1,4 +1,4 @@
-/** The period of which an accountant asks, and the one before it. */
+/** The requested period, and the one before it. */
 import type { PeriodoRequestJson } from "#schema/parceiro/parceiro_pb.js";
 import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { invalid } from "../../core/errors.ts";

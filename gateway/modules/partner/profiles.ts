@@ -1,4 +1,4 @@
-/** Accountants as they say themselves who they are. Their accounts are users like others. */
+/** Profiles of accountants, whose accounts are ordinary user accounts. */
 import { ParceiroSchema, type ParceiroJson, type SessaoJson } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import type { Context } from "../../core/context.ts";

@@ -1,4 +1,4 @@
-/** What the companies of an accountant issued in a period, and how they use the system. */
+/** Overview of an accountant's clients: what they issued in a period, and how they use the system. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -89,7 +89,7 @@ const LARGE_CHANGE = 25;
 const MANY_CANCELLED = 5;
 const SOON_DAYS = 30;
 
-/** Whom the accountant should look at first. */
+/** Priority of a client in the list. */
 function urgencyOf({
   canceladas = 0,
   denegadas = 0,
@@ -157,7 +157,7 @@ const byName = (a: { nome?: string }, b: { nome?: string }) => (a.nome ?? "").lo
 
 rule(method.visaoGeral, (request, context) => {
   const period = readPeriod(request);
-  // What needs attention comes first.
+  // Clients that need attention come first.
   const clientes = followedOrgs(context)
     .map((org) => clientView(context, org, period))
     .sort((a, b) => urgency.indexOf(a.tom!) - urgency.indexOf(b.tom!) || byName(a, b));
@@ -181,7 +181,7 @@ rule(method.visaoGeral, (request, context) => {
   };
 });
 
-/** How many records of each kind were made in the period. */
+/** Number of records created in the period, by kind. */
 const counts: Record<RecordKind, (context: Context, period: Period) => number> = {
   vendas: (context, period) =>
     context.records(PedidoSchema).count({ match: { tipo: ["ped", "os"] }, conditions: during(period, "createdAt") }),
@@ -196,7 +196,7 @@ const LONG_AGO = 30;
 
 function usageView({ store, partner }: Context, org: OrgJson, period: Period): UsoClienteJson {
   const context = new Context(store, { partner, orgId: org.id });
-  // The accountant's own visits say nothing of his client.
+  // Do not count the accountant's own visits.
   const visits = members(context)
     .filter(({ id }) => id !== partner.id)
     .flatMap(({ id }) => accessesOf(store, id!))

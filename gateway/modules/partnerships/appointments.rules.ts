@@ -1,4 +1,4 @@
-/** An authorization and its appointment are with the same professional, whichever of them is changed. */
+/** Keeps the professional of an authorization equal to that of its appointment. */
 import { EventSchema, type EventJson } from "#schema/agenda/event/event_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -19,7 +19,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 
 const AUTHORIZATION = "TIPO_AUTHORIZATION";
 
-/** Somebody else stands in for him in the agenda: his are the share and, while it is open, the price. */
+/** If another professional takes over the appointment, he gets the share and, while the authorization is open, his price applies. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== EventSchema.typeName || action !== "UPDATE") return;
   const context = new Context(store, { orgId: org });
@@ -76,12 +76,12 @@ joinSales("agreementAppointments", {
   },
 });
 
-/** What has taken place can't be given to anybody else. */
+/** Whether the appointment is over, so that it cannot be given to somebody else. */
 const isOver = ({ recurrenceRule, seriesEnd, startTime, endTime }: EventJson): boolean =>
   Boolean(recurrenceRule && seriesEnd) && timeOf(seriesEnd) - timeOf(endTime) + timeOf(startTime) <= Date.now();
 
 joinSales("appointmentCustomers", {
-  /** Whoever the document is for by now comes, and hears of it. */
+  /** Moves the appointment to the document's new customer, and notifies him. */
   stored: (context, { agendaEventId = "", pessoa = {} }, before) => {
     const former = before?.pessoa;
     if (!agendaEventId || !former?.id || !pessoa.id || pessoa.id === former.id) return;

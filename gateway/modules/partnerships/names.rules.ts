@@ -1,4 +1,4 @@
-/** Agreements bear the names of people and services, as lists show and search them: a new name reaches them. */
+/** Updates copies of names in agreements, which lists show and search. */
 import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
@@ -23,7 +23,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (!name) return;
   for (const bearer of bearers ?? []) {
     const found = context.records(bearer).list({ match: { [`${member}Id`]: id } }) as JsonObject[];
-    // Nobody has changed these records themselves: neither their date nor their history tells of it.
+    // Write directly, without changing date or history, since no user has changed these records.
     for (const record of found)
       if (record[`${member}Name`] !== name)
         store.put(bearer.typeName, org, { id: String(record.id), data: { ...record, [`${member}Name`]: name } });

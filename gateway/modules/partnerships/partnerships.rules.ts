@@ -1,4 +1,4 @@
-/** Benefit agreements: what their lists may hold, and what goes with them. */
+/** Benefit agreements: rules for their lists, and what is deleted with them. */
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PartnershipService } from "#schema/partnership/partnership_pb.js";
 import {
@@ -26,7 +26,7 @@ function checkPrice({ amount = 0, commission = 0, serviceName = "" }: Partnershi
     throw invalid(`O repasse de ${serviceName} não pode ser maior que o valor.`, "partnershipService.commission");
 }
 
-/** Who has but a price or a share of his own takes the other one from the agreement. */
+/** Checks own prices and shares; a missing one is taken from the agreement. */
 function checkOwnPrices(
   context: Context,
   { partnershipId, serviceId, amount, commission }: PartnershipServiceJson,
@@ -57,7 +57,7 @@ rule(PartnershipServiceService.method.update, (request, context, generic) => {
   return generic(request);
 });
 
-/** What a professional leaves open is the agreement's. */
+/** As `checkOwnPrices`, for a professional, whose missing values are those of the agreement. */
 function checkPrices(context: Context, { partnershipId, prices = [] }: PartnershipProfessionalJson = {}): void {
   for (const { serviceId, serviceName, amount, commission } of prices) {
     if (Number(amount ?? 0) < 0 || Number(commission ?? 0) < 0)
@@ -84,13 +84,13 @@ interface ListRequest {
   filter?: FilterJson;
 }
 
-/** Forms that ask for a page of a thousand choose among all rows, and whoever names ids wants each of them. */
+/** Removes the page limit for forms that need all rows, and for requests by ids. */
 function wholeList<Request extends ListRequest>(request: Request): Request {
   const { ids = [], pageSize = 0, filter = {} } = request;
   return ids.length || pageSize >= ALL ? { ...request, filter: { ...filter, limit: 0, page: 1 } } : request;
 }
 
-// An authorization is made for one of them; to others it says nothing who holds which benefit.
+// Users who work with authorizations need these members, but must not see who has which benefit.
 showOthers(PartnershipContactSchema, {
   permissions: ["vendas.convenio.consulta", "vendas.autorizacao.consulta", "vendas.autorizacao.cria"],
   members: ["id", "partnershipId", "personId"],
@@ -108,7 +108,7 @@ rule(PartnershipProfessionalService.method.list, ({ situation = "all", ...reques
   return generic({ ...wanted, filter: { ...filter, conditions } });
 });
 
-/** The lists of a deleted agreement stay, so that it has them when it is restored; they go with it for good. */
+/** Soft delete keeps the agreement's lists for a restoration; deleting it for good removes them. */
 rule(PartnershipService.method.delete, (request, context, generic) =>
   context.transaction(() => {
     if (request.hard)

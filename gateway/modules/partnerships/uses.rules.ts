@@ -1,4 +1,4 @@
-/** Who pays for an agreement has it as long as he pays, and it is what the person behind it says. */
+/** Keeps agreements with members, and the people behind agreements, from being deleted. */
 import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";

@@ -1,4 +1,4 @@
-/** What a customer's record says about him, for the plans that send customers their data. */
+/** Report for billing plans: the data that the company has of a customer. */
 import { escapeXml } from "../../../src/modules/reports/shared/escape.ts";
 import { findFormat } from "../../../src/modules/reports/shared/values.ts";
 import { periodText } from "../../../src/modules/reports/shared/schedule.ts";

@@ -1,4 +1,4 @@
-/** Groups of people: their people follow a new name, and hold the group while they are in it. */
+/** Groups of people: renaming a group updates its members, and a group with members cannot be deleted. */
 import { GrupoPessoaSchema, GrupoPessoaService } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { invalid } from "../../core/errors.ts";

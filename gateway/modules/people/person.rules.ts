@@ -1,4 +1,4 @@
-/** The people register: what follows from a person's data, and who stands behind an e-mail or a phone. */
+/** Register of people: derived data, checks, and confirmation of e-mail addresses and phone numbers. */
 import {
   PersonSchema,
   PersonService,
@@ -34,10 +34,10 @@ rule(PersonService.method.list, ({ type = "", ...request }, _context, generic) =
 
 const ABROAD = "EX";
 
-/** Rows of a list as they were stored, by their ids. */
+/** Stored rows of a list, by id. */
 const byId = <Row extends { id?: string }>(rows: readonly Row[] = []) => new Map(rows.map((row) => [row.id, row]));
 
-/** When a row came and last changed. */
+/** Sets the dates of creation and last change of a row. */
 function dated<Row extends AddressJson | ContactJson>(row: Row, stored: Row | undefined): Row {
   const { createdAt = new Date().toISOString(), updatedAt = createdAt } = stored ?? {};
   const next = { ...row, createdAt, updatedAt };
@@ -46,7 +46,7 @@ function dated<Row extends AddressJson | ContactJson>(row: Row, stored: Row | un
     : { ...next, updatedAt: new Date().toISOString() };
 }
 
-/** A contact with the proofs, and the doubts, that still hold: those of an e-mail or a phone that is no longer there are gone. */
+/** Keeps confirmations of a contact only for unchanged addresses. */
 function proven(contact: ContactJson, stored: ContactJson | undefined): ContactJson {
   const isSame = (member: "email" | "phone") => Boolean(contact[member]) && contact[member] === stored?.[member];
   const proofs = Object.fromEntries(
@@ -57,7 +57,7 @@ function proven(contact: ContactJson, stored: ContactJson | undefined): ContactJ
   return dated({ ...contact, ...proofs }, stored);
 }
 
-/** An address with the codes of its state and city, whatever program has written them: notes are refused without. */
+/** Adds the codes of state and city, which notes need, whatever program has written the address. */
 function located(context: Context, row: AddressJson, stored: AddressJson = {}): AddressJson {
   const isSame = (member: "state" | "city" | "cityCode") => (row[member] ?? "") === (stored[member] ?? "");
   if (isSame("state") && isSame("city") && isSame("cityCode")) return row;
@@ -66,7 +66,7 @@ function located(context: Context, row: AddressJson, stored: AddressJson = {}): 
   return { ...row, ...(state && { state }), ...(cityCode && { cityCode }) };
 }
 
-/** The person as it is kept: documents bare, and what clients may not decide taken from the stored record. */
+/** Prepares a person for storing: documents without punctuation, and protected members from the stored record. */
 export function settlePerson(context: Context, person: PersonJson, stored: PersonJson = {}): PersonJson {
   const addresses = byId(stored.address);
   const contacts = byId(stored.contacts);
@@ -89,7 +89,7 @@ export function settlePerson(context: Context, person: PersonJson, stored: Perso
 export const isDocument = (document: string): boolean =>
   document.length === 14 ? isValidCnpj(document) : /^\d{11}$/.test(document) && isValidCpf(document);
 
-/** One record a person, whatever parts it plays: with two, half of its history would be missing in each. */
+/** Refuses a second person with the same document: the history would be split. */
 function checkDocument({ id, cpfCnpj = "" }: PersonJson, context: Context): void {
   if (!cpfCnpj) return;
   if (!isDocument(cpfCnpj)) throw invalid("O CPF/CNPJ não é válido. Confira os números.", "person.cpfCnpj");
@@ -104,13 +104,13 @@ beforeRestoring(PersonSchema, (context, person) => checkDocument(person, context
 
 const sellerLimits = ["descontoMaximo", "limiteVariacaoPrecoMin", "limiteVariacaoPrecoMax"] as const;
 const limitsOf = ({ vendedor }: PersonJson) => sellerLimits.map((name) => Number(vendedor?.[name] ?? 0)).join();
-/** By these a seller is known, and his limits with him. */
+/** Members by which a seller, and his discount limits, are identified. */
 const identityOf = (person: PersonJson) =>
   JSON.stringify([person.name ?? "", person.status ?? "PERSON_STATUS_ACTIVE", hasRole(person, "salesman")]);
 
 const userOf = (person: PersonJson): string => (hasRole(person, "salesman") ? (person.usuarioId ?? "") : "");
 
-/** How far a seller may go, and which user he is, is said by those who may let more pass, and not by himself. */
+/** Requires permission to change a seller's limits or user, so that sellers cannot change their own. */
 export function demandSellerLimits(context: Context, next: PersonJson, stored: PersonJson = {}): void {
   const isOther =
     userOf(next) !== userOf(stored) ||
@@ -119,7 +119,7 @@ export function demandSellerLimits(context: Context, next: PersonJson, stored: P
   if (isOther) context.demand("vendas.pedido.desconto_pedido");
 }
 
-/** A second seller of the same name is coming: whoever has sold under it goes on as the first one. */
+/** Links users to sellers of this name before a second one gets it, since names alone would become ambiguous. */
 function keepSellersOf(context: Context, name = ""): void {
   const namesakes = context.records(PersonSchema).list({ match: { name }, limit: 10 });
   for (const person of namesakes) {
@@ -128,7 +128,7 @@ function keepSellersOf(context: Context, name = ""): void {
   }
 }
 
-/** The customers of a seller bear the name that stands in his record by then. */
+/** Updates the seller's name in his customers, in the background. */
 const renameSeller = inPieces("sellerNames", "Troca de nome de um vendedor", (context) => (customerId) => {
   const people = context.records(PersonSchema);
   const person = people.find(customerId);
@@ -157,7 +157,7 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
     stored,
   );
   demandSellerLimits(context, settled, stored);
-  // What an earlier import brought does not keep the rest from being changed.
+  // Check only a changed document: imported people may have a wrong one, which must not block other changes.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
   const isRenamed = settled.name !== stored.name;
   const { answer, rest } = context.transaction(() => {
@@ -192,7 +192,7 @@ rule(PersonService.method.batchUpdate, ({ filter, seller }, context) => {
   };
 });
 
-// --- Contacts: confirmed by a code, or vouched for by a user
+// --- Contacts, confirmed by a code or by a user
 
 const CODE = "contact";
 const CODE_MINUTES = 30;
@@ -218,7 +218,7 @@ function channelOf(channel: ContactChannelJson = "CONTACT_CHANNEL_UNSPECIFIED"):
   return channels[channel];
 }
 
-/** The address belongs to it: a code for an address that was changed meanwhile proves nothing. */
+/** Subject of a code. It includes the address, so that the code confirms no other one. */
 const subjectOf = (context: Context, personId: string, contact: ContactJson, { member }: Channel) =>
   [context.orgId, personId, contact.id, contact[member]].join(" ");
 
@@ -249,7 +249,7 @@ rule(PersonService.method.confirmContactVerification, ({ personId = "", contactI
   const { person, contact } = contactOf(personId, contactId, context);
   const { store } = context;
   const subject = (channel: Channel) => subjectOf(context, personId, contact, channel);
-  // E-mail and telephone may wait for their code at the same time.
+  // E-mail and phone may both have an open code.
   const waiting = Object.values(channels).filter((channel) => hasCode(store, CODE, subject(channel)));
   const spend = (channel: Channel, isLast: boolean) => {
     try {

@@ -1,4 +1,4 @@
-/** Made-up people and companies: names combined by code, documents that pass their check digits, places that exist. */
+/** Samples of people and companies, with generated names, valid documents and existing places. */
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PersonSchema, type AddressJson, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
@@ -34,7 +34,7 @@ const surnames = split(`
   Tavares; Teixeira; Toledo; Torres; Vasconcelos; Vaz; Vieira; Xavier
 `);
 
-/** What a business does, how its full name says so, and which group of customers it joins. */
+/** Kind of business, its name in the company's full name, and the customer group. */
 type Trade = [name: string, business: string, group?: string];
 const clientTrades: Trade[] = [
   ["Restaurante", "Restaurante e Eventos", "Bares e restaurantes"],
@@ -72,7 +72,7 @@ const businessNames = split(`
   Sol Nascente; Tia Nena; Três Marias; Vale Verde; Varanda; Vila Rica
 `);
 
-/** Area code of a state's places; those outside its main area stand by name. */
+/** Area codes of a state's cities; cities with another code are listed by name. */
 const areaCodes: Record<string, string> = {
   SP: "11",
   RJ: "21",
@@ -108,7 +108,7 @@ class People {
   private readonly dice: Dice;
   private readonly groups: Map<string, string>;
   private readonly tags: { value: string; color: string }[];
-  /** Dice of their own: what people are otherwise does not hang on the company's tags. */
+  /** Separate random numbers, so that tags do not influence the other data. */
   private readonly labels: Dice;
   private readonly taken = new Set<string>();
   private code = 1000;
@@ -135,7 +135,7 @@ class People {
       .create({ status, codigo: String(++this.code), tags: joinTags(roles, free), ...person });
   }
 
-  /** A name that nobody has yet. */
+  /** Makes a name that is not taken yet. */
   private newName(make: () => string): string {
     let name = make();
     while (this.taken.has(name)) name = make();
@@ -237,12 +237,12 @@ class People {
     );
   }
 
-  /** A customer's data of this role: who sells to him, and for some of them a credit limit. */
+  /** Data of a customer: his seller and, for some, a credit limit. */
   client(sellers: PersonJson[], credit: number): PersonJson {
     const { dice } = this;
     const seller = sellers.length && dice.chance(0.8) ? dice.pick(sellers) : undefined;
     const limiteCredito = dice.chance(credit) ? dice.between(2, 40) * 250 : 0;
-    // Other throws would give everybody after him another name.
+    // Always use the same number of random values, or all following people would change.
     if (limiteCredito && dice.chance(0.6)) dice.between(5, 95);
     return {
       cliente: {

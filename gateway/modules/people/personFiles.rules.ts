@@ -1,4 +1,4 @@
-/** People from files, and files of people. */
+/** Import and export of people. */
 import { setImmediate as breath } from "node:timers/promises";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import {
@@ -32,21 +32,21 @@ const plain = (text: string) => fold(text).replace(/[^a-z0-9]/g, "");
 const formatCpf = (cpf: string) => cpf.replace(/^(...)(...)(...)(..)$/, "$1.$2.$3-$4");
 const firstName = (name = "") => plain(name.trim().split(/\s+/)[0]!);
 
-/** What tells two people of one name apart, where nothing better is known. */
+/** Further marks for people with the same name: parts of the address and the like. */
 const marksOf = ({ address, ident }: PersonJson): string[] => {
   const { city, state, address: street } = address?.[0] ?? {};
   return [city, state, street, ident].map((mark) => plain(mark ?? ""));
 };
 
-/** Who is in the register already, by what tells people apart. */
+/** Finds existing people for the lines of a file. */
 class Known {
   private readonly people = new Map<string, PersonJson>();
-  /** Ids, so that a person who changes goes on under all keys that he had. */
+  /** Ids by key, so that a changed person is still found by his former keys. */
   private readonly byKey = new Map<string, string>();
-  /** People of whom no more is known than the name, and perhaps where they live. */
+  /** People without document or contacts, by name. */
   private readonly byName = new Map<string, string[]>();
 
-  /** A document stands for itself. Without one, people of the same name differ by code, phone or e-mail. */
+  /** Keys of a person: the document or, without one, the name with code, phone or e-mail. */
   private static keys({ cpfCnpj, codigo, name = "", contacts }: PersonJson): string[] {
     const { phone, email } = contacts?.[0] ?? {};
     const named = [codigo && `código ${codigo}`, phone, email].filter(Boolean).map((mark) => `${plain(name)} ${mark}`);
@@ -67,7 +67,7 @@ class Known {
     this.people.delete(id);
   }
 
-  /** Somebody was registered or changed. */
+  /** Updates the index after a person was created or changed. */
   follow(person: PersonJson): void {
     const before = this.people.get(person.id!);
     if (before) this.replace(before, person);
@@ -87,7 +87,7 @@ class Known {
     return this.people.get(this.byKey.get(key) ?? "");
   }
 
-  /** Whose CPF this is, if it is somebody else's. A company has one document and several names, a person one name. */
+  /** The other owner of this document, if there is one. Companies may have several names with one document, people only one. */
   otherOwner({ cpfCnpj = "", name }: PersonJson): string | undefined {
     const owner = cpfCnpj.length === 11 ? this.under(cpfCnpj) : undefined;
     return owner && ![owner.name, owner.name2].some((own) => firstName(own) === firstName(name))
@@ -99,11 +99,11 @@ class Known {
     const keys = Known.keys(person);
     if (!keys.length) return this.findByName(person);
     const found = keys.map((key) => this.under(key)).find(Boolean);
-    // Two documents are two people, whatever else they share.
+    // Different documents mean different people, even if all else is equal.
     return found && person.cpfCnpj && found.cpfCnpj && person.cpfCnpj !== found.cpfCnpj ? undefined : found;
   }
 
-  /** The one that has all marks of the line, else one that contradicts none. */
+  /** Prefers a person with all marks of the line, else takes one without a contradiction. */
   private findByName(person: PersonJson): PersonJson | undefined {
     const marks = marksOf(person);
     const others = (this.byName.get(plain(person.name ?? "")) ?? []).flatMap((id) => this.people.get(id) ?? []);
@@ -120,7 +120,7 @@ const isEmpty = (value: unknown) =>
   value === false ||
   (typeof value === "object" && Object.keys(value).length === 0);
 
-/** What is held stays; what is missing comes from the file. */
+/** Completes data with those of the file; existing values stay. */
 function fillUp<Part extends object>(held: Part = {} as Part, brought: Part = {} as Part): Part {
   const missing = Object.entries(brought).filter(
     ([member, value]) => !isEmpty(value) && isEmpty(held[member as keyof Part]),
@@ -128,13 +128,13 @@ function fillUp<Part extends object>(held: Part = {} as Part, brought: Part = {}
   return { ...held, ...Object.fromEntries(missing) };
 }
 
-/** The first contact with what the file knows more, unless the file names somebody else. */
+/** Completes the first contact, unless the file names another person. */
 function fillUpContacts([held, ...others]: ContactJson[] = [], [brought]: ContactJson[] = []): ContactJson[] {
   const isOther = held?.name && brought?.name && plain(held.name) !== plain(brought.name);
   return isOther ? [held, ...others] : [fillUp(held, brought), ...others];
 }
 
-/** The record with what the file knows more. */
+/** Completes a stored person with data of the file. */
 function completed(stored: PersonJson, brought: PersonJson): PersonJson {
   const roles = personRoles.map(({ value }) => value).filter((role) => hasRole(stored, role) || hasRole(brought, role));
   const free = freeTags(stored);
@@ -148,7 +148,7 @@ function completed(stored: PersonJson, brought: PersonJson): PersonJson {
   };
 }
 
-/** Names in the file become records of the company: its groups, sellers, tags and cities. */
+/** Finds or creates the records that a file names: groups, sellers, tags and cities. */
 function resolver(context: Context, people: readonly PersonJson[]) {
   const named = <T>(records: readonly T[], nameOf: (record: T) => string) =>
     new Map(records.map((record) => [plain(nameOf(record)), record]));
@@ -179,10 +179,10 @@ function resolver(context: Context, people: readonly PersonJson[]) {
   };
 }
 
-/** What the files that are coming in just now know of the register. */
+/** The indexes of running imports. */
 const reading = whileRunning(new Map<string, Known>());
 
-/** While thousands of lines come in, others go on registering people. */
+/** Update running imports, since other users may change people meanwhile. */
 followRecords((store, { typeName }, { org, id }) => {
   const known = typeName === PersonSchema.typeName ? reading.get(org) : undefined;
   const person = known && store.get(typeName, org, id);
@@ -190,7 +190,7 @@ followRecords((store, { typeName }, { org, id }) => {
   else known?.forget(id);
 });
 
-/** Everybody, read while others get their turn. */
+/** Reads all people in parts, so that other requests can run. */
 async function readPeople(context: Context, known: Known): Promise<PersonJson[]> {
   const people: PersonJson[] = [];
   for (const person of context.records(PersonSchema).iterate()) {
@@ -231,7 +231,7 @@ async function importPeople(
       for (const rows of [brought.address, brought.contacts])
         rows?.forEach((row, index) => (row.id ||= String(index + 1)));
       const found = known.find(brought);
-      // As it is by now: somebody may have changed it meanwhile.
+      // Read the record again, since it may have been changed meanwhile.
       const stored = found && records.find(found.id!);
       if (!stored) {
         demandSellerLimits(context, brought);
@@ -293,7 +293,7 @@ rule(
       ...(filter.conditions ?? []),
       ...(roles.length ? [{ fieldName: "tags[*].value", operator: "IN", value: roles.join(",") } as const] : []),
     ];
-    // The whole selection, whatever page of it a list shows.
+    // All matching people, not only the page that the list shows.
     const people = context.records(PersonSchema).list({ ...filter, conditions, limit: 0, page: 0, skip: 0 });
     const all = columnsOf(context);
     const columns = [

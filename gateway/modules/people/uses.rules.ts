@@ -1,4 +1,4 @@
-/** Who is credited: customers bring their sales to their seller, cards to their acquirer, fill-ups to their attendant. */
+/** Keeps people who are in use from being deleted: sellers of customers, card acquirers, attendants. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -18,7 +18,7 @@ livesOn({
   by: PedidoSchema,
   at: "pessoa.id",
   words: ["o documento nº", "documentos em aberto"],
-  // Quotes and carts stay open for good, and bind nobody.
+  // Ignore quotes and carts, which stay open and bind nobody.
   only: [pending, ...["orc", "cart"].map((value) => ({ fieldName: "tipo", value, not: true }))],
 });
 livesOn({

@@ -1,4 +1,4 @@
-/** Coupons: found by their code, used once by each order, never more often than they allow. */
+/** Coupons: finds them by code, and counts their uses, one for each order, up to their limit. */
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import {
   CouponUsageSchema,
@@ -28,7 +28,7 @@ export const couponByCode = (context: Context, code: string): DescontoJson | und
         .find((rule) => isCoupon(rule) && isActive(rule))
     : undefined;
 
-/** Codes can be guessed, so wrong ones are slowed down. */
+/** Finds a coupon by its code. Wrong codes are rate-limited, since they could be guessed. */
 export function demandCoupon(context: Context, code: string): DescontoJson {
   const name = `coupon ${context.orgId} ${context.caller.user?.id ?? context.caller.ip ?? ""}`;
   demandPatience(name);
@@ -45,7 +45,7 @@ export interface Buyer {
   orderId: string;
   clientId?: string;
   clientCpfCnpj?: string;
-  /** Documents that became this one: their use is its own. */
+  /** Ids of documents that became this one, whose use of the coupon counts as its own. */
   earlier?: readonly string[];
 }
 
@@ -56,7 +56,7 @@ const isSameClient = (use: CouponUsageJson, { clientId, clientCpfCnpj }: Buyer) 
     (clientId && use.clientId === clientId) || (onlyCpfCnpj(clientCpfCnpj) && isSameDocument(use, clientCpfCnpj)),
   );
 
-/** Carts for which somebody holds a code or a boleto: he was promised their price. With the charge this ends by itself. */
+/** Carts with an open Pix code or boleto: the buyer was promised their price until the charge ends. */
 export function promisedCarts(context: Context): PedidoJson[] {
   const now = new Date().toISOString();
   const open = context
@@ -69,17 +69,17 @@ export function promisedCarts(context: Context): PedidoJson[] {
   });
 }
 
-/** Uses that are taken and not counted yet. */
+/** Uses reserved by carts with an open charge. */
 const heldUses = (context: Context, rule: DescontoJson): CouponUsageJson[] =>
   promisedCarts(context)
     .filter(({ cupomAplicado }) => cupomAplicado?.cupomId === rule.id)
     .map(({ id, pessoa }) => ({ orderId: id, clientId: pessoa?.id, clientCpfCnpj: pessoa?.cpfCnpj }));
 
-/** Why the buyer may not use the coupon any more; empty when he may. */
+/** Why the buyer cannot use the coupon any more; empty if he can. */
 export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): string {
   const { code, usageLimit = 0, usageLimitPerCustomer = 0 } = rule.coupon ?? {};
   if (!usageLimit && !usageLimitPerCustomer) return "";
-  // What was counted for this very buyer stays his.
+  // A use that was counted for this buyer and order stays valid.
   const counted = uses(context).find(useId(rule.id!, buyer.orderId));
   if (counted && (counted.clientId ?? "") === (buyer.clientId ?? "") && isSameDocument(counted, buyer.clientCpfCnpj))
     return "";
@@ -97,7 +97,7 @@ export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): stri
 
 type Use = Pick<CouponUsageJson, "orderNumber" | "orderValue" | "discountValue">;
 
-/** Counts the order's use, once; a repeated call brings its amounts up to date. What was promised counts also beyond the limit. */
+/** Counts the use of a coupon by an order, once; further calls update the amounts. Promised uses count even beyond the limit. */
 export function countUse(
   context: Context,
   rule: DescontoJson,
@@ -125,7 +125,7 @@ export function releaseUse(context: Context, ruleId: string, orderId: string): b
   return true;
 }
 
-/** The rule as it is answered: with the uses that are counted beside it. */
+/** Adds the number and the history of uses, which are stored separately. */
 export function withUses(context: Context, rule: DescontoJson, { history = true } = {}): DescontoJson {
   if (!rule.coupon || !rule.id) return rule;
   const match = { descontoId: rule.id };
@@ -135,7 +135,7 @@ export function withUses(context: Context, rule: DescontoJson, { history = true 
   return { ...rule, coupon: { ...rule.coupon, usageCount: uses(context).count({ match }), usageHistory } };
 }
 
-/** The document that this one came from, where it really did: a quote that became an order, or merged orders. */
+/** Ids of the documents from which this one was made: the quote that it converts, or merged orders. */
 export const earlierDocuments = (
   { id, origem, origemId, pedidosVinculados = [] }: PedidoJson,
   read: (id: string) => PedidoJson | undefined,

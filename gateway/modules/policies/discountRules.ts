@@ -14,31 +14,31 @@ export interface Piece {
   quantity: number;
   /** Quantity × price. */
   gross: Cents;
-  /** Given by hand. */
+  /** Discount given by hand. */
   own: Cents;
-  /** When it was ordered: what an offer gave then stays, and what comes after its end costs the full price. Missing: now. */
+  /** When the line was ordered, which decides on the offers that apply to it. Missing: now. */
   at?: Date;
 }
 
 export interface Sale {
   pieces: readonly Piece[];
-  /** What the sale comes to before any rule. */
+  /** Value of the sale before discounts by rules. */
   value: Cents;
   groupId?: string;
   channel: CanalVendaJson;
-  /** From which its prices are taken. */
+  /** Price tables used by the sale. */
   priceTables?: readonly string[];
   at: Date;
 }
 
 export interface Found {
   rule: DescontoJson;
-  /** Of all rules that give it, where there are several. */
+  /** Ids of all rules in the discount, if there are several. */
   ruleIds?: string[];
   cents: Cents;
-  /** By the line's id. */
+  /** Discount by line id. */
   shares: Map<string, Cents>;
-  /** By the line's id, where a percentage alone was taken from it: what the rule says, not what the rounded cents come to. */
+  /** Percentage by line id, for lines reduced by a percentage only; unlike the cents it is not rounded. */
   percents: ReadonlyMap<string, number>;
 }
 
@@ -57,7 +57,7 @@ const minutesOf = (text = "") => {
   return text ? hours * 60 + minutes : undefined;
 };
 
-/** A window that passes midnight belongs to the day on which it began. */
+/** Whether the rule applies at this time. Hours that pass midnight belong to the day on which they began. */
 function isInHours(rule: DescontoJson, at: Date): boolean {
   const start = minutesOf(rule.horaInicio) ?? 0;
   const end = minutesOf(rule.horaFim) ?? 24 * 60;
@@ -74,10 +74,10 @@ function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Date): bo
   return !validadeAte || at.getTime() <= localDay(Date.parse(validadeAte)).end;
 }
 
-/** A rule as it stands now: `since` it was changed, if lines from before have other terms. */
+/** A discount rule. `since` is the time of its last change, if lines ordered before have the former terms. */
 export type Rule = DescontoJson & { since?: string };
 
-/** One that was switched off gave what it gave until then. */
+/** Whether the rule applied at this time; one that was switched off applied until then. */
 export function isInTime(rule: Rule, at: Date): boolean {
   const moment = at.toISOString();
   return (
@@ -92,7 +92,7 @@ export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson)
   situacao === "SITUACAO_DESCONTO_ATIVO";
 export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESCONTO_CUPOM";
 
-/** Whether the sale is one of those that the rule is for; who buys for the first time is asked apart. */
+/** Whether the rule applies to the sale; first purchases are checked separately. */
 export function holds(rule: DescontoJson, sale: Sale): boolean {
   const { tipoGrupo, grupoId, valorVendaMaiorQue, tabelasPreco = [], canais = [] } = rule;
   const times = sale.pieces.length ? sale.pieces.map(({ at = sale.at }) => at) : [sale.at];
@@ -114,11 +114,11 @@ function matches(entry: DescontoItemJson, piece: Piece): boolean {
 
 interface Reduced {
   piece: Piece;
-  /** Nothing: the rule's own discount. */
+  /** The rule's entry for the item; missing: the rule's general discount applies. */
   entry?: DescontoItemJson;
 }
 
-/** The pieces that the rule reduces. An entry for the item itself comes before one for its category, more pieces before fewer. */
+/** The lines that a rule reduces. Entries for an item win over those for its category, and those for larger quantities over smaller ones. */
 function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] {
   const { itens = [], todosOsItens, cumulativo } = rule;
   const exceptions = itens.filter(({ excecao }) => excecao);
@@ -149,7 +149,7 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
 
 const total = (cents: readonly Cents[]) => cents.reduce((sum, part) => sum + part, 0);
 
-/** `taken`: what other discounts have already taken from the lines; a rule that does not add to them leaves such lines out. */
+/** Discount of one rule. `taken` holds discounts of other rules by line; a rule that cannot be combined skips such lines. */
 export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?: ReadonlyMap<string, Cents>): Found {
   const reduced = reducedPieces(rule, pieces).filter(({ piece }) => rule.cumulativo || !taken?.get(piece.id));
   const rest = ({ id, gross, own }: Piece) => Math.max(0, gross - own - (taken?.get(id) ?? 0));
@@ -157,7 +157,7 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   const give = (piece: Piece, part: Cents) =>
     cents.set(piece.id, Math.min(rest(piece), (cents.get(piece.id) ?? 0) + part));
 
-  // Lines of one percentage are rounded together, so that ten lines do not lose ten half cents.
+  // Round lines with the same percentage together, so that rounding errors do not add up.
   const percentOfEntry = ({ entry = rule }: Reduced) => Number(entry.descontoPercentual ?? 0);
   for (const { piece, entry } of reduced)
     if (entry?.discountValue) give(piece, lineTotal(entry.discountValue, piece.quantity));
@@ -192,14 +192,14 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   };
 }
 
-/** How much of their price the lines lose that it reduces. */
+/** The discount in proportion to the price of the reduced lines. */
 function rateOf({ cents, shares }: Found, pieces: readonly Piece[]): number {
   return cents / total(pieces.filter(({ id }) => shares.get(id)).map(({ gross }) => gross));
 }
 
 /**
- * What the rules give together, under their names. Each line takes one of them: the highest priority wins, then the one that
- * takes more off, so that two offers hold side by side. Rules that add to other discounts come on top.
+ * Combines the rules. Each line gets one: that of highest priority, then the one with the larger discount, so that several offers can apply to
+ * one sale. Rules that can be combined are added.
  */
 export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | undefined {
   const held = rules.filter((rule) => !isCoupon(rule) && holds(rule, sale));
@@ -222,7 +222,7 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
   }
   if (chosen.length < 2) return chosen[0];
   const nome = [...new Set(chosen.map(({ rule }) => rule.nome))].join(", ");
-  // One that is for first purchases alone stands for them all: it may not be given again.
+  // Report a rule for first purchases as the main one, so that it is not given again.
   const { id, somentePrimeiraCompra } = (chosen.find(({ rule }) => rule.somentePrimeiraCompra) ?? chosen[0]).rule;
   return {
     rule: { id, nome, somentePrimeiraCompra },

@@ -1,4 +1,4 @@
-/** Discount rules as a register, what sales ask of them, and their place in sales documents. */
+/** Discount rules: their register, queries before a sale, and their effect on sales documents. */
 import { createHash } from "node:crypto";
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
@@ -58,7 +58,7 @@ import {
 const CEILING = "vendas.desconto.libera";
 const percentText = (value: number) => `${value.toLocaleString("pt-BR", { maximumFractionDigits: 2 })}%`;
 
-/** How much of its price an item can lose by the rule, at worst. */
+/** The largest percentage by which the rule can reduce an item. */
 function largestPercent(
   context: Context,
   { descontoPercentual, descontoValor, valorVendaMaiorQue, itens = [], todosOsItens }: DescontoJson,
@@ -86,7 +86,7 @@ function largestPercent(
   );
 }
 
-/** Whether both can reduce the same line. */
+/** Whether both rules can apply to the same line. */
 function canMeet(context: Context, one: DescontoJson, other: DescontoJson): boolean {
   const isFor = ({ tipoGrupo, grupoId }: DescontoJson) => (tipoGrupo === "TIPO_GRUPO_PESSOAS" && grupoId) || "";
   if (isFor(one) && isFor(other) && isFor(one) !== isFor(other)) return false;
@@ -107,18 +107,18 @@ function canMeet(context: Context, one: DescontoJson, other: DescontoJson): bool
   return own.some((path) => others.some((known) => known.includes(path[0]!) || path.includes(known[0]!)));
 }
 
-/** What other rules may take off the same line beside this one. What somebody has agreed to is not asked for again. */
+/** The percentage that other rules can take off the same line. Rules above the limit that were approved do not count. */
 function besides(context: Context, next: DescontoJson, id = ""): number {
   const met = activeRules(context)
     .filter((other) => other.id !== id && !other.autorizadoAcimaDoTeto && (next.cumulativo || other.cumulativo))
     .filter((other) => canMeet(context, next, other));
   const percents = (adds: boolean) =>
     met.filter(({ cumulativo = false }) => cumulativo === adds).map((other) => largestPercent(context, other));
-  // Of those that add to nothing, a line takes one.
+  // Of rules that cannot be combined, only one applies to a line.
   return Math.max(0, ...percents(false)) + percents(true).reduce((sum, percent) => sum + percent, 0);
 }
 
-/** For what, for whom and how long a rule holds: who agrees to half the price of one product agrees to no other's. */
+/** Hash of a rule's scope: items, customers and duration. An approval covers only this scope. */
 const reachOf = ({ todosOsItens = false, itens = [], grupoId = "", validadeAte = "" }: DescontoJson): string => {
   const goods = itens.map(({ itemId = "", categoriaId = "", excecao = false }) =>
     [itemId, categoriaId, excecao].join(" "),
@@ -127,7 +127,7 @@ const reachOf = ({ todosOsItens = false, itens = [], grupoId = "", validadeAte =
   return createHash("sha256").update(JSON.stringify(reach)).digest("hex");
 };
 
-/** A rule that is not stored yet goes by its name. */
+/** Prefix for rules without an id, which are identified by their name. */
 const NEW = "nova:";
 
 defineApproval({
@@ -139,7 +139,7 @@ defineApproval({
   },
 });
 
-/** A rule beyond the company's largest discount needs somebody's consent, and says whose. */
+/** Requires approval for a rule above the company's largest discount, and stores who gave it. */
 function withConsent(context: Context, next: DescontoJson, stored: DescontoJson | undefined): DescontoJson {
   const limit = Number(salesSettings(context).descontoMaximo ?? 0);
   const own = largestPercent(context, next);
@@ -238,7 +238,7 @@ function checked(context: Context, record: DescontoJson, id?: string): DescontoJ
   });
 }
 
-/** Without members that say nothing: the coupon of a rule that applies by itself, and hours that were left empty. */
+/** Removes members without meaning, such as the coupon of an automatic rule, or empty hours. */
 function ofItsKind({ coupon, horaInicio, horaFim, ...rule }: DescontoJson): DescontoJson {
   return {
     ...rule,
@@ -283,7 +283,7 @@ rule(DescontoService.method.update, ({ id = "", desconto = {}, updateMask }, con
   return { desconto: answered(context, records.update(stored.id!, withConsent(context, next, stored))) };
 });
 
-// --- Questions before a sale is stored
+// --- Queries before a sale is stored
 
 function asSale(context: Context, criterio: CriterioJson, rules: readonly DescontoJson[]): Sale {
   const categories = categoryFinder(context, rules);
@@ -403,7 +403,7 @@ rule(DescontoService.method.validateCoupon, ({ code = "", criterio = {}, cpfCnpj
 });
 
 rule(DescontoService.method.getDescontosProdutos, ({ produtos = [], clienteId, canal }, context) => {
-  // What a whole sale gets once is no product's discount.
+  // A fixed amount applies once to the whole sale, so it is not shown with a product.
   const rules = activeRules(context).filter(({ descontoValor }) => !descontoValor);
   if (!rules.length) return { descontos: [] };
   const products = context.records(ProdutoSchema);
@@ -463,39 +463,39 @@ const useOf = ({ numero, valorTotal, cupomAplicado }: PedidoJson) => ({
   discountValue: cupomAplicado?.valor,
 });
 
-/** A cart holds no use: many are left behind. */
+/** Id of the coupon whose use the document counts. Carts count none, since many are abandoned. */
 const counts = (order: PedidoJson | undefined) =>
   (order && order.tipo !== "cart" && order.cupomAplicado?.cupomId) || "";
 
-/** Also one that was deleted since: restored, it knows its uses. */
+/** The document's coupon, even if it was deleted: when restored, it still has its uses. */
 function couponOf(context: Context, order: PedidoJson | undefined): DescontoJson | undefined {
   const [records, id] = [context.records(DescontoSchema), counts(order)];
   return id ? (records.find(id) ?? records.hidden({ ids: [id] })[0]?.data) : undefined;
 }
 
-/** Whoever holds a code or a boleto for his cart was promised its price, whoever used the coupon meanwhile. */
+/** Whether the buyer has an open Pix code or boleto for the cart, by which he was promised the price. */
 const isPromised = (context: Context, { convertidoDeId }: PedidoJson): boolean =>
   Boolean(convertidoDeId) &&
   context
     .records(TransactionSchema)
     .exists({ match: { originId: convertidoDeId, status: "TRANSACTION_STATUS_PENDING" } });
 
-/** Whether a cancelled document gives its use back. Nobody has bought anything with a quote. */
+/** Whether cancelling the document releases the use; always for quotes, which are no purchase. */
 const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean =>
   Boolean(coupon?.releaseOnCancel) || tipo === "orc";
 
-/** What was made of the quote has ended, and gave its use back: the quote holds it again, with the price that it promises. */
+/** Whether the quote was reopened because its order has ended and released the use: then the quote counts it again. */
 const isOpenAgain = (context: Context, { convertidoParaId }: PedidoJson, before: PedidoJson | undefined): boolean =>
   Boolean(before?.convertidoParaId && !convertidoParaId) && !hasUse(context, counts(before), before!.convertidoParaId!);
 
 joinSales("discounts", {
   discount: applyDiscounts,
   apart: costsOtherwise,
-  /** The coupon goes on in the whole, and its use with it. */
+  /** Releases the uses of merged documents; the new one counts its own. */
   merged: (context, sources) => {
     for (const source of sources) if (counts(source)) releaseUse(context, counts(source), source.id!);
   },
-  /** A use is counted with the document that carries the coupon, and is free again without it. */
+  /** Counts the use of the document's coupon, and releases that of a removed one. */
   stored: (context, order, before) => {
     const [now, known] = [counts(order), counts(before)];
     if (!now && !known) return;
@@ -506,7 +506,7 @@ joinSales("discounts", {
       if (before?.situacao !== "CANCELADO" && returnsUse(coupon, order)) releaseUse(context, now, order.id!);
       return;
     }
-    // What was made of the quote uses it now.
+    // The document made from the quote counts the use now.
     if (order.convertidoParaId) return void releaseUse(context, now, order.id!);
     const isBack = isOpenAgain(context, order, before);
     if (order.situacao !== "USADO EM MESCLAGEM" && (isBack || now !== known || order.valorTotal !== before?.valorTotal))
@@ -514,7 +514,7 @@ joinSales("discounts", {
   },
 });
 
-/** A deleted document gives its use back, and takes it again with its price when it is restored, whoever used the coupon meanwhile. */
+/** Deleting a document releases its use; restoring it counts the use again, even beyond the limit. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
   const order = store.get(typeName, org, id)?.data as PedidoJson | undefined;

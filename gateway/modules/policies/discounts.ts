@@ -1,4 +1,4 @@
-/** Discount rules and coupons in sales documents: one function for orders, quotes, carts and whoever asks beforehand. */
+/** Applies discount rules and coupons to sales documents: one function for orders, quotes, carts and price queries. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DescontoSchema, type DescontoJson } from "#schema/desconto/desconto_pb.js";
 import type { DescontoItemAplicadoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -36,7 +36,7 @@ export const activeRules = (context: Context): DescontoJson[] =>
 const namesCategories = (rules: readonly DescontoJson[]) =>
   rules.some(({ itens = [] }) => itens.some(({ itemId, categoriaId }) => !itemId && categoriaId));
 
-/** Finds a category and those above it; each product is read once. */
+/** Finds a product's category with its parents; results are cached. */
 export function categoryFinder(
   context: Context,
   rules: readonly DescontoJson[],
@@ -71,11 +71,11 @@ export function categoryFinder(
   };
 }
 
-/** Loose and lent items take no discount, nor do fill-ups. */
+/** Whether a line gets no discount: unregistered and lent items, and fuel from a pump. */
 const takesNone = ({ produtoId, comodato, postoNumBico, postoAbastecimentoIds }: PedidoProdutoJson) =>
   !produtoId || comodato || Boolean(postoNumBico) || Boolean(postoAbastecimentoIds?.length);
 
-/** When each line was ordered. A cart has today's prices until it is paid. */
+/** When each line was ordered. Carts have none: they get today's discounts until they are paid. */
 const enteredTimes = ({ tipo, alteracoes = [] }: PedidoJson): ReadonlyMap<string | undefined, Date> =>
   new Map(
     alteracoes
@@ -89,7 +89,7 @@ const ended = (rule: DescontoJson, updatedAt: string | undefined): DescontoJson 
   updatedAt,
 });
 
-/** What a rule gives; its name and who has agreed to it change nothing. */
+/** Compares the terms of two rules, ignoring names and dates. */
 const termsOf = ({ nome: _1, userId: _2, userName: _3, createdAt: _4, updatedAt: _5, ...rule }: DescontoJson): string =>
   JSON.stringify(
     Object.entries(rule)
@@ -98,8 +98,8 @@ const termsOf = ({ nome: _1, userId: _2, userName: _3, createdAt: _4, updatedAt:
   );
 
 /**
- * The rule for lines of which the first was ordered then: those from before it was changed keep its former terms, as they keep
- * their prices. What a whole sale gets once is the rule's of today.
+ * The versions of a rule for lines ordered since `first`: older lines keep the former terms. Fixed amounts for the whole sale always follow the
+ * current version.
  */
 function asOrdered(context: Context, rule: DescontoJson, first: Date | undefined): Rule[] {
   const moment = first?.toISOString() ?? "";
@@ -114,7 +114,7 @@ function asOrdered(context: Context, rule: DescontoJson, first: Date | undefined
   return [ended(former, since), { ...rule, since }];
 }
 
-/** An offer has begun, ended or changed since the line was ordered. */
+/** Whether an offer has started, ended or changed since the line was ordered. */
 export function costsOtherwise(context: Context, order: PedidoJson, { id }: PedidoProdutoJson): boolean {
   const entered = enteredTimes(order).get(id);
   const rules = entered
@@ -174,8 +174,8 @@ const isForFirst = (context: Context, { descontoAplicado, cupomAplicado }: Pedid
   );
 
 /**
- * "unknown" without a customer of the register. What he has not paid yet is his first purchase as well, where it has got the
- * discount of one: he would have it as often as he opens a sale, or asks for a code.
+ * Whether it is the customer's first purchase; "unknown" if he is not in the register. Unpaid sales with a discount for first purchases count
+ * too; otherwise he could get it several times.
  */
 export function firstPurchase(context: Context, customerId: string | undefined, orderId = ""): boolean | "unknown" {
   if (!customerId || !context.records(PersonSchema).find(customerId)) return "unknown";
@@ -194,7 +194,7 @@ export function firstPurchase(context: Context, customerId: string | undefined, 
   return !begun.some((order) => isOther(order) && isForFirst(context, order));
 }
 
-/** The rules that hold for this customer; his purchases are counted only if one of them asks. */
+/** The rules for this customer. His purchases are only queried if a rule depends on them. */
 export function forCustomer(
   context: Context,
   rules: readonly DescontoJson[],
@@ -213,7 +213,7 @@ const sharesOf = ({ shares }: Found, services: ReadonlySet<string>): DescontoIte
     .filter(([, cents]) => cents > 0)
     .map(([itemId, cents]) => ({ itemId, servico: services.has(itemId), valor: fromCents(cents) }));
 
-/** Why a coupon gives nothing in this sale; empty when it does. */
+/** Why the coupon does not apply to the sale; empty if it does. */
 export function couponProblem(
   context: Context,
   rule: DescontoJson,
@@ -236,7 +236,7 @@ interface Applied {
   coupon?: Found;
 }
 
-/** A coupon that adds to others takes from what they leave; any other replaces the rule if it gives more. */
+/** Adds a coupon to the discount by rules. One that cannot be combined replaces the rules if it gives more. */
 export function combine(
   best: Found | undefined,
   coupon: DescontoJson,
@@ -256,7 +256,7 @@ export function combine(
 }
 
 export function saleOf(context: Context, order: PedidoJson, rules: readonly DescontoJson[], at = new Date()): Sale {
-  // In a store anybody can type the CPF of somebody whose group pays less, or find out by the price who belongs to it.
+  // In the store anybody can type a CPF, so discounts for groups need a customer who has signed in.
   const isKnown = order.pessoa?.identificado || !isFromStore(order);
   const person =
     isKnown && order.pessoa?.id && rules.some(({ tipoGrupo }) => tipoGrupo === "TIPO_GRUPO_PESSOAS")
@@ -272,7 +272,7 @@ export function saleOf(context: Context, order: PedidoJson, rules: readonly Desc
   };
 }
 
-/** Contracts, rentals and sales by agreement have prices of their own. */
+/** Types of documents with discounts; contracts, rentals and sales by agreement have prices of their own. */
 const discounted = new Set(["ped", "os", "orc", "cart"]);
 
 function couponSince({ tipo }: PedidoJson, before: PedidoJson | undefined, { id }: DescontoJson): Date {
@@ -280,7 +280,7 @@ function couponSince({ tipo }: PedidoJson, before: PedidoJson | undefined, { id 
   return tipo !== "cart" && cupomId === id && aplicadoEm ? new Date(aplicadoEm) : new Date();
 }
 
-/** The coupon gives what it gave when it was typed; how often it may be used is said today. */
+/** The coupon with the terms from when it was entered, but its current limits of use. */
 function asAccepted(context: Context, coupon: DescontoJson, order: PedidoJson, before?: PedidoJson): DescontoJson {
   const moment = couponSince(order, before, coupon).toISOString();
   if ((coupon.updatedAt ?? "") <= moment) return coupon;
@@ -292,7 +292,7 @@ function asAccepted(context: Context, coupon: DescontoJson, order: PedidoJson, b
   return then && isCoupon(then) ? { ...then, coupon: coupon.coupon, situacao, updatedAt } : coupon;
 }
 
-/** Rules from which the document has its discounts, and that were switched off or deleted since: what was agreed on stays. */
+/** Rules that were switched off or deleted after the document got its discount, which it keeps. */
 function endedRules(context: Context, order: PedidoJson, before: PedidoJson | undefined): DescontoJson[] {
   const { id, regras = [] } = before?.descontoAplicado ?? {};
   const ids = [...regras, id, before?.cupomAplicado?.cupomId].filter((known) => known !== undefined);
@@ -330,7 +330,7 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
     sale,
   );
   if (!coupon) return { rule: best };
-  // Nothing is sold yet: the code waits for the first item.
+  // Without items there is nothing to check: keep the code.
   if (!sale.pieces.length) return {};
   const buyer = {
     orderId: order.id!,
@@ -338,18 +338,18 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
     clientCpfCnpj: order.pessoa?.cpfCnpj,
     earlier: earlierDocuments(order, (id) => orders(context).find(id)),
   };
-  // A coupon counts from the moment in which it was typed, also for what was ordered before.
+  // A coupon also applies to lines ordered before it was entered.
   const since = couponSince(order, before, coupon);
   const pieces = sale.pieces.map((piece) => ({ ...piece, at: piece.at! > since ? piece.at : since }));
   const problem =
     couponProblem(context, coupon, { ...sale, pieces }, customerId, order.id) || usedUp(context, coupon, buyer);
   const { reason, ...applied } = problem ? { reason: problem, rule: best } : combine(best, coupon, pieces);
-  // Whoever types a code is told; a line that leaves later only takes the discount along.
+  // Refuse only a newly typed code; after later changes the discount just disappears.
   if (reason && isNewCode) throw invalid(reason, "pedido.cupomCodigo");
   return applied;
 }
 
-/** The document, which has its own discounts alone, with those of the rules. */
+/** Adds the discounts by rules to a document that has only its own. */
 export function applyDiscounts(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { rule, coupon } = findApplied(context, order, before);
   const {

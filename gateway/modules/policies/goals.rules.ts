@@ -23,7 +23,7 @@ import { isOver, salesCounter, stateOf, withProgress } from "./goals.ts";
 const { method } = SalesTargetService;
 const goals = (context: Context) => context.records(GoalSchema);
 
-/** A goal that is over is finished without anybody saying so, so its state is asked for here and not in the store. */
+/** Lists goals. Their state depends on today's date, so it is filtered here and not by the store. */
 function listed(
   context: Context,
   { filter = {}, status, startDateGte, startDateLte, onlyActive, teamId, salespersonId }: ListGoalRequestJson,
@@ -56,7 +56,7 @@ function listed(
         (!salespersonId || goal.salespeople?.some((seller) => seller.salespersonId === salespersonId))
       );
     });
-  // Who follows the active ones means today's, not the copies for later months.
+  // Put the current goals before their copies for later months.
   const isLater = ({ startDate = "" }: GoalJson) => Number(Date.parse(startDate) > Date.now());
   if (isActiveAsked && !query.orderBy?.length) found.sort((a, b) => isLater(a) - isLater(b));
   const shown = limit ? found.slice((Math.max(1, page) - 1) * limit, Math.max(1, page) * limit) : found;
@@ -82,11 +82,11 @@ function checked(context: Context, goal: GoalJson): GoalJson {
       byValue ? "Informe ao menos uma meta em valor." : "Informe ao menos uma meta em quantidade de vendas.",
       "goal.teamConfiguration",
     );
-  // Without a rate nobody could say how far it is.
+  // Goals in a foreign currency need a rate.
   if (byValue) demandRate(context, goalCurrency(goal));
   const ids = salespeople.map(({ salespersonId }) => salespersonId);
   if (new Set(ids).size < ids.length) throw invalid("O mesmo vendedor está duas vezes na meta.", "goal.salespeople");
-  // Progress is counted whenever it is asked for, so none is kept.
+  // Progress is calculated on each query, and never stored.
   const { progress: _1, ...plain } = goal;
   return { ...plain, salespeople: salespeople.map(({ progress: _2, achievedRewards: _3, ...seller }) => seller) };
 }
@@ -100,7 +100,7 @@ rule(method.createGoal, ({ goal = {} }, context) => {
 rule(method.updateGoal, ({ id = "", goal = {}, updateMask }, context) => {
   const stored = goals(context).get(id || goal.id || "");
   const next = checked(context, changed(GoalSchema, stored, goal, updateMask));
-  // Whoever saves a goal that is over has not finished it by hand.
+  // The page sends "finished" for a goal that is merely over: keep the stored state.
   const isOnlyOver = next.status === "GOAL_STATUS_FINISHED" && stored.status === "GOAL_STATUS_ACTIVE" && isOver(stored);
   return {
     goal: withProgress(
@@ -115,7 +115,7 @@ rule(method.recalculateProgress, ({ goalId = "" }, context) => {
   return { goal, vendasConsideradas: goal.progress?.achievedQuantity ?? 0 };
 });
 
-/** The sales themselves count; whoever tells of one learns how its goal stands now, and what this sale has added. */
+/** Progress is calculated from the sales; this answers the current one, with the rewards reached by the given sale. */
 rule(method.updateProgress, ({ goalId = "", salespersonId = "", saleId = "" }, context) => {
   const stored = goals(context).get(goalId);
   const count = salesCounter(context);
@@ -139,7 +139,7 @@ rule(method.replicateGoal, ({ goalId = "", months = 0 }, context) =>
   context.transaction(() => {
     const { id, createdAt: _1, updatedAt: _2, ...goal } = goals(context).get(goalId);
     const start = new Date(goal.startDate!);
-    // Up to December; those of December go on through the next year.
+    // Without a number, copy up to December, and from December through the next year.
     const count = months || 11 - start.getMonth() || 12;
     const monthOf = (date: Date) => date.getFullYear() * 12 + date.getMonth();
     const taken = new Set(
@@ -194,7 +194,7 @@ rule(method.getSalespersonProgress, ({ salespersonId = "", startDate, endDate, i
   };
 });
 
-// --- On paper
+// --- Printing
 
 const states: Record<string, string> = {
   GOAL_STATUS_ACTIVE: "Ativa",

@@ -1,4 +1,4 @@
-/** Progress of sales goals, always counted from the sales themselves. */
+/** Calculates the progress of sales goals from the sales. */
 import type {
   AchievedRewardJson,
   GoalJson,
@@ -18,7 +18,7 @@ import { soldBySeller, soldIn, type Sold } from "./shared/sold.ts";
 
 const SALES = ["ped", "os"];
 
-/** What these sellers sold, or the whole company, less what came back in that time. Equal questions are asked once. */
+/** Sales minus returns of some sellers, or of the whole company. Results are cached. */
 export function salesCounter(context: Context): (sellers: readonly string[] | undefined, span: Span) => Sold {
   const known = new Map<string, unknown>();
   const once = <T>(key: string, ask: () => T): T => {
@@ -33,7 +33,7 @@ export function salesCounter(context: Context): (sellers: readonly string[] | un
     const sold = once(`${span} by seller`, () =>
       soldBySeller(context, { tipo: SALES, situacao: ["FECHADO"], day: "dataHoraFechamento", from, to }),
     );
-    // Sales without a seller are nobody's.
+    // Leave out sales without a seller.
     return [...new Set(sellers)].reduce(
       (sum, seller) => {
         const { cents, count } = (seller && sold.get(seller)) || { cents: 0, count: 0 };
@@ -44,7 +44,7 @@ export function salesCounter(context: Context): (sellers: readonly string[] | un
   };
 }
 
-/** The same in the goal's currency. Once the goal is over, the rate of its last day holds. */
+/** Converts sales into the goal's currency. For a finished goal, the rate of its last day counts. */
 function inCurrencyOf(context: Context, goal: GoalJson, count: Counter): Counter {
   const currency = goalCurrency(goal);
   if (!isForeign(currency)) return count;
@@ -61,7 +61,7 @@ const periodOf = ({ startDate, endDate }: GoalJson): Span => ({
   end: localDay(Date.parse(endDate!)).end,
 });
 
-/** Day, week from Monday, and month of today, or of the goal's last day once that is over. */
+/** The current day, week (from Monday) and month, or those of the goal's last day if it is over. */
 export function spansOf(goal: GoalJson, now = Date.now()): Record<"day" | "week" | "month" | "whole", Span> {
   const whole = periodOf(goal);
   const at = new Date(Math.min(now, whole.end));
@@ -90,10 +90,10 @@ type Targets = Pick<
   | "monthlySalesQuantity"
 >;
 
-/** Cut, not rounded: 99,96% is not reached yet. */
+/** Round down: 99,96% is not reached yet. */
 const percentOfTarget = (achieved: number, target: number) => Math.floor((achieved * 1000) / target) / 10;
 
-/** Of the month's target, else of the week's, else of the day's. */
+/** Percentage of the month's target; without one, of the week's or the day's. */
 function achieved(targets: Targets, byValue: boolean, spans: Record<"day" | "week" | "month", Sold>): number {
   const pairs: [target: number, done: number][] = byValue
     ? [
@@ -151,7 +151,7 @@ function rewardsAt(goal: GoalJson, seller: SalespersonJson, percentage: number):
     }));
 }
 
-/** Once a goal is over, its team is the one of its last day: whoever joins or leaves later changes no result. */
+/** The goal's team; for a finished goal, with the members on its last day. */
 function teamOf(context: Context, { teamId = "", endDate }: GoalJson): TeamJson | undefined {
   const teams = context.records(TeamSchema);
   const end = endDate ? new Date(localDay(Date.parse(endDate)).end).toISOString() : "";
@@ -160,7 +160,7 @@ function teamOf(context: Context, { teamId = "", endDate }: GoalJson): TeamJson 
   return (teams.versions(teamId).find(({ at }) => at <= end)?.data as TeamJson | undefined) ?? team;
 }
 
-/** Whose sales count: the goal's salespeople, else the team's members, else everybody. A team that is gone has no members. */
+/** Sellers who count: those of the goal, else the team's members, else everybody. A deleted team has none. */
 export function sellersOf(context: Context, goal: GoalJson): SalespersonJson[] | undefined {
   const { salespeople = [], teamId = "" } = goal;
   if (salespeople.length) return salespeople;
@@ -175,7 +175,7 @@ export const isOver = ({ endDate }: GoalJson, now = Date.now()): boolean =>
 export const stateOf = (goal: GoalJson) =>
   goal.status === "GOAL_STATUS_ACTIVE" && isOver(goal) ? "GOAL_STATUS_FINISHED" : goal.status;
 
-/** The goal as it is answered. */
+/** Adds the progress to a goal. */
 export function withProgress(
   context: Context,
   goal: GoalJson,

@@ -1,4 +1,4 @@
-/** A quote is a sales document like the others: its own rules say who may make it. */
+/** Quotes under their own service, which uses the rules of sales documents. */
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { QuoteService } from "#schema/pedido/quotes_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
@@ -16,7 +16,7 @@ rule(QuoteService.method.createQuote, ({ pedido = {} }, context) =>
   callRule(PedidoService.method.create, { pedido: { ...pedido, tipo: "orc" } }, context),
 );
 
-/** A reminder names the piece that was bought; in a sales document it stands under the product that comes in variations. */
+/** Splits a variation into its product and the variation, as sales documents store it. Reminders name only the variation. */
 function withFamily(context: Context, line: PedidoProdutoJson = {}): PedidoProdutoJson {
   const { id, variation } = (line.produtoId && context.records(ProdutoSchema).find(line.produtoId)) || {};
   return variation?.parentId ? { ...line, produtoId: variation.parentId, variationProductId: id } : line;

@@ -1,4 +1,4 @@
-/** Repurchase reminders: each morning at nine, and whenever a user wants it. */
+/** Repurchase reminders: sent every day at nine, and on request. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
@@ -93,7 +93,7 @@ const hasWhatsApp = (context: Context) =>
     .list()
     .some((account) => isWorking(account) && account.channel?.startsWith("CHANNEL_WHATSAPP"));
 
-/** As it was chosen, else WhatsApp, else e-mail. */
+/** The channel and address: as chosen, else WhatsApp, else e-mail. */
 function wayTo(
   context: Context,
   { customerName, customerPhone = "", customerEmail = "" }: RepurchaseJson,
@@ -184,7 +184,7 @@ function demandWilling(context: Context, address: string): void {
   if (refusesMailings(context, address)) throw new Refusal(409, REFUSED, "O cliente pediu para não receber mensagens.");
 }
 
-/** One message for the lines of one order. What is sent counts as sent in the same step, so two clicks send once. */
+/** Sends one message for the lines of an order. They are marked as sent in the same transaction, so that a double click sends once. */
 async function sendNow(context: Context, sending: Sending) {
   const { orderId, lineIds, integrationId, localApp = false } = sending;
   const { way, text } = await messageOf(context, sending);
@@ -242,7 +242,7 @@ rule(RecompraService.method.postpone, ({ orderId, lineIds, days = 0 }, context) 
   context.transaction(() => ({
     repurchases: chosen(context, orderId, lineIds).map((reminder) => {
       if (!isOpen(reminder)) throw invalid("Só dá para adiar o lembrete a enviar ou que não saiu.", "lineIds");
-      // An overdue one would still go out today.
+      // Postpone from today if the reminder is overdue; otherwise it could still be sent today.
       const from = Math.max(Date.parse(reminder.remindAt!), localDay(Date.now()).start);
       const remindAt = new Date(from + days * DAY).toISOString();
       return keep(
@@ -308,7 +308,7 @@ const notice = defineEvent({
 
 const STAFF_TOLD = "Equipe avisada";
 
-/** A reminder that was put off is told again on its new day. */
+/** Whether the staff was notified; after a postponement they are notified again on the new day. */
 const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) =>
   history.some(({ title, at = "" }) => title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt));
 
@@ -318,10 +318,10 @@ function isSold(context: Context, { itemId = "", service }: RepurchaseJson): boo
   return !itemId || (item !== undefined && item.situacao !== "INATIVO");
 }
 
-/** Sends what is due and tells the staff. What was sent or told is known, so a second round does nothing. */
+/** Sends due reminders, and notifies the staff. A second run does nothing, since both are recorded. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
-  // Reminders of which the staff was told wait for somebody to send or dismiss them.
+  // Skip reminders that wait for the staff, who were notified already.
   const isDue = (reminder: RepurchaseJson) => reminder.status === "REPURCHASE_STATUS_PENDING" && !isTold(reminder);
   const due = reminders(context)
     .list({
@@ -334,7 +334,7 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
   const tellsCustomers = Boolean(salesSettings(context).recompraLembreteCliente);
   const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];
   for (const [orderId, lines] of byOrder) {
-    // While others were written to, somebody may have sent, postponed or dismissed these.
+    // Check again: the staff may have sent, postponed or dismissed some meanwhile.
     const stillDue = () =>
       lines
         .flatMap(({ id }) => reminders(context).find(id!) ?? [])
@@ -390,7 +390,7 @@ everyMinute(async (store) => {
     const last = store.get(RUNS, orgId, "day")?.data.day as string | undefined;
     if (last !== undefined && last >= today) continue;
     store.put(RUNS, orgId, { id: "day", data: { day: today } });
-    // A new company begins with the next round.
+    // A new company is first reminded at the next time.
     if (last !== undefined) await remindCustomers(new Context(store, { orgId }), now);
   }
 });

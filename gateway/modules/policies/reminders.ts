@@ -49,7 +49,7 @@ const end = (
 const isStillSold = (context: Context, { orderId = "" }: RepurchaseJson): boolean =>
   orders(context).find(orderId)?.situacao === "FECHADO";
 
-/** What had ended them was taken back. Those of a sale that has ended meanwhile wait for it. */
+/** Reopens reminders that a later sale had ended, if that is cancelled. Those whose own sale has ended stay closed. */
 export function reviveReminders(context: Context, endedById: string): void {
   for (const reminder of reminders(context).list({ match: { endedById } })) {
     if (!isStillSold(context, reminder)) {
@@ -101,10 +101,10 @@ export const soldLines = ({ produtos = [], servicos = [] }: PedidoJson): SoldLin
   ...servicos.map(fromService),
 ];
 
-/** How the customer is reached, as his record says today: a number that he gave up may be somebody else's by now. */
+/** The customer's current contacts: a number that he gave up may belong to somebody else. */
 function contactsOf(context: Context, customerId = "", known: Contacts = {}): Contacts {
   const person = customerId ? context.records(PersonSchema).find(customerId) : undefined;
-  // Who was taken out of the register is written to no more.
+  // A deleted customer gets no messages.
   if (customerId && !person) return { customerPhone: "", customerEmail: "" };
   const { contacts = [] } = person ?? {};
   const [phone, email] = [contacts.find((one) => one.phone)?.phone, contacts.find((one) => one.email)?.email];
@@ -117,7 +117,7 @@ export const withContacts = (context: Context, reminder: RepurchaseJson): Repurc
 
 const hasCustomer = ({ pessoa }: PedidoJson): boolean => Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
 
-/** A closed sale makes its reminders and ends the earlier ones for the same items. */
+/** Creates the reminders of a closed sale, and ends earlier ones for the same items. */
 export function remindOf(context: Context, order: PedidoJson): void {
   if (documentType(order.tipo).isOffer || !hasCustomer(order)) return;
   const { id: orderId = "", pessoa = {} } = order;
@@ -160,7 +160,7 @@ export function remindOf(context: Context, order: PedidoJson): void {
     };
     const known = reminders(context).find(id);
     if (known && (known.customerId || "") === (pessoa.id || "")) {
-      // Closed once more, after it was reopened and perhaps changed. Who has put it off keeps his day.
+      // The sale was closed again after being reopened: update the reminder, but keep a postponed date.
       if (known.endedById === orderId)
         keep(context, known, {
           ...facts,
@@ -170,13 +170,13 @@ export function remindOf(context: Context, order: PedidoJson): void {
         });
       continue;
     }
-    // What was said to somebody else is no word to this customer.
+    // Remove the former customer's reminder, with its history.
     if (known) reminders(context).remove(id);
     reminders(context).create(facts, id);
   }
 }
 
-/** The sale counts no more. */
+/** Ends the reminders of a cancelled or reopened sale. */
 export function forgetOrder(context: Context, order: PedidoJson): void {
   reviveReminders(context, order.id!);
   const detail = order.situacao === "CANCELADO" ? "A venda foi cancelada" : "A venda foi reaberta";
@@ -185,7 +185,7 @@ export function forgetOrder(context: Context, order: PedidoJson): void {
   }
 }
 
-/** Another one has bought it: he is reminded, and no longer the customer who stood there by mistake. */
+/** Moves reminders to the new customer of a sale. */
 export function passReminders(context: Context, order: PedidoJson): void {
   reviveReminders(context, order.id!);
   for (const reminder of reminders(context).list({ match: { orderId: order.id } }))
@@ -193,7 +193,7 @@ export function passReminders(context: Context, order: PedidoJson): void {
   remindOf(context, order);
 }
 
-/** Nobody is reminded of what he brought back. */
+/** Ends reminders for returned goods. */
 export function endReturned(
   context: Context,
   returnId: string,
@@ -213,7 +213,7 @@ export interface Suggestion {
   daysPerUnit: number;
 }
 
-/** How long the item lasts this customer: from his third purchase on, by what he bought before the last one. */
+/** Suggests the interval for an item: from the customer's third purchase on, by the quantities and dates of the earlier ones. */
 export function suggestDays(
   context: Context,
   customerId: string,

@@ -1,4 +1,4 @@
-/** The fiscal note of a return: with the taxes of the sale's note where the company has it. */
+/** The fiscal note of a return, with the taxes of the sale's note if the company has that. */
 import type { DevolucaoJson, DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
@@ -45,7 +45,7 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePesso
   };
 }
 
-/** Which items of the sale's note come back; nothing where one of them is not on it, such as the parts of a kit. */
+/** The returned items as they are on the sale's note; nothing if one is missing there, such as parts of a kit. */
 function itemsOn(context: Context, source: NfeJson, items: readonly DevolucaoProdutoJson[]) {
   const left = leftOf(context, source);
   const wanted = new Map<string, number>();
@@ -87,7 +87,7 @@ const plainItem = (
   valorUnitario: round(Number(total ?? 0) / Number(quantidade), 10),
 });
 
-/** The units that came back, on the only item of their product. */
+/** Adds the returned serial numbers, if the product has only one item. */
 function withUnits(
   context: Context,
   items: readonly NfeProdutoJson[],
@@ -102,7 +102,7 @@ function withUnits(
   });
 }
 
-/** The key of the note with which the goods went out. The sale may have got another one since; without any there is nothing to note. */
+/** Key of the note with which the goods were sold: as typed, else that of the sale's current note. Refuses if there is none. */
 function originOf(context: Context, { chaveNfeOrigem = "", vendaId }: DevolucaoJson): string {
   const typed = chaveNfeOrigem.replace(/[^0-9A-Za-z]/g, "").toUpperCase();
   const known = typed ? notes(context).first({ match: { chave: typed, tipo: ["nfe", "nfce"] } }) : undefined;
@@ -121,7 +121,7 @@ function originOf(context: Context, { chaveNfeOrigem = "", vendaId }: DevolucaoJ
   );
 }
 
-/** The living note of the return, or a new one. It moves no stock: the goods came back with the return itself. */
+/** The return's valid note, or a new one. It moves no stock, since the return itself has done so. */
 export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
   const known = record.nfeId ? notes(context).find(record.nfeId) : undefined;
   if (isLiving(known)) return known;

@@ -1,4 +1,4 @@
-/** Returns: typed while they are pending, finished once, taken back as long as nothing of theirs was used. */
+/** Returns: edited while pending, then finished, and cancelled as long as nothing of them was used. */
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import {
   DevolucaoSchema,
@@ -67,7 +67,7 @@ function demandPending(record: DevolucaoJson): void {
   );
 }
 
-/** What came back of each line, in money. */
+/** Returned amount by line of the sale. */
 function returnedValues(context: Context, orderId: string): Record<string, number> {
   const items = finishedReturnsOf(context, orderId).flatMap(({ produtos = [] }) => produtos);
   return Object.fromEntries(
@@ -78,7 +78,7 @@ function returnedValues(context: Context, orderId: string): Record<string, numbe
   );
 }
 
-/** The sale names its latest return that counts, and earns neither cashback nor commission for what came back. */
+/** Updates the sale after a return: its link to the latest return, cashback and commissions. */
 function tellSale(context: Context, orderId: string | undefined): void {
   const before = orderId ? orders(context).find(orderId) : undefined;
   if (!before) return;
@@ -172,7 +172,7 @@ rule(DevolucaoService.method.delete, ({ id = "", hard }, context) =>
 
 rule(DevolucaoService.method.itensPedido, ({ pedidoId = "" }, context) => {
   const order = readOrder(context, pedidoId);
-  // One that already has a return opens it, whatever became of the sale.
+  // A sale with a return can always be opened.
   if (!order.devolucaoId) saleOf(context, pedidoId);
   const pending = pendingReturnOf(context, pedidoId);
   const refund = refundOf(context, order, Infinity);
@@ -201,7 +201,7 @@ rule(DevolucaoService.method.vendaDoCliente, ({ pessoaId, produtos }, context) =
     : {};
 });
 
-/** Without their sale, goods would come back at today's price, and once more by the sale. */
+/** Refuses a return without its sale if the customer has bought the item: it would be refunded at today's price, and could be returned again. */
 function demandSale(context: Context, { vendaId, pessoa, produtos }: DevolucaoJson): void {
   const found = vendaId ? undefined : purchaseOf(context, pessoa?.id, produtos);
   if (!found) return;
@@ -238,7 +238,7 @@ rule(DevolucaoService.method.geraFromPedido, ({ pedidoId = "", itens = [] }, con
   }),
 );
 
-// --- Finishing
+// --- Finishing a return
 
 const documentOf = (record: DevolucaoJson): StockDocument => ({
   origem: ORIGIN,
@@ -249,7 +249,7 @@ const documentOf = (record: DevolucaoJson): StockDocument => ({
   pessoaNome: record.pessoa?.nome,
 });
 
-/** Goods go back to where they were taken from; what never left stays where it is. */
+/** Stock entries of the returned goods, to the places from which they were taken. Goods that never left stay. */
 function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   const order = record.vendaId ? orders(context).get(record.vendaId) : undefined;
   return (record.produtos ?? []).flatMap((item): StockLine[] => {
@@ -269,7 +269,7 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
     return partsBack(context, order, line, Number(item.quantidade)).map((part) => ({
       ...part,
       lineId: `${item.id}/${part.lineId}`,
-      // A whole line brings back all its pieces.
+      // Returning the whole line includes all its serial numbers.
       ...(item.serialIds?.length &&
         Number(item.quantidade) < Number(line.quantidade) && { serial: { ids: item.serialIds } }),
     }));
@@ -314,10 +314,7 @@ function demandRefund({ whole }: Refund): void {
     );
 }
 
-/**
- * The cash leaves the caller's till, and the sale's account of the chart. What was not paid in money goes into a letter.
- * Where payments are taken back only with consent, so is this.
- */
+/** Refunds in cash, from the user's till and the sale's account; the part not paid in money becomes store credit. Needs approval if refunds do. */
 function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.movimentoCaixaId) return record;
   if (record.cartaCreditoId)
@@ -362,7 +359,7 @@ function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
 function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.cartaCreditoId) return record;
   const refund = refundFor(context, record);
-  // Beside the cash there was a letter for the rest, where it was deleted since.
+  // After a refund in cash, only the rest becomes store credit, if that was deleted since.
   const rest = refund.whole - toCents(record.valorDinheiro);
   if (record.movimentoCaixaId && rest <= 0)
     throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
@@ -370,7 +367,7 @@ function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   return withLetterOf(context, record, rest);
 }
 
-/** While something of the sale is owed, the letter is for whoever owes it: it pays his instalments too. */
+/** Who gets the store credit: while the sale is partly unpaid, whoever owes it, so that he can pay with it. */
 function holderOf(context: Context, record: DevolucaoJson): DevolucaoJson["pessoa"] {
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   return order?.pessoa?.id && refundFor(context, record).owed ? customerOf(order) : record.pessoa;
@@ -408,7 +405,7 @@ function demandOwnRefund(context: Context, record: DevolucaoJson, refund?: "lett
   demandOwnWork(context, DevolucaoSchema, id, isDone, what);
 }
 
-/** A repeated call finds the return finished and adds only the letter or the cash that it asks for. */
+/** Finishes a return. If it is finished already, a further call only adds the missing store credit or cash. */
 rule(
   DevolucaoService.method.finaliza,
   ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false }, context) => ({
@@ -468,7 +465,7 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
   }),
 }));
 
-/** A letter that was deleted is none: the customer gets another one, or cash. Restored, it is his again unless he got that. */
+/** If a store credit is deleted, the customer can get another one, or cash. If it is restored, it counts again, unless he has. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== CartaCreditoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
   const { numero, origem, origemId = "" } = (store.get(typeName, org, id)?.data ?? {}) as CartaCreditoJson;
@@ -520,7 +517,7 @@ rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "" }, context) => {
   return { devolucao: returns(context).get(devolucaoId) };
 });
 
-/** The return tells how its note stands. */
+/** Copies the state of the note to its return. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== NfeSchema.typeName || !org) return;
   const entry = store.get(typeName, org, id);
@@ -536,7 +533,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (!isSame) records.update(record.id!, { ...record, ...members }, { version: false });
 });
 
-// --- Taking back
+// --- Cancelling a return
 
 rule(DevolucaoService.method.cancela, ({ devolucaoId = "", motivo = "" }, context) => {
   const reason = motivo.trim();
@@ -557,7 +554,7 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
   if (record.situacao === "FINALIZADA") {
     context.demand("vendas.devolucao.finaliza");
     const note = record.nfeId ? notes(context).find(record.nfeId) : undefined;
-    // One that the authority never saw goes with it.
+    // A note that was never sent is deleted with the return.
     if (isLiving(note) && (note.numero || !mayChange(note))) {
       throw new Refusal(
         409,
@@ -580,7 +577,7 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
   return cancelled;
 }
 
-/** Goods of a sale come back by its return: a note alone would leave the customer owing them, and bring them a second time. */
+/** Refuses a note of return made directly from the sale's note while the sale has a return without one: the goods would be returned twice. */
 beforeReturning((context, note) => {
   const back = salesBorne(context, note).flatMap((id) => finishedReturnsOf(context, id));
   const open = back.find(({ nfeId }) => !isLiving(nfeId ? notes(context).find(nfeId) : undefined));
@@ -600,7 +597,7 @@ beforeReturning((context, note) => {
     );
 });
 
-/** What its cancellation gives back, the customer got back with the goods already. */
+/** Refuses to cancel a note whose taxes a return has refunded already. */
 beforeCancellingNote((context, note) => {
   const ownSales = ordersOf(note).filter((id) => orders(context).find(id)?.nfeId === note.id);
   const taxed = ownSales
@@ -612,7 +609,7 @@ beforeCancellingNote((context, note) => {
     );
 });
 
-// --- The sale after its return
+// --- Changes of the sale after a return
 
 function demandNoReturn(context: Context, order: PedidoJson): void {
   const [finished] = finishedReturnsOf(context, order.id!);
@@ -642,7 +639,7 @@ joinSales("returns", {
     if (pending && (pending.pessoa?.id ?? "") === (before!.pessoa?.id ?? ""))
       returns(context).update(pending.id!, { ...pending, pessoa: customerOf(order) });
   },
-  /** Open again, its goods and its money could come back a second time. */
+  /** A sale with a return must not be reopened: goods and money could be returned twice. */
   changed: (context, order, before) => {
     if (before?.situacao === "FECHADO") demandNoReturn(context, order);
   },

@@ -5,7 +5,7 @@ import { stateOf } from "./goals.ts";
 const catalog: Catalog = {
   module: "salestarget",
   record: GoalSchema,
-  // Whether one still runs, only the day tells.
+  // Goals whose period includes today, which no stored field tells.
   list: (context) =>
     context
       .records(GoalSchema)

@@ -1,4 +1,4 @@
-/** What follows from the sample sales: returns in every state, goals at different heights, reminders, and a few rules. */
+/** Samples that build on the sample sales: returns in every state, goals, reminders, and some discount rules. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { CouponUsageSchema, DescontoSchema, type DescontoJson } from "#schema/desconto/desconto_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
@@ -29,7 +29,7 @@ export const after = [
 const DAY = 86_400_000;
 const inDays = (days: number) => new Date(Date.now() + days * DAY).toISOString();
 
-/** None of them holds for everyday sales at the counter by itself, so that a sample shop charges its list prices. */
+/** Rules that do not apply to everyday sales at the counter, so that the sample shop charges its list prices. */
 function makeRules(context: Context): void {
   const rules = context.records(DescontoSchema);
   const category = context
@@ -142,7 +142,7 @@ function makeReturns(context: Context, sales: readonly PedidoJson[]): void {
   });
 }
 
-/** Goals whose heights follow from what was sold, whatever day it is. */
+/** Goals whose targets follow from the actual sales, so that they look right on any day. */
 function makeGoals(context: Context): void {
   const now = new Date();
   const month = (step: number) => ({

@@ -1,4 +1,4 @@
-/** A goal counts the sales of its team. */
+/** Keeps teams with goals from being deleted. */
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import { livesOn } from "../../core/uses.ts";

@@ -1,4 +1,4 @@
-/** How customers come in: the company, the password, and accounts that they open themselves. */
+/** Access to the portal: choice of the company, sign-in, passwords, and registration. */
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -57,7 +57,7 @@ rule(PortalService.method.company, ({ orgId = "", identification = "", slug = ""
   const system = new Context(store);
   const code = identification.trim().toLowerCase();
   if (!orgId && !code) throw invalid("Informe o código da empresa.", "identification");
-  // Codes are short: nobody is to try them all.
+  // Rate limit: company codes are short, and could be guessed.
   const visitor = `portal company ${caller.ip}`;
   demandPatience(visitor);
   const found = orgId
@@ -83,21 +83,21 @@ rule(PortalService.method.company, ({ orgId = "", identification = "", slug = ""
 // --- Signing in
 
 const wrong = () => new Refusal(401, "INVALID_CREDENTIALS", "E-mail, CPF/CNPJ ou senha incorretos.");
-/** Mistakes that everybody makes; from then on a person has to show that he is one. */
+/** Failed attempts before a captcha is required. */
 const FREE_ATTEMPTS = 3;
 
 const MOST_ACCOUNTS = 10;
 
-/** One mailbox may have several, such as that of somebody with two companies. */
+/** All accounts for a login: one e-mail address may have several, such as for two companies. */
 function findAccounts(context: Context, login: string): PortalUserJson[] {
   if (login.includes("@")) return accounts(context).list({ match: { email: plainEmail(login) }, limit: MOST_ACCOUNTS });
   const cpfCnpj = onlyCpfCnpj(login);
-  // As it stands in the register now: it may have been mended since the account was made.
+  // Use the current person's record: the CPF may have been corrected since the account was created.
   const people = cpfCnpj ? context.records(PersonSchema).list({ match: { cpfCnpj }, limit: MOST_ACCOUNTS }) : [];
   return people.flatMap(({ id: personId }) => accounts(context).first({ match: { personId } }) ?? []).slice(0, 1);
 }
 
-/** The accounts that the password opens. Without any account the work is done all the same, so that the time tells nothing. */
+/** The accounts that the password opens. Without any account a hash is computed all the same, so that the response time reveals nothing. */
 async function openedBy(context: Context, known: readonly PortalUserJson[], password: string) {
   const opened: PortalUserJson[] = [];
   for (const account of known.length ? known : [undefined])
@@ -105,7 +105,7 @@ async function openedBy(context: Context, known: readonly PortalUserJson[], pass
   return opened;
 }
 
-/** Of several that one password opens, those count that may be used. */
+/** If the password opens several accounts, choose one that is not blocked. */
 function theOne(opened: readonly PortalUserJson[]): PortalUserJson | undefined {
   const usable = opened.filter(({ status }) => status === "active");
   if (usable.length > 1)
@@ -117,7 +117,7 @@ function theOne(opened: readonly PortalUserJson[]): PortalUserJson | undefined {
   return usable[0] ?? opened[0];
 }
 
-/** Told only to whoever knows the password. */
+/** Why an account is closed; told only to somebody who knows the password. */
 const closedTexts: Record<string, string> = {
   waiting: "Seu cadastro aguarda a aprovação da empresa. Você recebe um e-mail assim que puder entrar.",
   blocked: "Seu acesso a este portal está bloqueado. Fale com a empresa.",
@@ -141,7 +141,7 @@ function signIn(context: Context, account: PortalUserJson) {
 const DEVICES = "gateway.PortalDevice";
 const deviceKey = ({ id }: PortalUserJson, secret: string) => `${id} ${deviceIdOf(secret)}`;
 
-/** Nothing where he has not signed in from there before: misses from elsewhere do not hold up a browser that is his. */
+/** Key for counting failures on a known device, so that attacks from elsewhere do not lock out the customer. Nothing for a new device. */
 function ownDevice({ store, orgId }: Context, account: PortalUserJson | undefined, secret = ""): string | undefined {
   const key = account && secret ? deviceKey(account, secret) : "";
   return key && store.get(DEVICES, orgId, key) ? `portal ${orgId} at ${key}` : undefined;
@@ -168,7 +168,7 @@ rule(
       }
       names.forEach(forgetAttempts);
       const account = theOne(opened)!;
-      // Read anew: the check took its time.
+      // Read the account again, since checking the password took a while.
       const now = accounts(context).find(account.id!);
       if (!now) throw wrong();
       if (now.status !== "active")
@@ -199,7 +199,7 @@ rule(PortalService.method.logout, (_request, { store, caller }) => {
   return {};
 });
 
-// --- A password by link
+// --- Choosing a password by link
 
 interface PasswordLink {
   id: string;
@@ -208,7 +208,7 @@ interface PasswordLink {
 
 const deadLink = () => notFound("Este link já foi usado ou venceu. Peça um novo na página de entrada.");
 
-/** An account's own link, or that of somebody who opens one; each of them chooses one password. */
+/** Opens a link for choosing a password, of an account or an application for one. Each works once. */
 function behind(store: Store, token: string): { context: Context; account?: PortalUserJson; applicant?: Applicant } {
   try {
     const { context, data } = openLink<PasswordLink>(store, PASSWORD_LINK, token);
@@ -245,7 +245,7 @@ rule(PortalService.method.openPasswordLink, ({ token = "" }, { store }) => {
 rule(PortalService.method.setPassword, async ({ token = "", password = "" }, { store }) => {
   behind(store, token);
   const credential = await credentialOf(password);
-  // The link is looked at again: meanwhile somebody may have used it.
+  // Check the link again: it may have been used meanwhile.
   const { context, account, applicant } = behind(store, token);
   const { settings } = enter(store, context.orgId);
   const user = context.transaction(() => {
@@ -275,9 +275,9 @@ rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, 
   };
 });
 
-// --- An account of one's own
+// --- Registration
 
-/** Somebody who is a customer already proves it by the address that the company knows, whatever he typed. */
+/** An existing customer must confirm by the address that the company knows, not by the one that he typed. */
 function answerKnown(
   context: Context,
   person: PersonJson,
@@ -287,7 +287,7 @@ function answerKnown(
   const account = accounts(context).first({ match: { personId: person.id } });
   if (account) {
     if (account.status !== "blocked" && account.status !== "inactive") sendRecovery(context, account);
-    // Whoever opened it may have typed the CPF of somebody who now wants her own.
+    // The account may have been opened by a stranger with her CPF.
     if (account.email !== email)
       notify(context, {
         event: waits,

@@ -1,4 +1,4 @@
-/** Accounts of customers: how they are made, and how their owners come to a password. */
+/** Customers' accounts: how they are created, and how customers get a password. */
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { PortalUserSchema, type PortalUserJson } from "#schema/portal/users_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
@@ -18,14 +18,14 @@ export const accounts = (context: Context) => context.records(PortalUserSchema);
 
 export const plainEmail = (text = ""): string => text.trim().toLowerCase();
 
-/** What is kept of a password that a customer chose. */
+/** Hash of a password, for storing. */
 export function credentialOf(password: string): Promise<Credential> {
   if (password.length < 8) throw invalid("A nova senha deve ter pelo menos 8 caracteres.", "newPassword");
   if (password.length > 200) throw invalid("Esta senha é longa demais.", "newPassword");
   return makeCredential(password);
 }
 
-/** Without an account the work is done all the same, so that the time tells nothing. */
+/** Checks a password. Without an account a hash is computed all the same, so that the response time reveals nothing. */
 export const isOwnPassword = (
   { store, orgId }: Context,
   account: PortalUserJson | undefined,
@@ -33,11 +33,11 @@ export const isOwnPassword = (
 ): Promise<boolean> =>
   isCredential(account && (store.get(CREDENTIAL, orgId, account.id!)?.data as Credential | undefined), password);
 
-/** Whether the owner has a password by now. */
+/** Whether the customer has chosen a password. */
 export const hasPassword = ({ store, orgId }: Context, id: string): boolean =>
   Boolean(store.get(CREDENTIAL, orgId, id)?.data);
 
-/** A new password ends all sessions, and the links by which another one could be chosen. */
+/** Stores a password, and ends all sessions and open links for choosing one. */
 export function setPassword(
   context: Context,
   id: string,
@@ -56,7 +56,7 @@ export function setPassword(
   });
 }
 
-/** The one link by which the owner chooses a password; an earlier one is dead from now on. */
+/** Creates the link for choosing a password, and ends earlier ones. */
 function passwordPath(context: Context, id: string, days: number, changes: PortalUserJson = {}): string {
   const linkId = newId();
   return context.transaction(() => {
@@ -99,7 +99,7 @@ export function sendRecovery(context: Context, { id = "", email = "", name }: Po
 export const emailOf = ({ contacts = [] }: PersonJson): string =>
   plainEmail(contacts.map(({ email = "" }) => email).find((email) => isEmail(email.trim())));
 
-/** The account of a person, who has one at most. */
+/** Creates the account of a person, who can have only one. */
 export function createAccount(context: Context, person: PersonJson, changes: PortalUserJson = {}): PortalUserJson {
   const email = changes.email || emailOf(person);
   if (!email) throw invalid("O cadastro não tem um e-mail válido.");

@@ -1,4 +1,4 @@
-/** Benefit agreements that customers see, and what each of them has to have for one. */
+/** Benefit agreements in the portal, and their conditions for customers. */
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
@@ -27,7 +27,7 @@ import { hasValidCard } from "../membershipcards/shared/cards.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { payAddress } from "./shared/views.ts";
 
-/** An agreement with the person behind it, who says what customers may do. */
+/** An agreement with its partner's record, which has the customers' permissions. */
 export interface Agreement {
   partnership: PartnershipJson;
   person: PersonJson;
@@ -35,13 +35,13 @@ export interface Agreement {
 
 export const isActive = ({ status }: PersonJson): boolean => status !== "PERSON_STATUS_INACTIVE";
 
-/** Whether the company still sells it. */
+/** Whether the company still sells the service. */
 export function isSold(context: Context, serviceId = ""): boolean {
   const service = context.records(ServicoSchema).find(serviceId);
   return Boolean(service) && service!.situacao !== "INATIVO";
 }
 
-/** Whether a card can go on as it is. */
+/** Whether a card can be renewed: one of its services must still be sold. */
 export const isStillSold = (context: Context, { servicos = [] }: PedidoJson): boolean =>
   !servicos.length || servicos.some(({ servicoId }) => isSold(context, servicoId));
 
@@ -60,9 +60,9 @@ export const agreements = (context: Context): Agreement[] =>
 export const shownAgreements = (context: Context): Agreement[] =>
   agreements(context).filter(({ person }) => person.showInPortal);
 
-// --- What is taken out
+// --- Contracts for agreements
 
-/** A service makes a card where an agreement that demands cards names it. */
+/** Whether the service creates a membership card: one that an agreement with compulsory cards names. */
 export const makesCard = (context: Context, serviceId: string): boolean =>
   agreements(context).some(({ person }) => person.requireValidCarteirinha && person.contractServiceId === serviceId);
 
@@ -97,7 +97,7 @@ const hasService = ({ servicos = [] }: PedidoJson, serviceId = ""): boolean =>
 
 const takenId = ({ partnership }: Agreement, order: PedidoJson) => `${partnership.id} ${firstIdOf(order)}`;
 
-/** Whether a contract is one for the agreement. It stays so while it holds the same service, whatever is sold for it next year. */
+/** Whether a contract was made for the agreement. It stays so even if another service is sold for it later. */
 export const isTakenFor = ({ store, orgId }: Context, agreement: Agreement, order: PedidoJson): boolean =>
   hasService(order, agreement.person.contractServiceId) ||
   hasService(order, store.get(TAKEN_FOR, orgId, takenId(agreement, order))?.data.serviceId as string | undefined);
@@ -108,11 +108,11 @@ export function noteTaken({ store, orgId }: Context, agreement: Agreement, order
     store.put(TAKEN_FOR, orgId, { id, data: { serviceId } });
 }
 
-/** What the customer has of what is taken out for an agreement, the newest first. */
+/** The customer's contracts for an agreement, newest first. */
 export const takenFor = (context: Context, agreement: Agreement, personId: string): PedidoJson[] =>
   contractsOf(context, personId).filter((order) => isTakenFor(context, agreement, order));
 
-/** The same by the service that is offered. */
+/** The customer's contracts for a service. */
 export function contractsFor(context: Context, personId: string, serviceId: string): PedidoJson[] {
   const sellers = agreements(context).filter(({ person }) => person.contractServiceId === serviceId);
   return contractsOf(context, personId).filter(
@@ -122,7 +122,7 @@ export function contractsFor(context: Context, personId: string, serviceId: stri
 
 export const isUnpaid = ({ situacao, divida }: PedidoJson): boolean => situacao === "PENDENTE" && toCents(divida) > 0;
 
-/** Of each contract the cycle that says how it stands. */
+/** The latest cycle of each contract. */
 export const lastCycles = (taken: readonly PedidoJson[]): PedidoJson[] =>
   [
     ...Map.groupBy(
@@ -131,29 +131,29 @@ export const lastCycles = (taken: readonly PedidoJson[]): PedidoJson[] =>
     ).values(),
   ].flatMap(([latest]) => latest ?? []);
 
-/** One that was suspended goes on one day. */
+/** Whether the contract is running; a suspended one counts, since it will be resumed. */
 export const isRunning = (cycle: PedidoJson): boolean => {
   const { status } = cycle.contract ?? {};
   if (status === "CONTRACT_STATUS_SUSPENDED") return true;
   return status === "CONTRACT_STATUS_ACTIVE" && (periodOf(cycle)?.end ?? "9") > today();
 };
 
-/** Money that is on its way is waited for. */
+/** Whether a payment is being processed. */
 export const isBeingPaid = (context: Context, id: string): boolean =>
   context
     .records(TransactionSchema)
     .list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" }, limit: 20 })
     .some(({ paid, timeout }) => paid || timeout);
 
-// --- Whom it serves
+// --- Who is covered
 
-/** What falls due on a day without banks can be paid on the next one with them. */
+/** Whether a cycle is overdue. If it is due on a day without banks, it can be paid on the next business day. */
 const isOverdue = (cycle: PedidoJson): boolean =>
   isUnpaid(cycle) &&
   Boolean(cycle.contract?.dueDate) &&
   toBusinessDay(dayOf(cycle.contract!.dueDate!), isBusinessDay) < today();
 
-/** A contract serves while it runs, from its first payment on, and none of its cycles is overdue. */
+/** Whether a contract is in force: started, paid for the first time, and without overdue cycles. */
 function runs(cycles: readonly PedidoJson[]): boolean {
   const covers = (cycle: PedidoJson) => {
     const period = periodOf(cycle);
@@ -166,7 +166,7 @@ function runs(cycles: readonly PedidoJson[]): boolean {
   );
 }
 
-/** Whether what somebody took out of a service serves him today. */
+/** Whether one of the contracts is in force today. */
 export const isServed = (taken: readonly PedidoJson[]): boolean =>
   taken.some((order) => order.tipo === CARD && isValid(order)) ||
   [
@@ -176,12 +176,12 @@ export const isServed = (taken: readonly PedidoJson[]): boolean =>
     ).values(),
   ].some(runs);
 
-/** Whether he belongs to those whom it covers: what is paid for days to come counts as well. */
+/** Whether the customer is covered; contracts paid in advance count too. */
 export const isCovered = (taken: readonly PedidoJson[]): boolean =>
   isServed(taken) ||
   taken.some((order) => order.tipo !== CARD && isPaid(order) && (periodOf(order)?.end ?? "") > today());
 
-/** Why somebody can't ask for an authorization yet, or "ready"; an unpaid document comes with its reason. */
+/** Whether the customer can request an authorization ("ready"), or why not; an unpaid document comes with the reason. */
 export function accessOf(
   context: Context,
   agreement: Agreement,
@@ -195,7 +195,7 @@ export function accessOf(
     .first({ match: { partnershipId: partnership.id, personId } });
   const isHolder = !asksHolders || Boolean(holder);
   const taken = takenFor(context, agreement, personId);
-  // Whom the staff has entered need not take anything out here.
+  // Customers whom the staff has added need no contract.
   const hasRight = requireValidCarteirinha
     ? taken.some((order) => order.tipo === CARD && isValid(order)) ||
       (!contractServiceId && hasValidCard(context, personId))
@@ -209,13 +209,13 @@ export function accessOf(
   return { access: isOffered ? "offer" : isHolder && requireValidCarteirinha ? "card" : "closed" };
 }
 
-/** Has an agenda that takes nobody now, such as during an illness. */
+/** Whether the professional's agenda is closed at present, such as during an illness. */
 export const isAway = (context: Context, personId = ""): boolean =>
   Boolean(personId) &&
   !resourceOf(context, personId) &&
   context.records(ResourceSchema).exists({ match: { personId } });
 
-/** What the company still sells of what the agreement covers. */
+/** Services of the agreement that the company still sells. */
 export const servicesOf = (context: Context, partnershipId: string) =>
   context
     .records(PartnershipServiceSchema)

@@ -1,4 +1,4 @@
-/** Times that customers book without a document, and the hours of professionals who have an account themselves. */
+/** Appointments that customers book without a document, and the working hours that professionals set themselves. */
 import type { AvailabilityRuleJson, DayOfWeekJson } from "#schema/agenda/common/common_pb.js";
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
@@ -35,7 +35,7 @@ const booked = defineEvent({
   hasGroups: true,
 });
 
-/** Each professional with each of his services, or by himself. */
+/** Bookable combinations of professional and service; without services, the professional alone. */
 const bookingOptions = (context: Context): BookingOptionJson[] =>
   bookable(context).flatMap(({ id: resourceId, name, personId: professional = "" }): BookingOptionJson[] => {
     const { performedServices = [] } = context.records(PersonSchema).find(professional) ?? {};
@@ -61,7 +61,7 @@ const cancelled = defineEvent({
   hasGroups: true,
 });
 
-/** What belongs to an authorization goes with it, and a series is the staff's. */
+/** Whether the customer may change the appointment. Those of an authorization change with it, and series belong to the staff. */
 const mayChange = (context: Context, { id, status, startTime, recurrenceRule, seriesId }: EventJson): boolean =>
   (status === "EVENT_STATUS_PENDING" || status === "EVENT_STATUS_CONFIRMED") &&
   Date.parse(startTime!) > Date.now() &&
@@ -71,20 +71,20 @@ const mayChange = (context: Context, { id, status, startTime, recurrenceRule, se
 
 const MOVED = "O cliente mudou o horário pelo portal";
 
-/** Takes back a time that the customer has. */
+/** Cancels an appointment for the customer. */
 function giveBack(context: Context, id: string, cancelReason: string): EventJson {
   const event = events(context).find(id);
   if (!event || event.customerId !== personId(context)) throw notFound("Este horário não está mais marcado.");
-  // A second tap, or a second try after a lost answer.
+  // It is cancelled already: a double click, or a retry after a lost answer.
   if (isCancelled(event)) {
-    // On another page he has chosen a time instead: with this one he would have two.
+    // He has moved it to another time on another page: a second move would give him two appointments.
     if (cancelReason === MOVED && event.cancelReason === MOVED)
       throw new Refusal(409, "ALREADY_MOVED", "Você já mudou este horário. Confira os seus horários e tente de novo.");
     return event;
   }
   if (!mayChange(context, event)) throw invalid("Este horário não muda mais pelo portal. Fale com a empresa.", "id");
   const given = changeEvent(context, id, (stored) => ({ ...stored, status: "EVENT_STATUS_CANCELLED", cancelReason }));
-  // What the company has changed just before does not concern him any more.
+  // Withdraw a recent notice about a change of this appointment, which no longer matters.
   endNotice(context, event);
   return given.event!;
 }
@@ -116,7 +116,7 @@ rule(PortalService.method.listAppointments, (_request, context) => {
     orderBy: [{ fieldName: "startTime" }],
     limit: MOST,
   });
-  // Of what comes back each week, the next weeks.
+  // Of a weekly series, show the next weeks only.
   const days = eventsBetween(context, now, now + SHOWN_AHEAD, { customerId }).filter(({ seriesId }) => seriesId);
   const coming = new Map([...single, ...days].map((event) => [event.id!, event]));
   return {
@@ -129,7 +129,7 @@ rule(PortalService.method.listAppointments, (_request, context) => {
   };
 });
 
-/** More than anybody needs, and fewer than would fill an agenda. */
+/** Limit of open appointments for each customer, so that nobody fills the agenda. */
 const MOST_OPEN = 10;
 
 rule(
@@ -195,7 +195,7 @@ rule(PortalService.method.cancelAppointment, ({ id = "" }, context) => {
   return { appointment: appointmentView(context, event) };
 });
 
-// --- A professional's own hours
+// --- Working hours of professionals
 
 const weekdays: DayOfWeekJson[] = [
   "DAY_OF_WEEK_MONDAY",
@@ -223,7 +223,7 @@ function agendaView(context: Context, resource: ResourceJson) {
   const ownHours = Boolean(resource.availability?.some(({ active }) => active));
   const days = weekdays.map((dayOfWeek): PortalWorkdayJson => {
     const periods = rulesOf(ownHours ? resource.availability : schedule?.availability, dayOfWeek);
-    // Own hours count within those of the schedule, whose breaks hold in any case.
+    // Own hours apply within those of the schedule, whose breaks always count.
     return {
       dayOfWeek,
       active: periods.length > 0,
@@ -249,7 +249,7 @@ const hoursClosed = defineEvent({
   hasGroups: true,
 });
 
-/** Who is booked in hours that would no longer be open. */
+/** Appointments outside the new working hours. */
 function leftOutside(context: Context, before: ResourceJson, after: ResourceJson): EventJson[] {
   const isOpen = (event: EventJson, resource: ResourceJson) => {
     const schedule = context.records(ScheduleSchema).find(event.scheduleId ?? "");
@@ -291,7 +291,7 @@ rule(PortalService.method.updateMyAgenda, ({ days = [], keepsBooked }, context) 
       throw invalid("O fim do atendimento precisa ser depois do início.", "days");
     return [{ dayOfWeek, startTime, endTime, active: true }];
   });
-  // Without any hours of his own, all of the schedule's would be open.
+  // Without own hours, the whole schedule would be open.
   if (!availability.some(({ active }) => active))
     throw invalid("Deixe ao menos um dia com atendimento. Para se ausentar de todo, fale com a empresa.", "days");
   return context.transaction(() => {

@@ -1,4 +1,4 @@
-/** Attendances under a benefit agreement that customers ask for, with a time where one is needed. */
+/** Authorizations under a benefit agreement that customers request, with an appointment if one is needed. */
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -43,7 +43,7 @@ import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
 const AUTHORIZATION = "TIPO_AUTHORIZATION";
 const MINUTE = 60_000;
-/** Where the agreement names no time. */
+/** Duration if the agreement has none. */
 const USUAL_MINUTES = 30;
 const MOST_SERVICES = 20;
 
@@ -82,11 +82,11 @@ function demandAccess(context: Context, agreement: Agreement, person: PersonJson
   if (access !== "ready") throw new Refusal(409, "AGREEMENT_ACCESS", refusals[access] ?? refusals.closed!);
 }
 
-// --- Times that are held until they are paid
+// --- Reserved appointments that wait for a payment
 
 const HOLD = "gateway.PortalHold";
 
-/** Whoever has not paid by then gives his time back. */
+/** Reserves the appointment for some minutes; without a payment it is then released. */
 function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson {
   const until = new Date(Date.now() + minutes * MINUTE).toISOString();
   context.store.put(HOLD, context.orgId, { id: order.id!, data: { until } });
@@ -98,7 +98,7 @@ function hold(context: Context, order: PedidoJson, minutes: number): PedidoJson 
   );
 }
 
-/** Whoever believes that he has a time comes to it. */
+/** Tells the customer that the reservation has ended, so that he does not come. */
 function tellEnded(context: Context, { pessoa = {}, agendaEventId = "", partnership }: PedidoJson): void {
   const event = agendaEventId ? events(context).find(agendaEventId) : undefined;
   if (!pessoa.email || !event) return;
@@ -116,7 +116,7 @@ function tellEnded(context: Context, { pessoa = {}, agendaEventId = "", partners
 export function endHolds(context: Context, now = new Date()): void {
   for (const { id, data } of context.store.list(HOLD, context.orgId)) {
     const order = orders(context).find(id);
-    // Whoever has paid a part is settled by people.
+    // If a part was paid, the staff has to settle it.
     const isOver = !order || !isUnpaid(order) || paidCents(order) > 0;
     if (!isOver && (String(data.until) > now.toISOString() || isBeingPaid(context, id))) continue;
     try {
@@ -126,7 +126,7 @@ export function endHolds(context: Context, now = new Date()): void {
           tellEnded(context, order);
         });
     } catch (failure) {
-      // One that can't be cancelled, such as for its note, is the staff's to settle; the others go on.
+      // Leave documents that cannot be cancelled, such as for their note, to the staff, and go on with the others.
       if (!(failure instanceof Refusal)) throw failure;
     }
     context.store.remove(HOLD, context.orgId, id);
@@ -140,7 +140,7 @@ everyMinute((store) => {
 });
 
 joinSales("portalAuthorizations", {
-  /** The appointment follows its authorization, whoever cancels or receives it. */
+  /** Cancels or confirms the appointment together with its authorization. */
   changed: (context, { tipo, origem, situacao, agendaEventId = "" }) => {
     const event =
       tipo === AUTHORIZATION && origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
@@ -165,7 +165,7 @@ joinSales("portalAuthorizations", {
   },
 });
 
-/** The other way round: nobody pays for a time that is no more, and what was paid for it does not lie about unseen. */
+/** The reverse: ending an appointment cancels its authorization. If that was paid, it is refused, unless `endsPaid` is set. */
 beforeEnding((context, { id = "", cancelReason }, { endsPaid }) => {
   const own = orders(context).list({
     match: { agendaEventId: id, tipo: AUTHORIZATION, situacao: ["PENDENTE", "FECHADO"] },
@@ -188,9 +188,9 @@ beforeEnding((context, { id = "", cancelReason }, { endsPaid }) => {
     );
 });
 
-// --- Requests
+// --- Requests for authorizations
 
-/** What is asked for, as far as it says nothing of who asks. */
+/** The requested service, agreement and time, without the person. */
 function chosenBy(
   context: Context,
   { partnership, person: owner }: Agreement,
@@ -269,7 +269,7 @@ function request(
         professionalName: professional?.personName,
       },
     });
-    // Who has signed in and can't pay from afar settles it with the company.
+    // A signed-in customer who cannot pay online pays at the company, so nothing is awaited.
     const isAwaited = isPublic || payAddress(context, order);
     const minutes = owner.authorizationPaymentMinutes || (isAwaited ? USUAL_MINUTES : 0);
     return minutes && isUnpaid(order) ? hold(context, order, minutes) : order;
@@ -295,7 +295,7 @@ const pendingOf = (context: Context, person: PersonJson): PedidoJson[] =>
     .list({ match: { tipo: AUTHORIZATION, "pessoa.id": person.id, situacao: "PENDENTE" } })
     .filter(({ origem }) => origem === "portal");
 
-/** A family's appointments, and not a professional's whole day. */
+/** Limit of unpaid reservations: enough for a family, but not for a professional's whole day. */
 const MOST_UNPAID = 3;
 
 function demandFewUnpaid(context: Context, person: PersonJson): void {
@@ -308,7 +308,7 @@ function demandFewUnpaid(context: Context, person: PersonJson): void {
     );
 }
 
-/** Nobody fills the agenda under one name. */
+/** Refuses further unpaid reservations of one person. */
 function demandNoOther(context: Context, person: PersonJson): void {
   const pending = pendingOf(context, person);
   if (pending.some((order) => isUnpaid(order) && context.store.get(HOLD, context.orgId, order.id!))) {
@@ -318,7 +318,7 @@ function demandNoOther(context: Context, person: PersonJson): void {
       "Já há uma solicitação à espera de pagamento para este CPF. Pague-a, ou aguarde alguns minutos e peça de novo.",
     );
   }
-  // What costs nothing waits for no payment: its time counts until it is over.
+  // Free appointments need no payment, so they count until they are over.
   const now = new Date().toISOString();
   if (
     pending.some((order) => !isUnpaid(order) && (events(context).find(order.agendaEventId ?? "")?.endTime ?? "") > now)
@@ -331,7 +331,7 @@ function demandNoOther(context: Context, person: PersonJson): void {
   }
 }
 
-// --- Without an account
+// --- Requests without an account
 
 const PURPOSE = "portal-authorization";
 

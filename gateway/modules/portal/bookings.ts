@@ -1,4 +1,4 @@
-/** Professionals with whom customers book by themselves, and their free times. */
+/** Professionals that customers can book online, and their free times. */
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -14,7 +14,7 @@ import { isActive, professionalsOf, shownAgreements } from "./agreements.ts";
 export const zoneOf = (context: Context, scheduleId = ""): string =>
   context.records(ScheduleSchema).find(scheduleId)?.config?.timezone || USUAL_ZONE;
 
-/** Whom the company shows in its portal. */
+/** Professionals shown in the portal. */
 export const bookable = (context: Context): ResourceJson[] =>
   context
     .records(ResourceSchema)

@@ -1,4 +1,4 @@
-/** A benefit agreement with a clinic: two professionals with times of their own, and a membership card in every state. */
+/** Samples of a benefit agreement with a clinic: two professionals with own hours, and membership cards in every state. */
 import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
@@ -36,7 +36,7 @@ const terms = `1. A carteirinha é pessoal e vale pelo período contratado.
 
 const noon = (day: Day) => `${day}T12:00:00-03:00`;
 
-/** Whose card is how. Days count from today; `end` is the card's last day. */
+/** A cardholder. Days count from today; `end` is the card's last day. */
 interface Holder {
   name: string;
   root: string;
@@ -67,7 +67,7 @@ const skins: Color[] = [
   [205, 150, 118],
 ];
 
-/** A face, as far as circles make one. */
+/** A simple drawn portrait. */
 function portrait(place: number): string {
   const [skin, hair]: Color[] = [skins[place % skins.length]!, [60 + place * 12, 44, 36]];
   const dark: Color = [40, 32, 30];

@@ -1,6 +1,6 @@
 /**
- * What people ask for without an account, and what comes of it only once the owner of the CPF has said yes. A CPF can be
- * typed by anybody: it neither tells him what belongs to it, nor does anything in its owner's name.
+ * Requests without an account, which take effect only when the owner of the CPF confirms them. Anybody can type a CPF: it must reveal nothing
+ * about its owner, and do nothing in his name.
  */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -21,7 +21,7 @@ const MINUTES = 60;
 const MOST_LINKS = 5;
 
 interface Asked<Wish> {
-  /** One request, however often its link is opened. */
+  /** Id of the request, which is the same however often its link is opened. */
   id: string;
   wish: Wish;
   applicant: Applicant;
@@ -31,15 +31,15 @@ const MADE = "gateway.PortalConfirmed";
 
 interface Question {
   subject: string;
-  /** What was asked for with the CPF, and what saying yes does. */
+  /** Text of the message: what was requested with the CPF, and what confirming does. */
   text: string;
   action: string;
-  /** Under which name the page of the agreements reads the link's token, and the agreement that it shows. */
+  /** Name of the URL parameter for the token, and the agreement that the page shows. */
   tokenName: string;
   agreementId?: string;
 }
 
-/** Asks at the address that the company knows. The answer to whoever typed the CPF is the same for each. */
+/** Sends the link to the address that the company knows. The answer on the page is always the same, so that it reveals nothing. */
 export function askOwner<Wish extends object>(
   context: Context,
   purpose: string,
@@ -55,7 +55,7 @@ export function askOwner<Wish extends object>(
     context.transaction(() => {
       const asked: Asked<Wish> = { id: newId(), wish, applicant };
       const token = makeLink(context, purpose, { ...asked } as unknown as JsonObject, { days: MINUTES / 24 / 60 });
-      // The owner may never have opened the portal: the link says whose it is.
+      // Name the company in the link: its owner may never have opened the portal.
       const { identification: empresa = "" } = context.orgs.get(context.orgId);
       const query = new URLSearchParams({ empresa, convenio: agreementId, [tokenName]: token });
       context.afterwards(() =>
@@ -71,7 +71,7 @@ export function askOwner<Wish extends object>(
   return { awaitsConfirmation: true };
 }
 
-/** Makes what the link asks for, once; opened again, it shows the same. */
+/** Carries out the confirmed request, once; opening the link again shows the same result. */
 export function confirmed<Wish extends object>(
   store: Store,
   purpose: string,

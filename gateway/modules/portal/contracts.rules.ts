@@ -1,4 +1,4 @@
-/** Contracts and membership cards that customers take out by themselves. */
+/** Contracts and membership cards that customers order themselves. */
 import {
   PartnershipContactSchema,
   type PartnershipContactJson,
@@ -52,11 +52,11 @@ import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
 const areaOf = ({ carteirinha }: { carteirinha?: boolean }) => (carteirinha ? "carteirinha" : "contracts");
 
-/** Whether the card's plan is sold no more: the next one is taken out anew. */
+/** Whether the card's plan is no longer sold, so that it must be replaced and not renewed. */
 const isReplaced = (context: Context, card: PedidoJson): boolean =>
   cardFacts(card).podeRenovar && !isStillSold(context, card);
 
-/** A card that is good already is no offer, but is renewed; a contract that runs goes on by itself. */
+/** Whether the customer has the offer already: a valid card is renewed instead, and a running contract continues by itself. */
 const isTaken = (context: Context, { serviceId = "" }: PortalOfferJson): boolean => {
   const taken = contractsFor(context, personId(context), serviceId);
   return (
@@ -74,7 +74,7 @@ rule(PortalService.method.listOffers, (_request, context) => {
   };
 });
 
-/** What is asked for, as far as it says nothing of who asks. */
+/** The requested offer, without the person. */
 function chosenOffer(
   context: Context,
   settings: PortalSettingsJson,
@@ -91,7 +91,7 @@ function chosenOffer(
   return offer;
 }
 
-/** The customer's own contract for the service: the one that waits for its payment, or a new one. */
+/** The customer's contract for the service: an existing unpaid one, or a new one. */
 function takeOut(
   context: Context,
   settings: PortalSettingsJson,
@@ -103,8 +103,7 @@ function takeOut(
   return context.transaction(() => {
     const known = contractsFor(context, person.id!, serviceId);
     const waiting = known.find((order) => isUnpaid(order) && !isHalted(order.contract ?? {}));
-    // What is offered at another price by now is taken out anew, unless money for it is on its way. What the staff has entered
-    // stays as it was agreed.
+    // Replace an unpaid contract whose price has changed, unless a payment is being processed. Contracts entered by the staff stay.
     const isSame =
       waiting?.origem !== "portal" ||
       waiting.servicos?.every((line) => toCents(line.valorUnitarioOriginal) === toCents(offer.valor));
@@ -179,7 +178,7 @@ rule(PortalService.method.confirmPublicContract, ({ token }, { store }) => ({
   ),
 }));
 
-/** Whoever has paid what an agreement asks for belongs to it, until that ends or the payment is taken back. */
+/** Adds the customer to the agreement when he has paid, and removes him when the contract ends or the payment is cancelled. */
 function settleHolder(context: Context, order: PedidoJson): void {
   const { id: personId, nome: personName } = order.pessoa ?? {};
   if (!order.contract || !personId) return;
@@ -196,7 +195,7 @@ function settleHolder(context: Context, order: PedidoJson): void {
 
 joinSales("portalAgreements", {
   changed: settleHolder,
-  /** Entered for the wrong customer, it goes over to the right one. */
+  /** Moves the membership if the contract gets another customer. */
   stored: (context, order, before) => {
     const personId = before?.pessoa?.id;
     if (!order.contract || !personId || personId === order.pessoa?.id) return;
@@ -209,10 +208,10 @@ joinSales("portalAgreements", {
   },
 });
 
-/** Whom the staff has entered stays. */
+/** Removes a customer from the agreement, unless the staff has added him. */
 function endHolder(context: Context, agreement: Agreement, { id, personId = "", contractId }: PartnershipContactJson) {
   const taken = takenFor(context, agreement, personId);
-  // Tomorrow the company may sell another service for it.
+  // Remember the agreement: another service may be sold for it later.
   for (const order of taken) noteTaken(context, agreement, order);
   if (contractId && !isCovered(taken)) context.records(PartnershipContactSchema).remove(id!);
 }
@@ -230,12 +229,12 @@ everyDay(async (context) => {
     );
 });
 
-// --- The card
+// --- Membership cards
 
 rule(PortalService.method.listCards, (_request, context) => {
   const { carteirinhaBackgroundUrl: backgroundUrl, hideCarteirinhaHistory } = openPortal(context.store, context.orgId);
   const cards = cardsOf(context, personId(context));
-  // What is over shows as far as the company wants; the card in use and its renewal always do.
+  // The company can hide expired cards; the current one and its renewal are always shown.
   const shown = hideCarteirinhaHistory
     ? cards.filter((card, index) => !index || isUnpaid(card) || isValid(card))
     : cards;
@@ -264,7 +263,7 @@ rule(PortalService.method.uploadContractPhoto, ({ id, file, fileName }, context)
 rule(PortalService.method.renewContract, ({ id }, context) => {
   const card = ownDocument(context, id, CARD);
   const { podeRenovar, renovacaoId, renovacaoDisponivelEm } = cardFacts(card);
-  // The answer to the first try may have got lost.
+  // The renewal may exist already, if the answer to the first try was lost.
   if (!renovacaoId && !podeRenovar) {
     throw invalid(
       card.situacao === "CANCELADO"

@@ -1,4 +1,4 @@
-/** Documents and titles of the customer who asks. */
+/** The signed-in customer's documents and titles. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalService, type ListDocumentsRequestJson, type PortalDueJson } from "#schema/portal/portal_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
@@ -20,10 +20,10 @@ import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shar
 import { contractView, orderView, payAddress, receiptView, titleView } from "./shared/views.ts";
 
 const MOST = 50;
-/** A request that names no size has 0. */
+/** Without a size in the request it is 0: use the default. */
 const sizeOf = (pageSize = 0): number => Math.min(pageSize > 0 ? pageSize : 20, MOST);
 
-/** A page, newest first. Where the company hides what is over, the newest document is the only one of it that shows. */
+/** A page of documents, newest first. If the company hides finished ones, only the newest of them is shown. */
 function documentsOf(
   context: Context,
   area: string,
@@ -153,7 +153,7 @@ rule(PortalService.method.payReceivable, ({ id }, context) => {
   return { checkoutUrl: withCheckout(context, title).checkoutUrl };
 });
 
-/** What he passes on to customers of his own; their purchases then name him. */
+/** Referral link for a customer who is a seller too; purchases by it name him. */
 function sellerLink(context: Context): string {
   const { id } = sellerOf(context, personId(context));
   const { identification, portalSlug } = context.orgs.get(context.orgId);
@@ -183,7 +183,7 @@ rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
   };
 });
 
-// --- At a glance
+// --- Start page
 
 const payable: [area: string, tipo: string][] = [
   ["orders", "ped"],
@@ -194,7 +194,7 @@ const payable: [area: string, tipo: string][] = [
 ];
 const MOST_DUE = 5;
 
-/** What he can pay now, the newest first. */
+/** What the customer can pay now, newest first. */
 function dueOf(context: Context): PortalDueJson[] {
   const tipo = payable.flatMap(([area, type]) => (hasArea(context, area) ? type : []));
   const pending = tipo.length

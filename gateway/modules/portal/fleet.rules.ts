@@ -1,4 +1,4 @@
-/** Vehicles of customers who fill up under an agreement. */
+/** Vehicles of customers with a fuel agreement. */
 import type { VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { PortalService, type PortalVehicleJson } from "#schema/portal/portal_pb.js";
 import { isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -47,7 +47,7 @@ rule(PortalService.method.updateVehicle, ({ id = "", motoristas = [], ...limits 
   return { vehicle: vehicleView(context, changeByCustomer(context, owner, id, { ...limits, motoristas: drivers })) };
 });
 
-/** A day, also where a moment of it was sent. */
+/** Reads a day, also from a timestamp. */
 const dayIn = (text = "") =>
   /^\d{4}-\d{2}-\d{2}$/.test(text) ? text : text && !Number.isNaN(Date.parse(text)) ? dayOf(text) : undefined;
 

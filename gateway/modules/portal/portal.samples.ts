@@ -1,4 +1,4 @@
-/** A portal that is open, and accounts in every state. */
+/** Sample of an open portal with accounts in every state. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -75,7 +75,7 @@ const sample: Sample = (context, size) => {
     },
   });
   makeDebtor(context);
-  // Customers who have something to see there.
+  // Customers with documents to show in the portal.
   const buyers = new Set<string>();
   for (const { pessoa } of context
     .records(PedidoSchema)
@@ -92,7 +92,7 @@ const sample: Sample = (context, size) => {
       });
       made++;
     } catch (failure) {
-      // Somebody without an e-mail.
+      // The person has no e-mail address: skip it.
       if (!(failure instanceof Refusal)) throw failure;
     }
   }

@@ -1,4 +1,4 @@
-/** The portal as an app of its own: it is installed under the company's name and opens where its customers begin. */
+/** The portal as an installable app with the company's name, icon and start page. */
 import type { IncomingMessage } from "node:http";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import { openPortal } from "../../core/access/customers.ts";
@@ -18,7 +18,7 @@ interface Face {
   isOwnAddress: boolean;
 }
 
-/** Whose portal the page belongs to: by its address, else as the page says. A closed one shows nothing of its company. */
+/** Company of a portal page, by its address or its parameters. A closed portal shows nothing of its company. */
 function faceOf(store: Store, { headers, url = "" }: IncomingMessage): Face {
   const { orgId: owner = "", domain } = resolveHost(new Context(store), headers.host ?? "") ?? {};
   const isOwnAddress = domain?.usageType === PORTAL_DOMAIN;
@@ -66,7 +66,7 @@ definePage("/portal.webmanifest", (store, request) => {
   };
 });
 
-/** The first letters of the company on its colour. */
+/** An icon with the company's initials on its colour. */
 definePage("/portal-icone.svg", (store, request) => {
   const { name, settings } = faceOf(store, request);
   const letters =
@@ -82,13 +82,13 @@ definePage("/portal-icone.svg", (store, request) => {
   };
 });
 
-/** The manifest stands in the page from the start: browsers offer the installation by it. */
+/** Put the manifest into the page from the start: browsers need it to offer the installation. */
 defineStartPage({
   file: "index.html",
   fits: (request, path, store) =>
     /^\/(portal|p)(\/|$)/.test(path) ||
     (path === "/" && resolveHost(new Context(store), request.headers.host ?? "")?.domain?.usageType === PORTAL_DOMAIN),
   head: () => '<link rel="manifest" href="/portal.webmanifest">',
-  // The company's chat comes from the address of the system, also where the portal has one of its own.
+  // Allow the script of the company's chat, which is always loaded from the system's own address.
   allows: () => ({ "script-src": siteChatOrigin() }),
 });

@@ -1,4 +1,4 @@
-/** What the sample customers opened in the last weeks. */
+/** Samples of portal visits in the last weeks. */
 import { PortalVisitSchema } from "#schema/portal/usage_pb.js";
 import { calendarDay } from "../../../src/core/filters/datePresets.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -15,7 +15,7 @@ const sample: Sample = (context, size) => {
   const people = accounts(context).list({ match: { status: "active" } });
   for (const [person, { id: customerId }] of people.entries()) {
     for (let back = 1; back < 30; back++) {
-      // Each comes on other days, and rarely looks at everything.
+      // Vary days and areas between customers.
       if ((back * 7 + person * 3) % (3 + person) !== 0) continue;
       const day = addDays(calendarDay(), -back);
       for (const [index, area] of pages.slice(0, 1 + ((back + person) % pages.length)).entries()) {

@@ -1,4 +1,4 @@
-/** The customer himself: his areas, his data and his password. */
+/** The signed-in customer's areas, data and password. */
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
@@ -28,14 +28,14 @@ import { bookable } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
 import { addressView, companyView, personView } from "./shared/views.ts";
 
-/** Some areas are there only for customers who have something to do in them. */
+/** Conditions for areas that are shown only to some customers. */
 const reasons: Partial<Record<PortalAreaKey, (context: Context) => boolean>> = {
   carteirinha: (context) => cardsOf(context, personId(context)).length > 0,
   partnerships: (context) => shownAgreements(context).length > 0,
   scheduling: (context) => bookable(context).length > 0,
   myAgenda: (context) => Boolean(resourceOf(context, personId(context))),
   fleet: (context) => vehiclesOf(context, personId(context)).length > 0,
-  // Nobody writes where nobody reads.
+  // Show the support area only if the company reads messages there.
   support: (context) =>
     context
       .records(SupportChannelSchema)
@@ -72,14 +72,14 @@ rule(PortalService.method.getProfile, (_request, context) => profileOf(context))
 
 const clean = (text = "", most = 100) => text.trim().slice(0, most);
 
-/** The main address with what was typed; the code of another city is not kept for it. */
+/** Updates the main address. The stored city code is dropped if the city has changed. */
 function withAddress(context: Context, person: PersonJson, typed: PortalAddressJson): PersonJson["address"] {
   const [main, ...others] = person.address ?? [];
   const [city, state] = [clean(typed.cidade), readState(typed.uf, "address.uf")];
   const isSameCity = city === main?.city && state === main?.state;
   const cities = context.records(CidadeSchema);
   const found = isSameCity ? undefined : cityCalled(context, city, state);
-  // Invoices need the city's code.
+  // Refuse unknown cities, because notes need their code.
   if (city && state && !isSameCity && !found && cities.exists({ match: { uf: state } }))
     throw invalid(`Não há uma cidade "${city}" em ${state}. Confira a cidade e o estado.`, "address.cidade");
   const next = {
@@ -105,7 +105,7 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
   return context.transaction(() => {
     const person = ownPerson(context);
     const account = accounts(context).get(context.customer.id!);
-    // The company may give several customers one mailbox; nobody takes that of somebody else by himself.
+    // Refuse an address that another account uses; only the company can give several customers the same one.
     if (newEmail && newEmail !== account.email && accounts(context).exists({ match: { email: newEmail } }))
       throw invalid("Este e-mail não pode ser usado. Fale com a empresa.", "email");
     const [main, ...others] = person.contacts ?? [];

@@ -1,4 +1,4 @@
-/** Customers of the samples, whose names say what they show. */
+/** Sample customers whose names describe their state. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { cpfDigit } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
@@ -8,7 +8,7 @@ const withDigits = (root: string) => {
   return first + cpfDigit(first);
 };
 
-/** `root`: the CPF without its check digits. */
+/** Creates a person. `root` is the CPF without its check digits. */
 export function makePerson(context: Context, name: string, root: string, more: PersonJson = {}): PersonJson {
   const email = `${name.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replaceAll(" ", ".")}@cliente.example`;
   return context.records(PersonSchema).create({

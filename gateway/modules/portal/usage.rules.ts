@@ -1,4 +1,4 @@
-/** What customers open in the portal, counted by day, and what the staff sees of it. */
+/** Counts the pages that customers open in the portal by day, and reports them to the staff. */
 import {
   PortalUsageService,
   PortalVisitSchema,
@@ -29,7 +29,7 @@ rule(PortalUsageService.method.noteVisit, ({ area = "" }, context) => {
   return {};
 });
 
-/** By area, by day or by customer. */
+/** Groups visits by area, day or customer. */
 function group(visits: PortalVisitJson[], keyOf: (visit: PortalVisitJson) => string): Required<UsageCountJson>[] {
   return [...Map.groupBy(visits, keyOf)].map(([key, list]) => ({
     key,

@@ -1,4 +1,4 @@
-/** The staff gives customers their access, and takes it. */
+/** Portal accounts, as the staff manages them. */
 import { randomInt } from "node:crypto";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import {
@@ -47,7 +47,7 @@ rule(PortalUserService.method.createBatch, async ({ personIds = [], sendInvites 
   if (!personIds.length) throw invalid("Escolha pelo menos um cliente.", "personIds");
   if (personIds.length > MOST_CANDIDATES)
     throw invalid(`Crie até ${MOST_CANDIDATES} acessos de cada vez.`, "personIds");
-  // An invitation to a closed portal leads nowhere.
+  // Refuse invitations to a closed portal, where the link would lead nowhere.
   if (sendInvites) openPortal(context.store, context.orgId);
   const failures: BatchFailureJson[] = [];
   let [created, invitesSent] = [0, 0];
@@ -73,7 +73,7 @@ rule(PortalUserService.method.update, ({ id = "", portalUser = {} }, context) =>
   const email = plainEmail(portalUser.email);
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   const before = accounts(context).get(id);
-  // Whoever has a link in the former mailbox has nothing to do with the account any more.
+  // End links that were sent to the former address.
   return {
     portalUser: email === before.email ? before : accounts(context).update(id, { ...before, email, linkId: newId() }),
   };
@@ -99,19 +99,19 @@ rule(PortalUserService.method.block, ({ id = "", blocked = false }, context) => 
 const hasEmail = ({ contacts = [] }: PersonJson, wanted = ""): boolean =>
   contacts.some(({ email }) => plainEmail(email) === wanted);
 
-/** Whoever got an invitation by a mistyped address chooses no password any more: it goes to the corrected one. */
+/** Ends the invitation to a mistyped address, and sends one to the corrected address. */
 function inviteAnew(context: Context, account: PortalUserJson, person: PersonJson): void {
   const [id, email] = [account.id!, emailOf(person)];
   if (account.status !== "invited" || !email || hasEmail(person, account.email) || hasPassword(context, id)) return;
   const [, before] = context.records(PersonSchema).versions(person.id!);
-  // The staff may have given the account an address of its own.
+  // Skip accounts to which the staff has given an address of their own.
   if (!before || !hasEmail(before.data as PersonJson, account.email)) return;
   const corrected = accounts(context).update(id, { ...account, email, linkId: newId() });
-  // An invitation to a closed portal leads nowhere.
+  // Send no invitation if the portal is closed.
   if (account.invitedAt && isPortalOpen(context.store, context.orgId)) invite(context, corrected);
 }
 
-/** The list shows and finds customers as the register has them now. */
+/** Copies changes of a person to his account, so that the list shows and finds the current data. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
   const context = new Context(store, { orgId: org });
@@ -151,7 +151,7 @@ function tellApproved(context: Context, { email = "", name }: { email?: string; 
 rule(PortalUserService.method.approve, ({ id = "" }, context) => {
   const account = accounts(context).get(id);
   if (account.status !== "waiting") return { portalUser: account };
-  // Approved before he has chosen a password: the invitation lets him do it.
+  // Without a password, an approved customer needs the invitation.
   if (!hasPassword(context, id)) {
     openPortal(context.store, context.orgId);
     context.transaction(() => invite(context, accounts(context).update(id, { ...account, status: "invited" })));
@@ -161,7 +161,7 @@ rule(PortalUserService.method.approve, ({ id = "" }, context) => {
   return { portalUser: accounts(context).update(id, { ...account, status: "active" }) };
 });
 
-/** Without signs that people mistake for each other. */
+/** Characters that are not easily confused. */
 const signs = "abcdefghjkmnpqrstuvwxyz23456789";
 
 rule(PortalUserService.method.generatePassword, async ({ id = "" }, context) => {

@@ -1,4 +1,4 @@
-/** People who ask without an account: what they type changes no record and tells them nothing of one. */
+/** Visitors without an account: their input changes no record, and reveals nothing of one. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { PublicCustomerJson } from "#schema/portal/portal_pb.js";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -12,7 +12,7 @@ import { isHuman } from "../identity/shared/humanCheck.ts";
 import { withClaimed } from "../people/shared/contacts.ts";
 import { plainEmail } from "./accounts.ts";
 
-/** The company, with nobody signed in. */
+/** Context of the company without a signed-in user. */
 export function enter(store: Store, orgId = "", area = "*") {
   const context = new Context(store, { orgId });
   return { context, settings: openPortal(store, orgId, area) };
@@ -49,10 +49,10 @@ export const createPerson = (context: Context, { name, email, cpfCnpj, phone }: 
     cpfCnpj,
     status: "PERSON_STATUS_ACTIVE",
     tags: joinTags(["customer"], []),
-    // No password goes to a telephone: what the company sends to the e-mail reaches its owner alone.
+    // Store the phone number as unconfirmed: only the e-mail address is proved to be the applicant's.
     contacts: [withClaimed({ id: newId(), name, email }, "phone", phone)],
   });
 
-/** Whoever has this CPF already stays as he is. */
+/** The person with this CPF, unchanged, or a new one. */
 export const personFor = (context: Context, applicant: Applicant): PersonJson =>
   context.records(PersonSchema).first({ match: { cpfCnpj: applicant.cpfCnpj } }) ?? createPerson(context, applicant);

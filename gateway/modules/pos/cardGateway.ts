@@ -1,4 +1,4 @@
-/** Cards that are charged from afar. Under one charge a card is charged once, whatever is asked again or lost on the way. */
+/** Online card payments. The charge's id is an idempotency key: a card is charged once, however often a request is repeated or lost. */
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer, type Decision, type Refused } from "../../core/counterparts.ts";
@@ -7,7 +7,7 @@ import { everyMinute, whileRunning } from "../../core/starting.ts";
 import { riskOf } from "./policies.ts";
 import { changeCharge, charges, contextOf, hangingCharges, isOpen, settleCharge, withExpiry } from "./charges.ts";
 
-/** What may be known of a card. */
+/** Data of a card that may be stored. */
 export interface CardFacts {
   holderName: string;
   lastFourDigits: string;
@@ -15,7 +15,7 @@ export interface CardFacts {
   expMonth: number;
   expYear: number;
   deviceId: string;
-  /** Somebody of the company has typed it in, and not its owner on a page of payment. */
+  /** Typed by the company's staff, and not by the payer on a payment page. */
   isByStaff?: boolean;
 }
 interface Approval {
@@ -30,14 +30,14 @@ const gateway = defineCounterpart({
   refusals: { "05": "Não autorizada pelo banco", "51": "Saldo ou limite insuficiente", "54": "Cartão vencido" },
   decide: ({ expMonth, expYear, lastFourDigits }: CardFacts): Approval | Refused<"05" | "51" | "54"> => {
     if (new Date(expYear, expMonth, 1).getTime() <= Date.now()) return { refused: "54" };
-    // By this ending, a refusal can be tried out.
+    // Simulates a refusal for cards with this ending.
     if (lastFourDigits === "0051") return { refused: "51" };
     const id = newId();
     return { autorizationCode: id.slice(-6).toUpperCase(), nsu: String(Number.parseInt(id.slice(8, 16), 16)), tid: id };
   },
 });
 
-/** With `again` the payer may try another card after a refusal. */
+/** Applies the gateway's answer. With `again`, the payer may try another card after a refusal. */
 function apply(
   context: Context,
   id: string,
@@ -48,7 +48,7 @@ function apply(
   return context.transaction(() => {
     const charge = charges(context).get(id);
     if (!isOpen(charge) || charge.paid) {
-      // The charge ended while the card was being charged, and nobody else would tell the payer's bank.
+      // The charge was ended while the card was being charged: refund it at once.
       const isLost = answer && ["TRANSACTION_STATUS_CANCELED", "TRANSACTION_STATUS_EXPIRED"].includes(charge.status!);
       return isLost
         ? changeCharge(
@@ -78,11 +78,11 @@ function apply(
   });
 }
 
-/** Cards that are being charged at this moment: whoever asks the gateway about them now might hear too little. */
+/** Ids of charges whose cards are being charged now. The gateway must not be queried about them yet, since its answer could be incomplete. */
 const deciding = whileRunning(new Set<string>());
 
 const checks: ((context: Context, charge: TransactionJson) => void)[] = [];
-/** What an area wants to be sure of in the moment before a card is charged; it refuses what must not be paid any more. */
+/** Registers a last check before a card is charged, which refuses what must not be paid any more. */
 export const beforeCards = (check: (context: Context, charge: TransactionJson) => void): void =>
   void checks.push(check);
 
@@ -95,7 +95,7 @@ export async function authorize(
   const stored = charges(context).get(id);
   if (!isOpen(stored) || stored.paid) return stored;
   for (const check of checks) check(context, stored);
-  // From here on the money may be gone: until the answer is there, nobody pays otherwise and no cart changes.
+  // Mark the charge as sent: the money may be gone now, so until the answer comes, no other payment or change of the cart is allowed.
   changeCharge(context, stored, { timeout: true }, "Enviada ao gateway");
   deciding.add(id);
   try {
@@ -124,9 +124,9 @@ export async function authorize(
   }
 }
 
-/** Asks how a charge stands whose answer was lost. */
+/** Queries the gateway for a charge whose answer was lost. */
 export async function catchUp(context: Context, stored: TransactionJson): Promise<TransactionJson> {
-  // The money may have left in time, even if nobody has heard of it yet.
+  // Do not let a charge expire while its answer is awaited: it may have been paid in time.
   if (!stored.timeout || !isOpen(stored)) return withExpiry(context, stored);
   if (deciding.has(stored.id!)) return stored;
   const decision = await gateway.find(context, stored.id!);
@@ -139,7 +139,7 @@ export async function catchUp(context: Context, stored: TransactionJson): Promis
   );
 }
 
-/** A payer who closed the page while his card's answer was on its way has bought nevertheless. */
+/** Complete purchases of payers who closed the page before the answer came. */
 everyMinute(async (store) => {
   for (const { id, orgId } of hangingCharges(store)) {
     const charge = charges(contextOf(store, orgId, {})).find(id);

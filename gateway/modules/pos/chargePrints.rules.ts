@@ -1,4 +1,4 @@
-/** Receipts of charges, and their list on paper. */
+/** Prints receipts of charges, and the list of charges. */
 import { TransactionService } from "#schema/checkout/checkout_pb.js";
 import { chargeStatus, receiptLines } from "../../../src/modules/pos/shared/chargeTexts.ts";
 import { invalid } from "../../core/errors.ts";
@@ -21,7 +21,7 @@ rule(
   TransactionService.method.report,
   async ({ listRequest: { ids, filter } = {}, tipoRelatorio, sendByEmail }, context) => {
     const orderBy = filter?.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt" }];
-    // All that the list can show, whatever page of it stands on the screen.
+    // All matching charges, not only the page that the list shows.
     const found = charges(context).list({
       ...filter,
       ...(ids?.length && { match: { id: ids } }),

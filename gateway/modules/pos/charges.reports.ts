@@ -10,7 +10,7 @@ const reports: ReportDefinition[] = [
     padrao: true,
     template: {
       page: { size: "80mm" },
-      // Each receipt begins with the line that would end the head.
+      // Without the last line of the header, with which each receipt begins.
       header: rollHead.slice(0, -1),
       footer: rollFoot,
       content: [

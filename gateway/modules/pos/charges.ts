@@ -1,4 +1,4 @@
-/** Charges through a payment gateway, and what becomes of them. */
+/** Charges through a payment gateway, and their states. */
 import { TransactionSchema, type TransactionJson, type TransactionStatusJson } from "#schema/checkout/checkout_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
@@ -24,7 +24,7 @@ export const isOpen = ({ status }: TransactionJson) => status === "TRANSACTION_S
 
 const HANGING = "gateway.HangingCharge";
 
-/** Charges whose money may have left while their document is still open: a card's answer is awaited, or a payment is looked at. */
+/** Open charges that may have been paid already: a card's answer is awaited, or the payment is under review. */
 export const hangingCharges = (store: Store): { id: string; orgId: string; originId: string }[] =>
   store.list(HANGING, "").map(({ id, data }) => ({ id, orgId: String(data.orgId), originId: String(data.originId) }));
 
@@ -49,13 +49,13 @@ export function changeCharge(
   });
 }
 
-/** The bank acts for whoever made the charge. */
+/** Context for events from the bank, which run as the user who made the charge. */
 export function contextOf(store: Store, orgId: string, { userId = "" }: TransactionJson): Context {
   const user = store.get(UserSchema.typeName, "", userId)?.data as UserJson | undefined;
   return new Context(store, { orgId, user });
 }
 
-/** A page on which the customer pays stands in the document until it is over. */
+/** Stores a payment page's link in the document, or updates its state. */
 export function withLink(
   order: PedidoJson,
   { id, url, value, expiration, createdAt }: TransactionJson,
@@ -76,7 +76,7 @@ const closeLink = (context: Context, charge: TransactionJson, status: string) =>
     ? changeOrder(context, charge.originId!, (order) => withLink(order, charge, status), { right: null })
     : undefined;
 
-/** What may have been paid is waited for. */
+/** Whether the charge has expired; one that may have been paid has not. */
 export const isOverdue = (charge: TransactionJson): boolean =>
   isOpen(charge) &&
   !charge.paid &&
@@ -84,7 +84,7 @@ export const isOverdue = (charge: TransactionJson): boolean =>
   Boolean(charge.expiration) &&
   charge.expiration! < new Date().toISOString();
 
-/** What nobody paid in time is over. */
+/** Ends a charge that was not paid in time. */
 export const withExpiry = (context: Context, charge: TransactionJson): TransactionJson =>
   isOverdue(charge)
     ? changeCharge(context, charge, { status: "TRANSACTION_STATUS_EXPIRED" }, "Não foi paga a tempo")
@@ -99,7 +99,7 @@ const belongTo = (context: Context, charge: TransactionJson, { id, numero, tipo 
     originDescription: documentLabel({ numero, tipo }),
   });
 
-/** What pays a cart makes it an order first, which the charge then belongs to. */
+/** Converts a paid cart into an order, to which the charge then belongs. */
 function ofSale(context: Context, charge: TransactionJson): TransactionJson {
   if (orders(context).find(charge.originId!)?.tipo !== "cart") return charge;
   let own = charge;
@@ -107,7 +107,7 @@ function ofSale(context: Context, charge: TransactionJson): TransactionJson {
   return own;
 }
 
-/** The money is there: the sale gets its payment once, under the charge's own id. */
+/** Books a paid charge in its sale, once, with the charge's id as that of the payment. */
 export function settleCharge(context: Context, id: string): TransactionJson {
   return context.transaction(() => {
     const charge = withExpiry(context, charges(context).get(id));
@@ -133,7 +133,7 @@ export function settleCharge(context: Context, id: string): TransactionJson {
     try {
       return context.transaction(() => {
         const own = ofSale(context, charge);
-        // The money is there, whoever made the charge: nobody is asked for a right.
+        // No permission is needed, because the money was received.
         changeOrder(
           context,
           own.originId!,
@@ -144,7 +144,7 @@ export function settleCharge(context: Context, id: string): TransactionJson {
       });
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
-      // The sale was paid otherwise, or is gone: the payer gets his money back.
+      // The sale was paid in another way, or deleted: refund the payer.
       closeLink(context, charge, "DEVOLVIDO");
       return changeCharge(
         context,
@@ -156,7 +156,7 @@ export function settleCharge(context: Context, id: string): TransactionJson {
   });
 }
 
-/** Money that was paid and waited for a review goes back, whatever ends its charge, with the consent that this needs. */
+/** Ends a charge. A payment under review is refunded, with the approval that refunds need. */
 function ended(context: Context, charge: TransactionJson, status: TransactionStatusJson): TransactionStatusJson {
   if (!charge.paid) return status;
   const { id, originId = "", value: valorPago, paymentMethodName: formaPagamentoNome } = charge;
@@ -186,7 +186,7 @@ const cancelledBy = ({ caller: { user } }: Context, reason: string) => ({
   dateTime: new Date().toISOString(),
 });
 
-/** The payer gets back what he paid, once. */
+/** Refunds the payer, once. */
 function refund(context: Context, id: string, reason: string): TransactionJson | undefined {
   const charge = charges(context).find(id);
   if (charge?.status !== "TRANSACTION_STATUS_AUTHORIZED") return charge;
@@ -198,11 +198,11 @@ function refund(context: Context, id: string, reason: string): TransactionJson |
   );
 }
 
-/** All that is open, less what the method takes off. */
+/** The whole open amount, less the payment method's discount. */
 export const wholeOf = (order: PedidoJson, open: Cents, method: PaymentMethodJson): Cents =>
   open - discountsOfForms(open, [{ ...methodIn(order, method), valor: fromCents(open) }])[0].discount;
 
-/** What the method takes off when the document is paid with this amount. */
+/** The payment method's discount for a payment of this amount. */
 export const takenOff = (order: PedidoJson, method: PaymentMethodJson, amount: Cents): number =>
   fromCents(
     discountsOfForms(owedCents(order, { withEntered: true }), [
@@ -210,7 +210,7 @@ export const takenOff = (order: PedidoJson, method: PaymentMethodJson, amount: C
     ])[0].discount,
   );
 
-/** One for all that was open has to ask for all that is open now; one for a part serves as long as that much is owed. */
+/** Whether a charge still matches the debt: one for the whole amount must equal it, one for a part must not exceed it. */
 function isStillOwed(context: Context, charge: TransactionJson, was: PedidoJson, is: PedidoJson): boolean {
   const value = toCents(charge.value);
   const method = methodOf(context, charge) ?? {};
@@ -224,10 +224,10 @@ function isStillOwed(context: Context, charge: TransactionJson, was: PedidoJson,
 }
 
 joinSales("charges", {
-  /** Once a document is paid or cancelled, nobody shall pay another charge of it. Those that hang in the air are settled when they are heard of. */
+  /** Ends open charges when the document is paid or cancelled. Those with an unknown result are settled once it is known. */
   changed: (context, order) => {
     if (order.situacao === "PENDENTE") return;
-    // Whoever holds a code or a boleto for a cart pays the order that came out of it.
+    // The buyer's open charge for a cart is valid for its order too.
     const next =
       order.tipo === "cart" && order.convertidoParaId ? orders(context).find(order.convertidoParaId) : undefined;
     for (const charge of charges(context).list({
@@ -249,11 +249,11 @@ joinSales("charges", {
     for (const charge of charges(context).list({ match }))
       if (!charge.timeout) endCharge(context, charge, "TRANSACTION_STATUS_CANCELED", "O documento foi excluído");
   },
-  /** Whatever changes what is owed, or by whom, ends the charges that say otherwise. Those that were paid, or may have been, stay. */
+  /** Ends charges that no longer match the amount or the payer. Paid ones, and those that may have been paid, stay. */
   complete: (context, order, before) => {
     if (!before || order.situacao !== "PENDENTE") return order;
     const [was, is] = [before, order].map((one) => openCents(one, { withEntered: true }));
-    // A boleto names who is to pay it.
+    // A boleto names its payer, so it ends when the customer changes.
     const isOther = isOtherCustomer(before.pessoa, order.pessoa);
     if (was === is && !isOther) return order;
     const [reason, text] = isOther
@@ -280,20 +280,20 @@ joinSales("charges", {
         order,
       );
   },
-  /** What no longer counts in a sale goes back to whoever paid it, however the payment came to be cancelled. */
+  /** Refunds the payer when the payment of a charge is cancelled in its sale. */
   paid: (context, _order, payment) => {
     if (payment.pagamentoOnlineId && !isEffective(payment))
       refund(context, payment.pagamentoOnlineId, payment.motivoCancelamento || "Pagamento cancelado");
   },
 });
 
-/** The document that has the charge's payment: a merged one took it over. */
+/** Id of the document with the charge's payment, which may be a merged one. */
 function holderOf(context: Context, { originId = "" }: TransactionJson): string {
   const order = orders(context).find(originId);
   return order ? successorOf(context, order).id! : originId;
 }
 
-/** Cancels an open charge, or gives back a paid one: its payment leaves the sale, which may refuse that. */
+/** Cancels an open charge, or refunds a paid one by cancelling its payment, which the sale may refuse. */
 export function cancelCharge(
   context: Context,
   charge: TransactionJson,
@@ -316,7 +316,7 @@ export function cancelCharge(
     }
     if (charge.status !== "TRANSACTION_STATUS_AUTHORIZED") return { charge };
     const holder = holderOf(context, charge);
-    // A document that was deleted has nothing to give back.
+    // A deleted document has no payment to cancel.
     const order = orders(context).find(holder)
       ? changeOrder(context, holder, (stored) => {
           const payment = stored.pagamentos?.find(({ id, situacao }) => id === charge.id && situacao === "EFETIVADO");

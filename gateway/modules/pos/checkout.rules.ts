@@ -1,4 +1,4 @@
-/** Charges from the counter, the list of charges, and the page on which this machine plays the payer's bank. */
+/** Charges at the counter, the list of charges, and the page that simulates the payer's bank. */
 import { CheckoutService, TransactionService, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -38,7 +38,7 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
   const { code, txid, expiration } = pixFor(context, method, amount);
   if (amount <= 0 || amount > owedCents(order, { withEntered: true }))
     throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
-  // Whatever would refuse the payment refuses the code.
+  // Dry run of the payment: whatever would refuse it must refuse the Pix code.
   receivePayments(context, order, [{ formaPagamentoId: paymentMethodId, valorPago: amountOf(value) }]);
   const { user } = context.caller;
   const charge = context.transaction(() =>
@@ -86,7 +86,7 @@ rule(CheckoutService.method.pixStatus, ({ id }, context) => {
   return { status: charge.status, message: isOpen(charge) && charge.paid ? IN_REVIEW : charge.transactionReturn };
 });
 
-/** Whoever waits at the counter may give up; a charge that was paid meanwhile stays. */
+/** Cancels a Pix charge at the counter, unless it was paid meanwhile. */
 rule(CheckoutService.method.cancelPix, ({ id }, context) => {
   const known = ownCharge(context, id);
   if (isOpen(known) && known.paid) return { status: known.status, message: IN_REVIEW };
@@ -105,7 +105,7 @@ const messages: Partial<Record<string, string>> = {
   TRANSACTION_STATUS_REFUSED: "Foi recusada.",
 };
 
-/** The charge as the gateway knows it: what it approved and nobody heard of counts first. */
+/** The charge, updated by the gateway: it may have approved a payment whose answer was lost. */
 async function known(context: Context, id: string): Promise<TransactionJson> {
   try {
     return await catchUp(context, charges(context).get(id));
@@ -156,7 +156,7 @@ function review(context: Context, id: string, reason: string, isApproved: boolea
       { manualReview },
       `${isApproved ? "Revisão aprovada" : "Revisão reprovada"}: ${reason}`,
     );
-    // Money that was not held back stands in the sale already.
+    // Payments without a review are booked already.
     if (decided.status === "TRANSACTION_STATUS_AUTHORIZED")
       return isApproved ? decided : cancelCharge(context, decided, `Reprovada na revisão: ${reason}`).charge;
     if (isApproved) return decided.paid ? settleCharge(context, id) : decided;
@@ -170,7 +170,7 @@ rule(TransactionService.method.rejectReview, ({ id = "", reason = "" }, context)
   transaction: review(context, id, reason, false),
 }));
 
-// --- The payer's bank
+// --- The simulated bank of the payer
 
 const openCharges = (store: Store) =>
   store.list(OrgSchema.typeName, "").flatMap(({ id: org }) =>

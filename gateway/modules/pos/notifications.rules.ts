@@ -1,7 +1,4 @@
-/**
- * Notices of payment gateways. Anybody can send one, so none is believed: it only makes the server look how the charge
- * stands with the gateway.
- */
+/** Webhooks of payment gateways. Anybody can call them, so their content is never trusted: they only trigger a query at the gateway. */
 import { PaymentNotificationService as notices } from "#schema/pedido/notifications_pb.js";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
@@ -9,7 +6,7 @@ import { rule } from "../../core/rules.ts";
 import { catchUp } from "./cardGateway.ts";
 import { charges, contextOf, isOpen, settleCharge } from "./charges.ts";
 
-/** One answer for known and unknown charges, so that nobody learns which there are. */
+/** The same answer for known and unknown charges, so that it reveals nothing. */
 const RECEIVED = { status: "RECEBIDO", message: "" };
 
 async function look({ store }: Context, orgId = "", details = "") {
@@ -25,7 +22,7 @@ async function look({ store }: Context, orgId = "", details = "") {
     const { id = "", paid, status } = await catchUp(own, charge);
     if (paid && isOpen({ status })) settleCharge(own, id);
   } catch (failure) {
-    // The gateway is asked again every minute.
+    // Ignore it: the gateway is queried again every minute.
     if (!(failure instanceof NoAnswer)) throw failure;
   }
   return RECEIVED;

@@ -1,4 +1,4 @@
-/** Charges for customers who are not at the counter: boletos, and cards on the gateway's own page. */
+/** Online charges: boletos, and cards on the gateway's own page. */
 import { CheckoutService, type CardDataJson, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -62,7 +62,7 @@ rule(CheckoutService.method.ofDocument, ({ id = "" }, context) => {
   return { transactionList: found.map((charge) => withExpiry(context, charge)) };
 });
 
-// --- The page on which the customer pays
+// --- The gateway's payment page
 
 function behind(store: Store, key: unknown): { context: Context; charge: TransactionJson } {
   const known = store.get(CHARGE_KEYS, "", String(key ?? ""))?.data as { orgId: string; id: string } | undefined;
@@ -92,7 +92,7 @@ path(
       situacao: isPaying ? "ABERTA" : charge.paid && !isReturned ? "PAGA" : "ENCERRADA",
       vencimento: charge.dueDate ? dayText(dayOf(charge.dueDate)) : "",
       aviso: isReturned ? "O valor pago foi devolvido." : (charge.transactionReturn ?? ""),
-      // What is owed now is paid there.
+      // If the amount has changed, link to the current payment page.
       pagina: order?.situacao === "PENDENTE" ? checkoutPage(context, order) : "",
       linha: line,
       barrasSvg: line ? drawInterleaved(barcodeOfLine(line)) : "",
@@ -120,7 +120,7 @@ path(
       deviceId: String(deviceId ?? "").slice(0, 200),
     };
     const { paid, transactionReturn } = await authorize(context, charge.id!, facts, true);
-    // Also while the company still looks at it: the payer has done his part.
+    // Show it as paid even while the company reviews it: the payer has nothing more to do.
     return { paga: Boolean(paid), aviso: transactionReturn ?? "" };
   },
   { public: true },
@@ -143,7 +143,7 @@ definePage(CHARGE_PAGE, () =>
       const add = (tag, text, name) => { const node = document.createElement(tag); node.textContent = text; if (name) node.className = name; place.append(node); return node; };
       const isCard = (digits) => /^\\d{13,19}$/.test(digits) && [...digits].reverse().reduce((sum, digit, index) => sum + (index % 2 ? [0,2,4,6,8,1,3,5,7,9][digit] : +digit), 0) % 10 === 0;
       follow("/api/public/gateway/cobranca/" + encodeURIComponent(key), (facts, isGood) => {
-        // The card's fields keep what was typed.
+        // Update only the message, so that typed card data stay.
         const known = facts.situacao === "ABERTA" && place.querySelector("form [role=status]");
         if (known) { known.textContent = facts.aviso; return true; }
         place.textContent = "";
@@ -153,7 +153,7 @@ definePage(CHARGE_PAGE, () =>
         if (facts.situacao !== "ABERTA") {
           add("p", facts.situacao === "PAGA" ? "Pagamento recebido. Obrigado!" : "Esta cobrança não está mais aberta. " + facts.aviso);
           if (facts.pagina) return void add("button", "Ver o valor de agora").addEventListener("click", () => location.assign(facts.pagina));
-          // Whoever came from a store's checkout goes on there; a link out of an e-mail has nothing behind it.
+          // Offer the way back only if the customer came from a store, not from a link in an e-mail.
           if (history.length > 1) add("button", "Voltar para a loja").onclick = () => history.back();
           return;
         }

@@ -1,4 +1,4 @@
-/** Payment methods: what lists ask of them, copies and imports. */
+/** Payment methods: lists, copies and imports. */
 import {
   PaymentMethodSchema,
   PaymentMethodService,
@@ -14,7 +14,7 @@ import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { replaceExamples } from "../../core/samples/examples.ts";
 
-/** Gateways that send notices, and where they do. */
+/** Gateways with webhooks, whose addresses are shown. */
 const notices = ["cielo", "paghiper", "pagarme", "brazilpays", "gerencianet"];
 
 function withNotices(method: PaymentMethodJson): PaymentMethodJson {
@@ -23,7 +23,7 @@ function withNotices(method: PaymentMethodJson): PaymentMethodJson {
   return method.integration ? { ...method, integration: { ...method.integration, gatewayWebhookUrl } } : method;
 }
 
-/** The company has one usual method: the one chosen last. */
+/** Makes sure that only one payment method is the default. */
 function demoteOthers(context: Context, { id, padrao }: PaymentMethodJson): void {
   const methods = context.records(PaymentMethodSchema);
   for (const other of padrao ? methods.list({ match: { padrao: true } }) : [])
@@ -55,10 +55,10 @@ function addUsualMethods(context: Context): void {
   const missing = usualMethods.filter(({ tipoPagamento }) => !records.exists({ match: { tipoPagamento } }));
   for (const method of missing) records.create({ disponivelVenda: true, ...method });
 }
-// Example methods that were used stay; a shop that only tried cash takes cards as well.
+// Replaces the sample methods; used ones stay.
 replaceExamples(addUsualMethods);
 
-/** Nobody can sell without a way to be paid: a company that has none gets the usual ones when it first looks for them. */
+/** Creates the usual payment methods when a company without any first lists them: it could not sell otherwise. */
 function makeUsualMethods(context: Context): void {
   if (!context.records(PaymentMethodSchema).exists()) context.transaction(() => addUsualMethods(context));
 }
@@ -85,7 +85,7 @@ rule(PaymentMethodService.method.clonePaymentMethod, ({ id = "" }, context) => {
   return { paymentMethod: records.create({ ...copy, nome: `${copy.nome} (cópia)`.slice(0, 50) }) };
 });
 
-/** A method is known by its id, else by its name. */
+/** Imports payment methods, which are found by id, else by name. */
 rule(PaymentMethodService.method.importPaymentMethod, ({ paymentMethods = [], updateIfExists }, context) => {
   if (updateIfExists) context.demand("cadastros.formapagamento.altera");
   const records = context.records(PaymentMethodSchema);
@@ -102,7 +102,7 @@ rule(PaymentMethodService.method.importPaymentMethod, ({ paymentMethods = [], up
       return "unchanged";
     }
     const own = keepReadOnly(PaymentMethodSchema, { ...brought, nome } as JsonObject, stored as JsonObject | undefined);
-    // The company has chosen its usual one.
+    // Keep the company's default method.
     const isUsual = stored ? stored.padrao : padrao && !records.exists({ match: { padrao: true } });
     const next = { ...stored, ...own, padrao: isUsual } as PaymentMethodJson;
     taken.push(stored ? records.update(stored.id!, next) : records.create(next));

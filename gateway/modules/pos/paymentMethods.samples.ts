@@ -129,7 +129,7 @@ const methods: PaymentMethodJson[] = [
 const sample: Sample = (context, size) => {
   const records = context.records(PaymentMethodSchema);
   for (const method of size === "full" ? methods : methods.slice(0, 5)) {
-    // The company may have sold already.
+    // Skip existing methods: the company may have sold already.
     if (!records.exists({ match: { nome: method.nome } })) records.create({ disponivelVenda: true, ...method });
   }
 };

@@ -1,4 +1,4 @@
-/** Whether a charge is looked at before it counts: by the company's anti-fraud service, and by a person. */
+/** Checks of a charge before it counts: by an anti-fraud service, and by a person. */
 import type { ManualReviewJson, TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -8,7 +8,7 @@ const antifraud = defineCounterpart({
   name: "antifraude",
   title: "Análise de risco",
   refusals: { RISCO: "Recusado pela análise de risco" },
-  // By this ending, a refusal can be tried out.
+  // Simulates a refusal for cards with this ending.
   decide: ({ lastFourDigits }: { lastFourDigits: string }) =>
     lastFourDigits === "0066" ? { refused: "RISCO" as const } : { isSafe: true },
 });
@@ -16,7 +16,7 @@ const antifraud = defineCounterpart({
 export const methodOf = (context: Context, { paymentMethodId = "" }: TransactionJson): PaymentMethodJson | undefined =>
   context.records(PaymentMethodSchema).find(paymentMethodId);
 
-/** A bound that is not set keeps nothing out. */
+/** Whether the anti-fraud service checks the charge; missing limits exclude nothing. */
 function isAnalysed(
   { antifraudPolicy: policy }: PaymentMethodJson,
   { value = 0, installments = 1, paymentType = "" }: TransactionJson,
@@ -32,7 +32,7 @@ function isAnalysed(
   );
 }
 
-/** Where both an amount and a number of instalments are set, one of them is enough. */
+/** Whether a person must review the charge: if it reaches the amount or the number of instalments. */
 export function reviewFor(method: PaymentMethodJson, charge: TransactionJson): ManualReviewJson | undefined {
   const policy = method.manualReviewPolicy;
   if (!policy?.enabled) return undefined;
@@ -45,7 +45,7 @@ export function reviewFor(method: PaymentMethodJson, charge: TransactionJson): M
   return isDue || isAfterAnalysis ? { required: true, status: "MANUAL_REVIEW_STATUS_PENDING" } : undefined;
 }
 
-/** Why the card may not be charged; nothing: it may. */
+/** Why the card must not be charged; nothing if it may. */
 export async function riskOf(
   context: Context,
   charge: TransactionJson,

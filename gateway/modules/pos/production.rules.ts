@@ -1,6 +1,6 @@
 /**
- * Which new items of an order go to which printer. An item counts as sent once its ticket is confirmed; until then it
- * belongs to whoever asked first, so that two waiters do not have it cooked twice.
+ * Decides which new items of an order go to which kitchen printer. An item counts as sent once its ticket is confirmed; until then it is reserved
+ * for the first caller, so that two waiters do not order it twice.
  */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ImpressoraSchema, type ImpressoraJson } from "#schema/impressora/impressora_pb.js";
@@ -27,8 +27,8 @@ import { joinSales } from "../orders/shared/joining.ts";
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
 
 /**
- * The product's own printer, then its category's, then the one that serves its group; nothing for what is not prepared.
- * A group that no printer serves comes back without a connection: nobody may believe that the kitchen knows.
+ * The printer of a product: its own, else its category's, else its group's; nothing for items that are not prepared. A group without a printer
+ * answers one without a connection, so that the failure is noticed.
  */
 function printerOf(
   context: Context,
@@ -57,14 +57,14 @@ interface Ticket {
   item: ProducaoItemJson;
 }
 
-/** The kitchen has so much of a line on paper that nobody wants any more. */
+/** The line with a quantity to be cancelled in the kitchen, where it was printed already. */
 const withdraw = (line: PedidoProdutoJson, quantidade: number): PedidoProdutoJson => ({
   ...line,
   id: newId(),
   quantidade,
 });
 
-/** A combo goes to its own printer with what is in it, and what others prepare of it goes to theirs. */
+/** The tickets of a line. A combo goes to its own printer with all parts, and parts with other printers go to theirs too. */
 function ticketsOf(
   context: Context,
   line: PedidoProdutoJson,
@@ -96,7 +96,7 @@ function ticketsOf(
 }
 
 joinSales("kitchen", {
-  // What is taken back after the kitchen had it, or one of those who prepare it, stays with the order until they know.
+  // Keeps removed items that were printed, until the kitchen has been told.
   complete: (context, order, before) => {
     if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return order;
     const left = new Map(
@@ -109,7 +109,7 @@ joinSales("kitchen", {
       return less > 0 && !line.entregue ? withdraw(line, less) : [];
     });
     if (!withdrawn.length) return order;
-    // Whoever orders it once more means another one.
+    // Lower the printed quantities too, so that items ordered again are printed again.
     const produtos = order.produtos?.map((line) =>
       line.producaoEnviada ? { ...line, producaoQuantidade: toldQuantity(line) } : line,
     );
@@ -119,20 +119,20 @@ joinSales("kitchen", {
 
 const place = (order: PedidoJson) => order.consumptionControl?.displayName || documentLabel(order);
 
-// --- Items whose tickets are being printed
+// --- Items that are being printed
 
 const PRINTING = "gateway.ProductionPrint";
-/** Longer than a printer is waited for; whoever went away meanwhile holds nothing back. */
+/** How long items are reserved for a caller: longer than a printer may take. */
 const PRINT_MS = 70_000;
 
 interface Printing {
   until?: number;
   name?: string;
-  /** How much of the line the kitchen has once the ticket is out. */
+  /** Quantity known to the kitchen after this ticket. */
   quantity?: number;
-  /** The line as it is on the ticket. */
+  /** The line as printed. */
   line?: PedidoProdutoJson;
-  /** Printers that have their tickets while another one's is still to come. */
+  /** Printers that have printed their ticket, while others are still to come. */
   done?: string[];
 }
 const printingOf = ({ store, orgId }: Context, line = ""): Printing =>
@@ -153,7 +153,7 @@ const hold = (context: Context, { id = "", quantidade }: PedidoProdutoJson, line
     done: printingOf(context, id).done,
   });
 
-/** Where one of several printers failed, the others get no second ticket. */
+/** The tickets still to print: after a failure of one printer, the others must not print twice. */
 function ticketsLeft(
   context: Context,
   line: PedidoProdutoJson,
@@ -180,7 +180,7 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
   for (const line of [...withdrawn, ...(order.situacao === "CANCELADO" ? [] : (order.produtos ?? []))]) {
     if (itemIds.length && !itemIds.includes(line.id!)) continue;
     const cancelado = withdrawn.includes(line);
-    // Of a dish that was ordered once more, the kitchen hears the difference.
+    // If a printed quantity was increased, print only the difference.
     const quantidade = Number(
       cancelado ? line.quantidade : reimprimir ? toldQuantity(line) || line.quantidade : untoldQuantity(line),
     );
@@ -217,7 +217,7 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
   return { jobs: [...jobs.values()] };
 });
 
-/** What has been printed of each line; a combo is known once all who prepare a part of it have their tickets. */
+/** Confirmed items with their quantities; a combo counts once all its printers have confirmed. */
 function printedOf(context: Context, itens: readonly ConfirmacaoImpressaoItemJson[]): Map<string, Printing> {
   const printed = new Map<string, Printing>();
   for (const [id, tickets = []] of Object.entries(Object.groupBy(itens, ({ itemId = "" }) => itemId))) {
@@ -241,7 +241,7 @@ rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) 
       const wanted = new Map(
         order.situacao === "CANCELADO" ? [] : produtos.map(({ id, quantidade }) => [id, Number(quantidade)]),
       );
-      // Taken back while the ticket was being printed.
+      // Items that were removed while their ticket was being printed.
       const late = [...printed].flatMap(([id, { quantity = 0, line }]) => {
         const less = line ? Math.min(Number(line.quantidade), round(quantity - (wanted.get(id) ?? 0), 4)) : 0;
         return less > 0 ? withdraw(line!, less) : [];
@@ -249,7 +249,7 @@ rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) 
       const withdrawn = [...producaoRetirada.filter(({ id }) => !printed.has(id!)), ...late];
       const lines = produtos.map((line) => {
         const quantity = printed.get(line.id!)?.quantity;
-        // A second copy, or a confirmation that comes again, tells nothing new.
+        // Ignore reprints and repeated confirmations.
         if (!printed.has(line.id!) || (line.producaoEnviada && !quantity)) return line;
         return {
           ...line,

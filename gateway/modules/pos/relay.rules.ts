@@ -1,4 +1,4 @@
-/** Phones reach no printer. What they send to the kitchen is printed by a machine of the company that does. */
+/** Relays tickets from phones, which reach no printer, to a machine of the company that does. */
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { ProducaoService, type ImprimirProducaoRequestJson } from "#schema/pedido/production_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
@@ -8,25 +8,25 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { whileRunning } from "../../core/starting.ts";
 
-/** A machine that is there takes the ticket at once. */
+/** Timeout for a machine to accept the ticket. */
 const TAKE_MS = 5_000;
-/** Longer than the connector waits for a printer. */
+/** Timeout for printing, longer than that of the connector. */
 const PRINT_MS = 65_000;
 
 interface Waiting {
   org: string;
   request: ImprimirProducaoRequestJson;
-  /** Who says how it went. */
+  /** Id of the machine that prints, and reports the result. */
   takenBy?: string;
   take: () => void;
-  /** With what went wrong, or nothing. */
+  /** Ends the job, with an error or without. */
   end: (erro: string) => void;
 }
 const waiting = whileRunning(new Map<string, Waiting>());
 const after = <Value>(ms: number, value: Value) =>
   new Promise<Value>((resolve) => void setTimeout(() => resolve(value), ms).unref());
 
-/** Offers the ticket to all machines once: the first one that takes it says how it went. */
+/** Offers a ticket to all machines; the first one to accept prints it. */
 async function offer(
   id: string,
   org: string,
@@ -47,7 +47,7 @@ async function offer(
 
 rule(ProducaoService.method.imprimir, async ({ job, reimprimir }, context) => {
   const id = newId();
-  // The machines of the company write to its printers, and to no other address.
+  // Check the address: machines may write only to the company's own printers.
   const printer = context.records(ImpressoraSchema).find(job?.impressora?.id ?? "");
   if (!printer) throw invalid("Esta impressora não está mais cadastrada. Envie de novo.");
   const request = {
@@ -64,7 +64,7 @@ rule(ProducaoService.method.imprimir, async ({ job, reimprimir }, context) => {
       throw new Refusal(409, "IMPRESSAO_INCERTA", "A impressora não respondeu. Confira lá se o pedido saiu.");
     if (answer === "nobody") throw new Refusal(409, "SEM_IMPRESSORA", fault);
     if (!answer) return {};
-    // Another machine may reach the printer.
+    // Try again: another machine may reach the printer.
     fault = answer;
   }
 });

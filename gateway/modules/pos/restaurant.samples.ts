@@ -6,7 +6,7 @@ import { moveStock } from "../stock/shared/moveStock.ts";
 
 export const after = ["config", "merchandise"];
 
-/** The second sample company has a café as well: tables in two rooms, a kitchen and a bar. */
+/** Sample of a café in the second company: tables in two rooms, a kitchen and a bar. */
 const menu: Record<string, ProdutoJson[]> = {
   Cozinha: [
     { nome: "Pizza marguerita", valorUnitario: 43, ncm: "19059090" },
@@ -47,7 +47,7 @@ const sample: Sample = (context) => {
         grupoProducao: nome,
         precoCusto: custoUnitario,
       });
-      // What can be made of what is in the fridge.
+      // Stock the ingredients.
       moveStock(context, { origem: "AJUSTE", origemId: id, referencia: "Estoque inicial" }, [
         { lineId: "1", produtoId: id, quantidade: 60, custoUnitario },
       ]);

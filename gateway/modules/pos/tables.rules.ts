@@ -1,4 +1,4 @@
-/** Tables and consumption cards: each holds one open order at a time, whoever opens it and from wherever. */
+/** Tables and consumption cards. Each has at most one open order, whoever opens it. */
 import { ReservationSchema, MesasService, type ReservationJson, type StatusItemJson } from "#schema/mesas/mesas_pb.js";
 import { PedidoSchema, type PedidoConsumptionControlJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { asPercent, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
@@ -59,7 +59,7 @@ function occupied(context: Context, order: PedidoJson): Refusal {
 }
 
 joinSales("tables", {
-  // One order a unit, also when two waiters open it in the same second.
+  // Refuses a second open order for a table, even if two waiters open it in the same second.
   complete: (context, order, before) => {
     const control = order.consumptionControl;
     if (!control?.number || control.released || order.situacao !== "PENDENTE") return order;
@@ -70,12 +70,12 @@ joinSales("tables", {
       !known.released &&
       known.number === control.number &&
       place(context, known.number, known.sector).sector === sector;
-    // A bill that is open again, because its money went back, leaves the table to those who sit there by now.
+    // If a paid bill is reopened after a refund while other guests are at the table, it leaves the table.
     if (isThere)
       return before.situacao !== "PENDENTE" && openAt(context, control.number, sector)
         ? { ...order, consumptionControl: { ...control, released: true } }
         : order;
-    // Who comes back to his table finds it, also where its number was taken out of the settings meanwhile.
+    // An existing order stays valid, even if its table was removed from the settings.
     if (known?.number !== control.number) demandUnit(context, control.number);
     const other = openAt(context, control.number, sector);
     if (other && other.id !== order.id) throw occupied(context, other);
@@ -94,7 +94,7 @@ joinSales("tables", {
   },
 });
 
-/** A deleted bill that comes back finds others at its table. */
+/** Clears the table of a restored bill if it is taken. */
 beforeRestoring(PedidoSchema, (context, order) => {
   const { number = 0, sector } = order.consumptionControl ?? {};
   if (order.situacao !== "PENDENTE" || !holds(order)) return;
@@ -133,7 +133,7 @@ rule(MesasService.method.getStatus, ({ sector: wanted = "" }, context) => {
   context.demand(`${PERMISSION}.consulta`);
   const sectors = sectorsOf(settings(context));
   const sector = sectors.find((entry) => entry.code === code(wanted)) ?? sectors[0]!;
-  // Guests whose number was taken out of the settings still have to pay: the first sector shows them.
+  // Show open orders of removed tables in the first sector, so that they can be paid.
   const isStray = (number: number) => sector === sectors[0] && Boolean(missingUnit(number, settings(context)));
   const isWithin = (number = 0) => number >= sector.start && number <= sector.end;
   const isHere = (number = 0, name = "") => isWithin(number) && place(context, number, name).sector === sector.code;
@@ -221,15 +221,12 @@ rule(MesasService.method.cancelReservation, ({ number = 0, sector = "" }, contex
   return { success: true, message: "Reserva cancelada." };
 });
 
-/**
- * The service fee of joined tables: each pays what it would have paid, so that nobody pays for whom has refused it. What is
- * ordered from then on takes their common share.
- */
+/** Service fee of joined tables: each pays its own, so that nobody pays for guests who have refused it. Later items use the common percentage. */
 function joinedFee(context: Context, found: readonly PedidoJson[]): PedidoJson {
   const { autoApplyServiceFee, defaultServiceFeePercent = 0 } = settings(context) ?? {};
   const isSaid = ({ acrescimoValor, consumptionControl }: PedidoJson) =>
     toCents(acrescimoValor) > 0 || Boolean(consumptionControl?.semTaxa);
-  // Where nobody has asked for the bill yet, the fee comes with it.
+  // Before the bill is requested there is no fee yet.
   if (!found.some(isSaid)) return {};
   const fees = found.map((order) => {
     const subtotal = toCents(order.valorSubtotal);
@@ -244,7 +241,7 @@ function joinedFee(context: Context, found: readonly PedidoJson[]): PedidoJson {
   return { acrescimoValor: fromCents(sum("cents")), acrescimoPercentual, acrescimoFixo: false };
 }
 
-/** Lines go over as they are; the emptied orders stay as what they were used for. */
+/** Moves the lines of several tables into one order. The emptied orders are closed as merged. */
 rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector = "", reason = "" }, context) => {
   context.demand(`${PERMISSION}.altera`);
   const ids = [...new Set(sources.flatMap(({ orderId }) => orderId || []))];
@@ -279,7 +276,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
       (total, { consumptionControl }) => total + Number(consumptionControl?.guestsCount ?? 0),
       0,
     );
-    // Nobody keeps the prices of somebody else.
+    // Use the prices of the common customer for all lines.
     const customer = [target, ...others].find(({ pessoa }) => pessoa?.id)?.pessoa ?? target.pessoa;
     const priced = (order: PedidoJson) => withCustomersPrices(context, { ...order, pessoa: customer }, order);
     const joined = joinLines(others.map(priced), target);
@@ -287,7 +284,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
     for (const follow of stepsOf("merged", target)) follow(context, others, target, joined);
     const taken = (stored: PedidoJson): PedidoJson => {
       const order = priced(stored);
-      // Each line is new to this order, so its goods leave stock for it.
+      // Mark the lines as new, so that their goods leave stock for this order.
       const lines = joined.sources.flatMap(({ produtos = [] }) =>
         produtos.map((line) => ({ ...line, pedidoId: order.id, stockDecreaseApplied: false })),
       );

@@ -1,4 +1,4 @@
-/** The tills and the series under which each numbers its NFC-e. */
+/** Tills, and the series of their NFC-e. */
 import { TerminalSchema, TerminalService } from "#schema/terminal/terminal_pb.js";
 import { findDevice } from "../../core/access/devices.ts";
 import { invalid } from "../../core/errors.ts";

@@ -1,4 +1,4 @@
-/** What customers were asked to pay by a method, and where it is the only one that is left to them. */
+/** Keeps payment methods with open charges, and the last one left to customers, from being deleted. */
 import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";

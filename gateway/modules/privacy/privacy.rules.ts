@@ -1,4 +1,4 @@
-/** Legal texts and their acceptance, requests about personal data, and the way out of mailings. */
+/** Legal texts and their acceptance, requests about personal data, and unsubscribing from mailings. */
 import {
   AcceptanceSchema,
   PrivacyRequestSchema,
@@ -29,7 +29,7 @@ function findVersions(context: Context, slug: string) {
   return versions;
 }
 
-/** Nobody accepts in the name of another. */
+/** Users can accept only for themselves. */
 function subjectOf({ user }: Context, subjectId?: string): string {
   if (subjectId && subjectId !== user.id) throw forbidden("Cada pessoa cuida dos próprios termos.");
   return user.id!;

@@ -56,7 +56,7 @@ const texts: TermJson[] = [
 ];
 
 const sample: Sample = (context, size) => {
-  // The texts are the same for all companies; the first one brings them.
+  // The texts are shared by all companies, so only the first one creates them.
   if (!termsInForce(context).length)
     for (const text of texts) publishTerm(context, text, new Date(Date.now() - 400 * DAY));
   if (size !== "full") return;

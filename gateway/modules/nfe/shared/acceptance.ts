@@ -1,4 +1,4 @@
-/** Accepting a supplier's note: products, stock, prices and payables change together or not at all. */
+/** Accepts a supplier's note: products, stock, prices and payables change in one transaction. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { type NfeJson, NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -57,13 +57,13 @@ interface Terms extends AceitaNotaEntradaRequestJson {
   isSimples: boolean;
 }
 
-/** What the product will cost and sell for. Only a person makes a shelf cheaper, never an old purchase by itself. */
+/** Sets cost and price of the product. A lower price is set only by a person, never by an old purchase. */
 function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, usualMargin: number): NfeProdutoJson {
   const cost = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
   const margin = marginOf(context, item, product, usualMargin);
   const parent = parentOf(context, product);
   const today = precoDeVenda(product, "avista", parent);
-  // Flour that nobody sells gets no price by being bought.
+  // Products without a price, such as ingredients, get none by being bought.
   const usual =
     product.insumo && !today
       ? 0
@@ -87,9 +87,9 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
   };
 }
 
-/** Without its NCM the product could not be sold with a note. */
+/** Fills in a missing NCM, without which the product cannot be sold with a note. */
 function completeNcm(context: Context, item: NfeProdutoJson, product: ProdutoJson): string | undefined {
-  // Variations have the fiscal data of their parent.
+  // The fiscal data of variations are those of their parent.
   const owner = parentOf(context, product) ?? product;
   const category = owner.categoriaId ? context.records(CategoriaSchema).find(owner.categoriaId) : undefined;
   const ncm = owner.ncm || category?.ncm || !/^\d{8}$/.test(item.ncm ?? "") ? "" : item.ncm;
@@ -97,7 +97,7 @@ function completeNcm(context: Context, item: NfeProdutoJson, product: ProdutoJso
   return ncm;
 }
 
-/** The item may have been linked to the wrong product, or to pieces in place of their box. What somebody has changed since stays. */
+/** Removes codes that the acceptance had set, unless they were changed since: the item may have been linked to the wrong product. */
 function takeBackCodes(context: Context, { produtos = [] }: NfeJson): void {
   for (const item of produtos) {
     const { produtoId = "", variationProductId, entradaNcm, codigoCest } = item;
@@ -110,7 +110,7 @@ function takeBackCodes(context: Context, { produtos = [] }: NfeJson): void {
   }
 }
 
-/** Items without a product get a new one. What stands in two items, such as two batches, is one product. */
+/** Creates products for items without one. Several items of the same goods, such as two batches, become one product. */
 function registerMissing(context: Context, items: readonly NfeProdutoJson[], natureza: string): NfeProdutoJson[] {
   const entering = new Set(items.filter((item) => !staysOut(item, natureza)));
   const shared = sharedCodes([...entering]);
@@ -146,7 +146,7 @@ function register(context: Context, item: NfeProdutoJson, codigoBarra: string): 
     rastro = [],
   } = item;
   const [precoCusto, dadosFiscais] = [unitCost(item), { icmsOrigem: item.impostos?.icms?.origem }];
-  // A medicine is kept by its batches, which its note has to name.
+  // Medicines are tracked by batches, which notes must name.
   const medicine = cprodAnvisa && {
     registroMs: /^\d+$/.test(cprodAnvisa) ? cprodAnvisa : "",
     hasBatchControl: rastro.length > 0,
@@ -175,7 +175,7 @@ function updateProduct(
   typed: NfeProdutoJson,
 ): void {
   const parent = parentOf(context, product);
-  // A price that the product has from its parent, or from its cash price, goes on following that.
+  // Derived prices stay so: those from the parent product, or from the cash price.
   const settled = (member: PriceMember, price = 0, cash = 0) => {
     const today = product[member] || parent?.[member] || cash;
     const isTyped = Number(typed[PRICES[member]]) > 0;
@@ -205,10 +205,10 @@ const PRICES = {
 } as const;
 type PriceMember = keyof typeof PRICES;
 
-/** The prices from before the acceptance. One that somebody has changed since stays. */
+/** Restores the prices from before the acceptance, unless they were changed since. */
 function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVendaCusto }: NfeJson): void {
   if (!entradaAplicaCalculoVendaCusto) return;
-  // The last first: a product that stands in two items got its price twice.
+  // In reverse order: a product in two items got its price twice.
   for (const item of produtos.toReversed()) {
     const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
     if (!product || !item.entradaAlteracaoPreco) continue;
@@ -244,7 +244,7 @@ function checkLinks(context: Context, items: readonly NfeProdutoJson[], reactiva
 export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJson): NfeJson {
   return context.transaction(() => {
     const note = noteOf(context, request.id, "nfeentrada");
-    // A first answer may have been lost on its way.
+    // It is accepted already, by a call whose answer was lost.
     if (note.situacao === "ACEITA") {
       const isDone = ({ situacao }: NfeJson) => situacao === "ACEITA";
       demandOwnWork(context, NfeSchema, note.id!, isDone, `A ${labelOf(note)} já foi aceita`);
@@ -269,7 +269,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0))
       throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
 
-    // One carton of a delivery may be for the company's own use; of a paper that brings none, nothing enters.
+    // Items may have their own purpose, such as one carton for the company's use. A note that only corrects values brings no goods.
     const items = (note.produtos ?? []).map((item) => (paper ? { ...item, naturezaOperacao: "" } : item));
     const linked = registerMissing(context, items, natureza);
     const enters = (item: NfeProdutoJson) => Boolean(item.produtoId) && !staysOut(item, natureza);
@@ -310,7 +310,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
   });
 }
 
-/** Who accepts has seen what will be owed; a colleague may have added an instalment since. */
+/** Refuses if the instalments differ from those that the user has seen: a colleague may have changed them. */
 function demandSameInstalments({ duplicatas = [] }: NfeJson, { somaParcelas }: AceitaNotaEntradaRequestJson): void {
   const now = sum(duplicatas.map(({ valor }) => valor));
   if (somaParcelas === undefined || toCents(somaParcelas) === toCents(now)) return;
@@ -321,7 +321,7 @@ function demandSameInstalments({ duplicatas = [] }: NfeJson, { somaParcelas }: A
   );
 }
 
-/** The books have the purchase on that day. */
+/** Refuses a future date, or one before the issue: the purchase is booked on it. */
 function demandDay({ dataHoraEmissao }: NfeJson, { entradaDataHoraAceite }: AceitaNotaEntradaRequestJson): void {
   if (!entradaDataHoraAceite) return;
   const day = dayOf(entradaDataHoraAceite);
@@ -333,7 +333,7 @@ function demandDay({ dataHoraEmissao }: NfeJson, { entradaDataHoraAceite }: Acei
     );
 }
 
-/** What an accepted note brings into stock, had nothing of it come in before. */
+/** Stock entries of an accepted note, without regard to goods that came in before. */
 export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): StockLine[] =>
   produtos
     .filter((item) => item.produtoId && !staysOut(item, naturezaOperacao))
@@ -364,7 +364,7 @@ function accepted(
     entradaIcmsCst: isSimples ? icmsCsosn : icmsCst,
     entradaNaturezaDefinidaPor: item.naturezaOperacao ? "Definida no item" : "Definida no aceite da nota",
     custoUnitario: unitCost(item),
-    // What of the unit's cost is not its price.
+    // The part of the unit cost that is not its price.
     custoIcms: each(icms?.stValor, icms?.stFcpValor),
     custoIpi: each(ipi?.valor),
     custoDespesasOperacionais: each(item.valorFrete, item.valorSeguro, item.valorOutrasDespesas),
@@ -379,7 +379,7 @@ function accepted(
   return { ...next, entradaNcm: completeNcm(context, item, product) };
 }
 
-/** The customer's note alone brings back neither goods nor money. */
+/** Refuses a customer's note of return without a return in the system, which moves goods and money. */
 function missingReturn(context: Context, { naturezaOperacao, referencias = [] }: NfeJson): string[] {
   if (naturezaOperacao !== SALE_RETURN) return [];
   const keys = referencias.flatMap(({ chave }) => chave || []);
@@ -398,8 +398,8 @@ const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeP
   Boolean(context.records(ProdutoSchema).find(produtoId)?.insumo);
 
 /**
- * Merchandise, raw material and what the company uses itself have accounts of their own. Titles name two of them: the
- * largest share beside the first one.
+ * Accounts for the payables: merchandise, raw material and own use have different ones. A title has two: the first, and the one with the largest
+ * share besides.
  */
 function accountsOf(context: Context, note: NfeJson): ContasJson {
   const entering = new Set(stockLines(note).map(({ lineId }) => lineId));
@@ -433,7 +433,7 @@ function accountsOf(context: Context, note: NfeJson): ContasJson {
   };
 }
 
-/** The bill may have come before the note, and stand among the payables. */
+/** Payables that were typed before the note arrived, and are probably the same. */
 function typedBefore(context: Context, { pessoa, duplicatas = [] }: NfeJson): string[] {
   const known = duplicatas.flatMap(({ valor, vencimento }) => {
     const asked = { tipo: "pag", pessoaId: pessoa?.id, valor, vencimento };
@@ -446,7 +446,7 @@ function typedBefore(context: Context, { pessoa, duplicatas = [] }: NfeJson): st
 
 function makePayables(context: Context, note: NfeJson): void {
   const { id = "", numero, pessoa, duplicatas = [], naturezaOperacao } = note;
-  // What came back is settled with the customer by the return of the sale.
+  // The return of the sale has settled the amount with the customer.
   if (naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao)) return;
   const accounts = accountsOf(context, note);
   makeTitles(
@@ -477,8 +477,8 @@ const unpriced: NfeProdutoJson = {
 };
 
 /**
- * The items under the supplier's own CFOP and without worked-out prices, so that another acceptance can make something else of
- * them. A note that was accepted as its goods had arrived becomes what its supplier says.
+ * The note as the supplier issued it, with his CFOP and without calculated prices, so that it can be accepted differently. One made from received
+ * goods gets the data of the real note.
  */
 function asSent(context: Context, note: NfeJson): NfeJson {
   const { chave = "", produtos = [] } = note;
@@ -494,12 +494,12 @@ function asSent(context: Context, note: NfeJson): NfeJson {
   };
 }
 
-/** Confirmations that wait for the authority to be in order again. */
+/** Confirmations that wait until the authority is available again. */
 export const CONFIRMATION = "gateway.NfeConfirmation";
 
 /**
- * Takes everything back; a payable that was paid stands in the way, and is named. One that was refused waits again as well:
- * what is confirmed later takes the place of the refusal.
+ * Undoes an acceptance or a refusal. Refuses if a payable was paid. After a refusal the note can still be accepted: a later confirmation replaces
+ * the refusal.
  */
 export function undoAcceptance(context: Context, id: string | undefined): NfeJson {
   return context.transaction(() => {

@@ -1,6 +1,6 @@
 /**
- * Plays the fiscal authority. It reads the document that it gets, checks it as strictly as the real one checks what
- * companies get wrong most often, and remembers every note of this installation. What it says is official, but for accents.
+ * Simulates the fiscal authority. It checks documents as strictly as the real one does for the most frequent errors, and stores every note of
+ * this installation. Its messages are the official ones, with accents.
  */
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { isSameOwner, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
@@ -74,7 +74,7 @@ interface NumberRange {
   to: number;
 }
 
-/** A note as the authority remembers it, whoever issued it. */
+/** A note in the simulated authority's store. */
 interface KnownNote {
   key: string;
   issuer: string;
@@ -87,7 +87,7 @@ interface KnownNote {
 
 const NOTES = "gateway.SefazNote";
 const NUMBERS = "gateway.SefazNumber";
-/** Notes that wait for their buyer; each buyer has a part of his own. */
+/** Notes that their recipients have not downloaded yet, stored by recipient. */
 const WAITING = "gateway.SefazWaiting";
 const waitingFor = (document: string) => `sefaz-${document}`;
 
@@ -105,7 +105,7 @@ const DAY = 24 * HOUR;
 const CANCEL_HOURS = { "55": 24, "65": 0.5 } as Record<string, number>;
 const CORRECTION_DAYS = 30;
 const RECIPIENT_DAYS = 180;
-/** This customer of the samples has lost his registration. */
+/** Simulates a sample customer whose registration was revoked. */
 const DENIED_CUSTOMER = "11222333000181";
 
 const newProtocol = (key: string) =>
@@ -122,7 +122,7 @@ export function remember(store: Store, note: KnownNote, xml?: string): void {
   store.put(WAITING, waitingFor(note.recipient), { id: note.key, data: { at: note.at } });
 }
 
-/** The authority hands its copy to whoever has issued the note. */
+/** The authority's copy of a note, for its issuer. */
 export const issuersCopy = (context: Context, key: string): string => {
   const { store, orgId } = context;
   const { cpfCnpj = "" } = (store.get(OrgSchema.typeName, "", orgId)?.data ?? {}) as OrgJson;
@@ -130,7 +130,7 @@ export const issuersCopy = (context: Context, key: string): string => {
   return isIssuer ? readXmlFile(store, "", "authority", key) : "";
 };
 
-/** The notes addressed to a company that it has not fetched yet. */
+/** Notes to a company that it has not downloaded yet. */
 export const waitingNotes = (context: Context, document: string): string[] =>
   isCalledBy(context, document) ? context.store.list(WAITING, waitingFor(document)).map(({ id }) => id) : [];
 export const fetched = (store: Store, document: string, key: string): void => {
@@ -148,7 +148,7 @@ const isVoided = (store: Store, { issuer, model, series, from, to }: NumberRange
 type Refusal = Refused<Code>;
 const refuse = (refused: Code, detail?: string): Refusal => ({ refused, detail });
 
-/** What is wrong with an item, which the answer names by its number. */
+/** Error in an item, which the answer names by number. */
 function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): Refusal | undefined {
   const place = `[nItem:${index + 1}]`;
   const cfop = textAt(item, "prod.CFOP");
@@ -156,13 +156,13 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): 
   if (!isExit && /^[567]/.test(cfop)) return refuse("519", place);
   if (!/^\d{4}$/.test(cfop) || !textAt(item, "prod.xProd") || !(numberAt(item, "prod.qCom") > 0))
     return refuse("225", place);
-  // Codes of IPI for what comes in begin with 0, or are 49.
+  // IPI codes of incoming goods begin with 0, or are 49.
   const ipi = textAt(item, "imposto.IPI.IPITrib.CST") || textAt(item, "imposto.IPI.IPINT.CST");
   if (ipi && isExit !== /^(5|99)/.test(ipi)) return refuse("225", `${place} CST do IPI`);
   if (!isKnownNcm(textAt(item, "prod.NCM"))) return refuse("778", place);
   const group = Object.values((at(item, "imposto.ICMS") as Record<string, XmlRead>) ?? {})[0];
   const isSimples = crt === "1" || crt === "4";
-  // Fuels that are charged once have no code of the Simples: everybody writes the common one.
+  // Fuels taxed once in the chain have no Simples code: all companies use the normal one.
   const cst = textAt(group, "CST");
   if (isSimples && cst && !["02", "15", "53", "61"].includes(cst)) return refuse("590", place);
   if (!isSimples && textAt(group, "CSOSN")) return refuse("591", place);
@@ -350,7 +350,7 @@ function decide(request: AuthorityRequest, context: Context): Verdict | Refusal 
 const decideAgain = (request: AuthorityRequest, _before: Verdict, context: Context): Verdict | Refusal =>
   request.kind === "query" ? judgeQuery(request.key, context) : refuse(request.kind === "note" ? "204" : "573");
 
-/** How long a note waits for its answer: longer than a busy authority takes, shorter than people wait. */
+/** Timeout for the authority's answer. */
 const timeoutSeconds = 30;
 
 export const sefaz = defineCounterpart<AuthorityRequest, Verdict, Code>({
@@ -362,7 +362,7 @@ export const sefaz = defineCounterpart<AuthorityRequest, Verdict, Code>({
   timeoutSeconds,
 });
 
-/** Stands in when the state's own service is out of order, and knows the same notes. */
+/** The contingency service, which replaces an unavailable state service and has the same notes. */
 export const contingency = defineCounterpart<AuthorityRequest, Verdict, Code>({
   name: "sefaz-svc",
   title: "SEFAZ Virtual de Contingência",
@@ -372,7 +372,7 @@ export const contingency = defineCounterpart<AuthorityRequest, Verdict, Code>({
   timeoutSeconds,
 });
 
-/** The document together with what the authority said: what companies keep and hand on. */
+/** The document together with the authority's protocol, as companies store and pass it on. */
 export function withProtocol(xml: string, key: string, { cstat, text, protocol, at, digest }: Verdict): string {
   const answer =
     `<protNFe versao="4.00"><infProt><tpAmb>2</tpAmb><verAplic>1.0</verAplic><chNFe>${key}</chNFe><dhRecbto>${localTime(at)}</dhRecbto>` +

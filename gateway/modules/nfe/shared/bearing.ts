@@ -1,6 +1,6 @@
 /**
- * Which note bears the goods of a sale: one at most, of whatever kind. A note bears them from the moment at which it gets
- * its number and is sent; drafts bear nothing. A full note takes over from the consumer note that it stands for.
+ * Finds the note that covers the goods of a sale, of which there is at most one. A note covers them from when it gets its number and is sent;
+ * drafts do not count. A full note takes over from the consumer note that it replaces.
  */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
@@ -20,20 +20,20 @@ import { leftOf } from "./returns.ts";
 
 const over = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 
-/** A consumer note that was printed offline is in its customer's hands, also when the authority rejects it later. */
+/** Whether a note covers goods. A consumer note printed offline does even if it is rejected later, since the customer has it. */
 const bears = ({ tipo, situacao = "", formaEmissao }: NfeJson): boolean =>
   situacao === "PENDENTE" ||
   situacao === "AUTORIZADA" ||
   (noteKind(tipo).isConsumerNote && formaEmissao === "9" && !over.has(situacao));
 
-/** The note that bears the sale's goods, if any does. */
+/** The note that covers the sale's goods, if there is one. */
 export function bearerOf(context: Context, { nfeId, nfceId }: PedidoJson): NfeJson | undefined {
   const own = [nfeId, nfceId].flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
   const bearer = own.find((note) => bears(note));
   return bearer && (replacementsOf(context, [bearer]).find((note) => bears(note)) ?? bearer);
 }
 
-/** Why the sale gets no other note, with the way that is open. */
+/** Why the sale cannot get another note, and what to do instead. */
 export function whyBorne(order: PedidoJson, bearer: NfeJson): string {
   const start = `${documentLabel(order)} já tem a ${labelOf(bearer)}`;
   if (bearer.situacao === "PENDENTE" && bearer.formaEmissao !== "9")
@@ -46,7 +46,7 @@ export function whyBorne(order: PedidoJson, bearer: NfeJson): string {
 const productOf = ({ variationProductId, produtoId }: NfeProdutoJson | PedidoProdutoJson): string =>
   variationProductId || produtoId || "";
 
-/** How much of a product the line has: its own pieces, or those of a part that it is made of. */
+/** Quantity of a product in a line: its own, or that of a part of its composition. */
 function soldOf(line: PedidoProdutoJson | undefined, product: string): number {
   if (!line) return 0;
   if (productOf(line) === product) return Number(line.quantidade ?? 0);
@@ -54,7 +54,7 @@ function soldOf(line: PedidoProdutoJson | undefined, product: string): number {
   return parts.reduce((sum, part) => sum + Number(part.quantidade ?? 0), 0) * Number(line.quantidade ?? 0);
 }
 
-/** What the note says of its sales' goods beyond what was sold. Prices and taxes are free, and less is allowed. */
+/** Differences by which the note has more goods than its sales. Prices and taxes may differ, and quantities may be lower. */
 function beyondSale(note: NfeJson, sales: readonly PedidoJson[]): string[] {
   const lines = new Map(withLineKeys(sales).flatMap(({ produtos = [] }) => produtos.map((line) => [line.id, line])));
   const items = (note.produtos ?? []).filter(({ vendaItemId }) => vendaItemId);
@@ -71,7 +71,7 @@ function beyondSale(note: NfeJson, sales: readonly PedidoJson[]): string[] {
   });
 }
 
-/** Why a consumer note gets no full one: all that was sold with it lies in the shop again. */
+/** Why a consumer note cannot be replaced by a full one: all its goods were returned. */
 export function goodsBack(context: Context, source: NfeJson): string {
   const byNotes = [...leftOf(context, source).values()].every((quantity) => quantity <= 0);
   const sales = ordersOf(source).flatMap((id) => orders(context).find(id) ?? []);
@@ -87,7 +87,7 @@ export function goodsBack(context: Context, source: NfeJson): string {
   return byNotes || bySales ? `Tudo o que a ${labelOf(source)} vendeu já foi devolvido.` : "";
 }
 
-/** Why a note can't be sent: other goods than its sale has, or goods that another note bears already. */
+/** Why a note cannot be sent: its goods differ from the sale, or are covered by another note. */
 export function bearingFaults(context: Context, note: NfeJson): string[] {
   if (note.reimpressao) {
     const keys = (note.referencias ?? []).flatMap(({ chave }) => chave || []);

@@ -1,4 +1,4 @@
-/** Cancelling an authorised note, while the authority still allows it. */
+/** Cancels authorised notes within the authority's deadline. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
@@ -18,12 +18,12 @@ import { keepXml } from "./xmlFiles.ts";
 
 const HOUR = 3_600_000;
 
-/** Afterwards a return takes its place. */
+/** Whether the deadline is over, after which only a return is possible. */
 export const isTooLate = (note: NfeJson, now = Date.now()): boolean =>
   note.situacao === "AUTORIZADA" &&
   !(now - Date.parse(note.dataHoraAutorizacao ?? "") <= noteKind(note.tipo).cancelHours * HOUR);
 
-/** The authority wants 15 to 255 characters. */
+/** Requires a reason of 15 to 255 characters. */
 export function demandReason(reason = "", field = "motivo"): string {
   const text = reason.trim().replace(/\s+/g, " ");
   if (text.length < 15 || text.length > 255) throw invalid("O motivo deve ter de 15 a 255 caracteres.", field);
@@ -31,7 +31,7 @@ export function demandReason(reason = "", field = "motivo"): string {
 }
 
 const checks: ((context: Context, note: NfeJson) => void)[] = [];
-/** Refuses to cancel a note, such as one whose taxes the customer got back another way. */
+/** Registers a check that can refuse to cancel a note, such as one whose taxes were refunded in another way. */
 export const beforeCancellingNote = (check: (typeof checks)[number]): void => void checks.push(check);
 
 function check(context: Context, note: NfeJson): void {
@@ -43,7 +43,7 @@ function cancelled(context: Context, note: NfeJson, motivoCancelamento: string, 
     protocolo: verdict.protocol,
     dataHoraEvento: verdict.at,
   });
-  // Meanwhile a return may have given back what this would give back again.
+  // Check again: a return may have refunded the same amount meanwhile.
   const undone = withoutSupplierCredit(
     context,
     withoutSurcharges(context, note, () => check(context, note)),
@@ -60,7 +60,7 @@ function cancelled(context: Context, note: NfeJson, motivoCancelamento: string, 
     },
     { version: true },
   );
-  // A trial has no protocol, and leaves no file.
+  // A dry run has no protocol, and stores no file.
   const signer = verdict.protocol ? proofSigner(context) : undefined;
   if (signer)
     keepXml(
@@ -89,7 +89,7 @@ const steps = defineSteps<NfeJson, { reason: string }, AuthorityRequest, Verdict
     demandAuthorised(note);
     demandNoReturn(context, note);
     check(context, note);
-    // Without a good certificate it refuses before the authority is asked.
+    // Check the certificate before the authority is called.
     signerOf(context);
     return { kind: "event", type: EVENT.cancel, key: note.chave!, reason, author: issuerOf(context).cnpj };
   },
@@ -101,15 +101,15 @@ const steps = defineSteps<NfeJson, { reason: string }, AuthorityRequest, Verdict
 
 export const { settleAll: settleCancellations } = steps;
 export const isNoteBeingCancelled = (context: Context, id?: string): boolean => Boolean(steps.underWay(context, id));
-/** Refuses what can't stand beside a cancellation, while one is under way. */
+/** Refuses steps that conflict with a running cancellation. */
 export const demandNoCancellation = (context: Context, { id = "" }: NfeJson): void => steps.demandNone(context, id);
 
-/** The cancellation gives everything back by itself. */
+/** Cancelling returns the goods, so no note of return is needed. */
 beforeReturning(demandNoCancellation);
 
 const cancelTerm = (hours: number) => (hours < 1 ? `${hours * 60} minutos` : `${hours} horas`);
 
-/** Refuses what cancelling the note would refuse, and does what follows from it here: for a trial that is taken back. */
+/** Dry run of a cancellation: makes all checks and the changes that follow, which the caller rolls back. */
 export function rehearseCancellation(context: Context, note: NfeJson, reason: string): void {
   if (isTooLate(note))
     throw invalid(
@@ -119,7 +119,7 @@ export function rehearseCancellation(context: Context, note: NfeJson, reason: st
   steps.rehearse(context, note.id!, { reason }, { cstat: "135", text: "", protocol: "", at });
 }
 
-/** Cancels the note at the authority and gives back the stock that it has moved. Asked again after a lost answer, it goes on. */
+/** Cancels a note at the authority, and returns the stock that it has moved. A retry after a lost answer continues. */
 export async function cancelNote(context: Context, id: string, reason?: string): Promise<NfeJson> {
   const note = notes(context).get(id);
   if (note.situacao === "CANCELADA") return note;

@@ -1,6 +1,6 @@
 /**
- * Issuing a note exactly once. Number, key and signed document are stored before anything is sent; from then on the note
- * is PENDENTE until the authority has answered, and is asked for instead of being issued anew.
+ * Issues a note exactly once. Number, key and signed document are stored before it is sent; until the authority answers, the note is PENDENTE,
+ * and its state is queried instead of issuing it again.
  */
 import { createHash, randomInt } from "node:crypto";
 import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
@@ -49,12 +49,12 @@ import { taxFaults } from "../taxes.ts";
 import { xmlOf } from "./noteXml.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
-/** Numbers of consumer notes that went on offline under another one; the authority may have taken them all the same. */
+/** Numbers of consumer notes that were reissued offline with another one; the authority may have accepted the first. */
 const LEFT_BEHIND = "gateway.NfeLeftBehind";
 
 const UNUSED = "gateway.NfeUnusedNumber";
 
-/** The QR code on consumer notes, made with the company's security code. */
+/** QR code of a consumer note, signed with the company's security code. */
 function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): string {
   const id = String(Number(cscId) || 1);
   const day = localTime(note.dataHoraEmissao!).slice(8, 10);
@@ -75,7 +75,7 @@ export function signedXml(note: NfeJson, issuer: Issuer, signer: Signer): string
   const extra = noteKind(note.tipo).isConsumerNote
     ? supplement(note, issuer, /<DigestValue>([^<]+)/.exec(signature)![1])
     : "";
-  // The namespace stands once, at the root.
+  // The namespace is declared only at the root.
   return `<NFe xmlns="http://www.portalfiscal.inf.br/nfe">${element.replace(/ xmlns="[^"]+"/, "")}${extra}${signature}</NFe>`;
 }
 
@@ -84,11 +84,11 @@ const secretCode = (number: number): string => {
   return String(code === number ? code + 1 : code);
 };
 
-/** Offline notes are in the customer's hands: mended after a rejection, one keeps the key and the time that he has on paper. */
+/** Key and time of a note printed offline, which it keeps after a correction, because the customer has them on paper. */
 const printed = ({ chave = "", dataHoraEmissao }: NfeJson) =>
   chave[34] === "9" ? { code: chave.slice(35, 43), dataHoraEmissao } : undefined;
 
-/** A sale's note names the instalments that are still to come; some may have fallen due while it waited. */
+/** Updates the instalments of a sale's note, of which some may have fallen due while it waited. */
 const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string) =>
   origens.length
     ? duplicatas
@@ -96,7 +96,7 @@ const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string)
         .map((row, index) => ({ ...row, numero: String(index + 1) }))
     : duplicatas;
 
-/** Gives the note its number, key and document. A number that it has stays its own. */
+/** Sets number, key and document; an existing number stays. */
 function prepare(
   context: Context,
   note: NfeJson,
@@ -130,7 +130,7 @@ function prepare(
   return keepNote(context, { ...ready, urlDanfe }, { version: true });
 }
 
-/** A rejected note keeps its number, which somebody may be voiding at this moment. */
+/** Refuses a rejected note whose number is being voided. */
 function demandNotVoided(context: Context, { tipo, serie = 0, numero = 0 }: NfeJson): void {
   if (!numero) return;
   const asked = context.records(InutilizacaoSchema).list({ match: { modelo: tipo, serie, situacao: "PENDENTE" } });
@@ -138,7 +138,7 @@ function demandNotVoided(context: Context, { tipo, serie = 0, numero = 0 }: NfeJ
     throw invalid(`O número ${numero} está sendo inutilizado. Espere a resposta da SEFAZ.`);
 }
 
-/** Taxes follow the registers, which may have changed since the note was typed: it gets the total that it would go out with. */
+/** Recalculates a note by the current registers, to show the total with which it would be sent. */
 export const refreshed = (context: Context, id: string): NfeJson =>
   context.transaction(() => {
     const stored = notes(context).get(id);
@@ -150,16 +150,16 @@ export const refreshed = (context: Context, id: string): NfeJson =>
       : keepNote(context, { ...now, dataHoraEmissao: stored.dataHoraEmissao });
   });
 
-/** Stores what is about to be sent, or says why nothing is. */
+/** Prepares and stores the note for sending, or answers why it cannot be sent. */
 function start(context: Context, id: string): NfeJson | Refusal {
   const stored = notes(context).get(id);
   if (!mayChange(stored)) return stored;
   demandNotVoided(context, stored);
   const issuer = issuerOf(context);
   const signer = findSigner(context);
-  // What was wrong or missing at the first try may have been put right in the registers or in the settings.
+  // Update the items: missing data may have been corrected in the registers since.
   const produtos = withOrigins(context, stored).map((item) => corrected(context, item));
-  // One that was rejected last year goes out by the rules of today.
+  // Use the current date, and its tax rules, unless the note was printed offline.
   const { dataHoraEmissao } = printed(stored) ?? {};
   const tried = (pessoa = stored.pessoa) => {
     const note = computed(context, { ...stored, dataHoraEmissao, pessoa, produtos });
@@ -179,7 +179,7 @@ function start(context: Context, id: string): NfeJson | Refusal {
   if (faults.length) ({ note, faults } = tried(completedRecipient(context, stored)));
   if (!faults.length) {
     const ready = prepare(context, note, issuer, signer!);
-    // From now on its sale can't be cancelled without it.
+    // Link the note to its sale, which cannot be cancelled without it from now on.
     tellOrders(context, ready);
     return ready;
   }
@@ -197,7 +197,7 @@ function start(context: Context, id: string): NfeJson | Refusal {
 const withStockMoved = (context: Context, note: NfeJson): NfeJson =>
   orNoted(context, note, () => moveStock(context, note), STOCK_EVENT, "O estoque não foi movimentado: ");
 
-/** The document as it was sent. One that the disk has lost is made anew, and counts where the authority knows no other. */
+/** The document as sent. A lost file is recreated, and accepted if the authority has the same. */
 function sentXml(context: Context, note: NfeJson, { digest }: Verdict): string {
   const known = readXmlFile(context.store, context.orgId, "sent", note.chave!);
   const signer = known ? undefined : signerOf(context);
@@ -226,13 +226,13 @@ function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson 
   };
 }
 
-/** Refusals that no correction helps against: the number is gone. */
+/** Rejections after which the number cannot be used again. */
 const lostNumbers: Record<string, string> = {
   "206": "já está inutilizado na SEFAZ",
   "539": "já é de outra nota na SEFAZ",
 };
 
-/** A rejected note keeps its number for the next try, unless that is gone: then it gets the next free one. */
+/** Stores a rejection. The note keeps its number for the next try, unless that is lost. */
 function rejected(context: Context, note: NfeJson, { code, text }: Objection): NfeJson {
   const rejeicoes = [rejection(code, `Rejeicao ${code}: ${text}`)];
   const fate = lostNumbers[code];
@@ -250,7 +250,7 @@ function rejected(context: Context, note: NfeJson, { code, text }: Objection): N
 
 const reason = "Serviço da SEFAZ sem resposta";
 
-/** The same sale under another form of emission. */
+/** Switches the note to another form of emission. */
 function switchTo(
   context: Context,
   note: NfeJson,
@@ -266,7 +266,7 @@ function switchTo(
     contingenciaMotivo: reason,
     ...(!keepsNumber && { numero: 0, contingenciaNfeNumeroVinculada: numero, contingenciaNfeSerieVinculada: serie }),
   };
-  // Waiting for the answer may have gone over midnight: the sale was then, by the taxes of that day.
+  // Keep the original date, even if midnight has passed since: it also determines the taxes.
   const kept = prepare(context, changed, issuerOf(context), signerOf(context), note.dataHoraEmissao);
   tellOrders(context, kept);
   return kept;
@@ -300,20 +300,20 @@ const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
     keep: keepAuthorised,
   },
   withoutAnswer(context, note, isUnseen) {
-    // Printed before, and mended since: the number on paper stays.
+    // A note printed offline keeps its printed number.
     if (note.formaEmissao === "9") return note;
-    // The customer stands at the counter: his note is printed now and sent later.
+    // Consumer notes switch to offline mode: print now, because the customer is waiting, and send later.
     if (noteKind(note.tipo).isConsumerNote) return switchTo(context, note, "9", { keepsNumber: isUnseen });
     return isUnseen ? switchTo(context, note, "6", { keepsNumber: true }) : note;
   },
-  /** The note is in the customer's hands. */
+  /** Whether the customer has the note on paper already. */
   isOffline: ({ formaEmissao }) => formaEmissao === "9",
 });
 
-/** Asks how a note without an answer stands; others come back as they are. */
+/** Queries the state of a note without an answer; others are returned unchanged. */
 export const { followUp } = dispatch;
 
-/** The whole way in one step, as of a day in the past: for sample data alone. */
+/** Issues a note with a past date in one step, for sample data only. */
 export const issueSample = (context: Context, note: NfeJson, at: string): NfeJson =>
   context.transaction(() => {
     const { id } = prepare(context, note, issuerOf(context), signerOf(context), at);
@@ -326,8 +326,8 @@ export const issueSample = (context: Context, note: NfeJson, at: string): NfeJso
   });
 
 /**
- * Sends a stored note to the authority. The answer is the note as it then stands: AUTORIZADA, PENDENTE when no answer
- * came, DENEGADA. A rejection is refused with "Rejeicao", its code and text; the note can be mended and sent again.
+ * Sends a stored note to the authority. Answers it as AUTORIZADA, DENEGADA, or PENDENTE if there was no answer. A rejection throws "Rejeicao"
+ * with its code and text; the note can be corrected and sent again.
  */
 export async function issueNote(context: Context, id: string): Promise<NfeJson> {
   const note = await dispatch.issue(context, id);
@@ -337,7 +337,7 @@ export async function issueNote(context: Context, id: string): Promise<NfeJson> 
   return note;
 }
 
-/** The authority counts items; people know them by their names, and often don't see the note at all. */
+/** Adds help to a rejection, with the item's name instead of its number. */
 function wayOut({ produtos = [] }: NfeJson, message: string): string {
   const position = Number(/\[nItem:(\d+)\]/.exec(message)?.[1]);
   const item = produtos[position - 1];
@@ -357,7 +357,7 @@ function rejectedError(note: NfeJson): Refusal {
   );
 }
 
-/** What became of a number that a consumer note has left behind stands in the note that took its place. */
+/** Records in the new note what became of the number that it has replaced. */
 function tellReplacement(context: Context, chave: string, descricao: string): void {
   const { serie, number } = partsOf(chave);
   const match = { tipo: "nfce", contingenciaNfeSerieVinculada: serie, contingenciaNfeNumeroVinculada: number } as const;
@@ -372,7 +372,7 @@ export const partsOf = (chave: string) => ({
   number: Number(chave.slice(25, 34)),
 });
 
-/** A consumer note that went on under another number must not stand beside it. */
+/** Cancels or voids the first number of a consumer note that was reissued with another one. */
 async function clearLeftBehind(context: Context, chave: string): Promise<void> {
   const decision = await sefaz.find(context, chave);
   const label = `A NFC-e ${partsOf(chave).number}`;
@@ -398,13 +398,13 @@ async function clearLeftBehind(context: Context, chave: string): Promise<void> {
   });
 }
 
-/** Asks about all numbers that were left behind; those that still get no answer wait for the next time. */
+/** Settles all replaced numbers; those without an answer are tried again later. */
 export async function clearNumbers(store: Store): Promise<void> {
   for (const { id, data } of store.list(LEFT_BEHIND, ""))
     await quietly(() => clearLeftBehind(new Context(store, { orgId: String(data.orgId) }), id));
 }
 
-/** Access keys whose numbers no note carries and that are still to be voided. */
+/** Keys of unused numbers that must still be voided. */
 export const unusedNumbers = ({ store, orgId }: Context): string[] => store.list(UNUSED, orgId).map(({ id }) => id);
 export const forgetUnused = ({ store, orgId }: Context, chave: string): void => store.remove(UNUSED, orgId, chave);
 

@@ -4,7 +4,7 @@ import { askAi, defineAi } from "../../ai/shared/askAi.ts";
 
 const shape = { explicacao: "", acoes: [""], gravidade: "" };
 
-/** What helps with the refusals that companies meet most, by words of the official text. */
+/** Help for the most frequent rejections, found by words of the official text. */
 const advice: [RegExp, string, string[], string][] = [
   [
     /duplicidade/i,
@@ -83,7 +83,7 @@ const explainRejection = defineAi({
   },
 });
 
-/** Answers the question what a refusal means, for a document as its users call it ("A NF-e 12"). */
+/** Has an AI explain a rejection. `documento` names the document for the user ("A NF-e 12"). */
 export async function explain(
   context: Context,
   documento: string,

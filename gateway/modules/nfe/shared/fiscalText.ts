@@ -1,6 +1,6 @@
-/** Text as official layouts take it: one line of plain characters, without blanks at its ends. */
+/** Text for official layouts: one line of plain characters, trimmed. */
 
-/** What word processors and phones put in place of the characters of a keyboard. */
+/** Typographic characters of word processors and phones, with plain ones as their replacement. */
 const plain: Record<string, string> = {
   "–": "-",
   "—": "-",

@@ -1,6 +1,6 @@
 /**
- * Notes from sales, for orders and tills: `const note = await issueFromOrders(context, { ids: [order.id], tipo: "nfce" })`.
- * An order has one living note of each kind: who asks again gets that one, wherever its issue stands.
+ * Creates notes from sales, for orders and tills: `const note = await issueFromOrders(context, { ids: [order.id], tipo: "nfce" })`. An order has
+ * one valid note of each kind, which further calls return.
  */
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
@@ -42,7 +42,7 @@ const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 const PRODUCT_ONLY = 1;
 const PARTS_ONLY = 2;
 
-/** The lots that have left stock with the line. The authority wants both days of each. */
+/** Batches that left stock with a line; the authority requires the dates of production and expiry. */
 function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): ItemRastroJson[] {
   const { lotes = [] } = movementOf(context, { origem: "VENDA", origemId: order.id! }, line.id!) ?? {};
   return lotes.flatMap(({ id = "", batchNumber, expirationDate: validade, quantidade }) => {
@@ -53,9 +53,9 @@ function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): I
 
 const discountOf = ({ descontoValor, descontoRateado }: PedidoProdutoJson) => sum([descontoValor, descontoRateado]);
 
-/** A sold line as one item. */
+/** Converts a sold line into an item. */
 function itemOf(line: PedidoProdutoJson, rastro: ItemRastroJson[], hidesReadings: boolean): NfeProdutoJson {
-  // As the register had them when the goods were sold.
+  // The fiscal codes as they were at the sale.
   const codes = { ncm: line.ncm?.replace(/\D/g, "").slice(0, 8) ?? "", codigoAnp: line.codigoAnp ?? "" };
   return {
     id: newId(),
@@ -71,7 +71,7 @@ function itemOf(line: PedidoProdutoJson, rastro: ItemRastroJson[], hidesReadings
     quantidade: line.quantidade,
     valorUnitario: line.valorUnitario,
     descontoValor: discountOf(line),
-    // The buyer proves by it which unit is under warranty.
+    // Name the serial number, as a proof for the warranty.
     obs: [
       !hidesReadings && descricaoDoBico({ ...line, postoFrentistaNome: "" }),
       measuresText(line),
@@ -82,7 +82,7 @@ function itemOf(line: PedidoProdutoJson, rastro: ItemRastroJson[], hidesReadings
       .join(". ")
       .slice(0, 500),
     rastro,
-    // The authority wants both readings or none: fuel that was sold by hand has none.
+    // Pump readings are sent only complete; fuel sold by hand has none.
     ...(!hidesReadings &&
       ehItemDaPista(line) &&
       Number(line.postoEncerranteFinal) > 0 && {
@@ -100,7 +100,7 @@ function itemOf(line: PedidoProdutoJson, rastro: ItemRastroJson[], hidesReadings
 
 type SoldPart = NonNullable<PedidoProdutoJson["composicao"]>[number];
 
-/** The parts of a composed product share what the customer pays for the whole. */
+/** Splits a composed product into its parts, which share its price. */
 function partsOf(line: PedidoProdutoJson, parts: readonly SoldPart[]): NfeProdutoJson[] {
   const values = share(
     toCents(line.valorSubtotal),
@@ -123,7 +123,7 @@ function partsOf(line: PedidoProdutoJson, parts: readonly SoldPart[]): NfeProdut
   });
 }
 
-/** A composed product as the company's settings want it on notes. */
+/** A composed product as one item or as its parts, by the company's settings. */
 function itemsOf(
   line: PedidoProdutoJson,
   mode: number,
@@ -140,7 +140,7 @@ function itemsOf(
   return [{ ...own, obs: [own.obs, `Composição: ${names.join(", ")}`].filter(Boolean).join(". ").slice(0, 500) }];
 }
 
-/** The buyer as the order names him, completed from his record, and put right by it. */
+/** The buyer of the order, completed and corrected from the register. */
 function buyerOf(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId = ""): NfePessoaJson {
   const pessoa = putRight(context, copied.id, copied, copied.endUf);
   const id = pessoaId || pessoa.id;
@@ -174,19 +174,19 @@ function buyerOf(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId
   };
 }
 
-/** A product that is a service by law, such as software: it has a service code and no NCM, and goes onto the note of services. */
+/** Whether the product is legally a service, such as software: with a service code and without NCM. It belongs on the note of services. */
 export function isServiceProduct(context: Context, { produtoId = "", ncm }: PedidoProdutoJson): boolean {
   const product = ncm || !produtoId ? undefined : context.records(ProdutoSchema).find(produtoId);
   return Boolean(product?.servicoNfse?.codigoServicoCodigo) && !product?.ncm;
 }
 
-/** Lent and hired things stay the company's own: no sale, and no tax on one. */
+/** Whether the item was sold; lent and rented ones stay the company's own, and are not taxed. */
 const isSold = (context: Context, line: PedidoProdutoJson): boolean =>
   !line.comodato && !line.locacao && Number(line.quantidade) > 0 && !isServiceProduct(context, line);
 
 type Part = { payment: PedidoPagamentoJson; cents: number };
 
-/** What was paid, or is still to be paid, for the goods. Where services or a hire are paid along, the goods take no more than they cost. */
+/** The part of the payments for goods, if services or a rental are paid too. */
 function forGoods(context: Context, order: PedidoJson): Part[] {
   const { produtos = [], servicos, pagamentos = [], acrescimoValor, valorFrete } = order;
   const hasMore = servicos?.length || produtos.some((line) => line.locacao || isServiceProduct(context, line));
@@ -220,7 +220,7 @@ const paymentsOf = (parts: Part[]): NfePagamentoJson[] =>
       };
     });
 
-/** Instalments that are still to come, with what they hold of the goods. One that is due today counts as paid at sight. */
+/** Future instalments, with their part for goods. One that is due today counts as paid. */
 function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
   const instalments = parts.flatMap(({ payment: { tipoPagamento, parcelas = [] }, cents }) => {
     const shares = share(
@@ -231,7 +231,7 @@ function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
       ? parcelas.map(({ vencimento = "" }, index) => ({ vencimento, cents: shares[index]! }))
       : [];
   });
-  // Sales that are billed together are paid together.
+  // Add up instalments of several sales that are due on the same day.
   const byDay = Map.groupBy(
     instalments.filter(({ vencimento, cents }) => cents && vencimento && dayOf(vencimento) > today()),
     ({ vencimento }) => dayOf(vencimento),
@@ -252,14 +252,14 @@ export function demandOneCustomer(sales: readonly PedidoJson[]): void {
 
 type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDespesas" | "pagamentos" | "duplicatas">>;
 
-/** Of what a contract's cycle costs beside its lines, the part that its goods have; the others stand on the note of services. */
+/** The part of a contract's proportional amount that belongs to its goods; the rest is on the note of services. */
 export function proportionalOfGoods(context: Context, { contract, produtos = [], valorSubtotal }: PedidoJson): Cents {
   const cents = toCents(contract?.proporcional);
   const goods = cents ? sum(produtos.filter((line) => isSold(context, line)).map(({ valorTotal }) => valorTotal)) : 0;
   return proportion(cents, goods, valorSubtotal);
 }
 
-/** What was sold, and how it is paid, as the note says it. */
+/** Items and payments of the sales, for the note. */
 function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
   const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
   const hidesAll = Boolean(salesSettings(context).omiteEncerranteNfe);
@@ -304,19 +304,19 @@ function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string
 interface SalesNote {
   ids: readonly string[];
   tipo: "nfe" | "nfce";
-  /** In place of the order's customer. */
+  /** Replaces the order's customer. */
   pessoaId?: string;
-  /** Of the till. */
+  /** The till's own series. */
   serie?: number;
 }
 
-/** The order's note of that kind, wherever its issue stands. */
+/** The order's valid note of a kind, in any state. */
 export function livingNote(context: Context, order: PedidoJson, tipo: SalesNote["tipo"]): NfeJson | undefined {
   const note = notes(context).find(noteOn(order, tipo).id);
   return note && !replaced.has(note.situacao ?? "") ? note : undefined;
 }
 
-/** The orders' note: the one that they have, or a new one. Whether the user may see the orders is asked before. */
+/** The orders' existing note, or a new one. The caller must have checked that the user may see the orders. */
 export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }: SalesNote): NfeJson {
   return context.transaction(() => {
     const sales = ids.map((id) => orders(context).get(id));
@@ -370,7 +370,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       },
       obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
       origens: sales.map(({ id }) => orderOrigin(id!)),
-      // The goods leave with the sale: at the latest when its note is authorised.
+      // The sale moves the goods, at the latest when the note is authorised.
       estoquePeloPedido: true,
     });
     tellOrders(context, note);
@@ -378,7 +378,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
   });
 }
 
-/** A note that was not sent yet goes to the sale's new customer, unless it was made out to somebody else on purpose. */
+/** Updates unsent notes to the sale's new customer, except those made out to somebody else on purpose. */
 export function readdressNotes(context: Context, order: PedidoJson, before: PedidoJson): void {
   for (const id of [order.nfeId, order.nfceId]) {
     const note = id ? notes(context).find(id) : undefined;
@@ -404,7 +404,7 @@ const goodsOf = ({ produtos = [] }: PedidoJson): string[] =>
     )
     .sort();
 
-/** What the sale's total has beside the prices of its goods. */
+/** Amounts of the sale besides its lines. */
 const termsOf = ({ produtos = [], descontoValor, acrescimoValor, valorFrete }: PedidoJson): Cents =>
   produtos.reduce(
     (cents, line) => cents + toCents(line.acrescimoValor) - toCents(line.descontoValor),
@@ -413,7 +413,7 @@ const termsOf = ({ produtos = [], descontoValor, acrescimoValor, valorFrete }: P
 
 const withoutLots = (items: readonly NfeProdutoJson[]): NfeProdutoJson[] => items.map(({ rastro: _, ...item }) => item);
 
-/** The note with what has changed in its sales. What somebody typed into it about everything else stays. */
+/** Applies changes of the sales to their note; other typed values stay. */
 function followed(context: Context, note: NfeJson, was: Content, is: Content): NfeJson {
   const { produtos = [] } = note;
   const itemsFor = (items: readonly NfeProdutoJson[], line = "") =>
@@ -436,8 +436,8 @@ function followed(context: Context, note: NfeJson, was: Content, is: Content): N
 }
 
 /**
- * Notes that were not sent yet follow what changes in their sale, once its goods have moved: that tells their lots. Under a note
- * that was sent, the goods and all that they cost stay as they are.
+ * Updates unsent notes after a change of their sale, once its goods have moved, which determines the batches. Goods and prices of a sale with a
+ * sent note cannot change.
  */
 export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): () => void {
   const open = [order.nfeId, order.nfceId].flatMap((id) => {
@@ -470,7 +470,7 @@ export function updateNotes(context: Context, order: PedidoJson, before: PedidoJ
 
 const ONLY_MADE = 2;
 
-/** Makes the note and sends it, unless it is only to be made. A rejection is refused with its text; the note stays. */
+/** Creates the note and, if wanted, sends it. A rejection throws its text; the note stays. */
 export async function issueFromOrders(
   context: Context,
   request: SalesNote & { apenasGerar?: boolean },

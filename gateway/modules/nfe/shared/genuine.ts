@@ -1,4 +1,4 @@
-/** Whether a signed document that another system has made is still what its issuer signed, and its authorisation its own. */
+/** Verifies signature and authorisation of a document from another system. */
 import { createHash, createVerify, X509Certificate } from "node:crypto";
 import { XMLParser } from "fast-xml-parser";
 import { invalid } from "../../../core/errors.ts";
@@ -11,7 +11,7 @@ type Names = Record<string, string>;
 const ATTRIBUTES = ":@";
 const TEXT = "#text";
 
-/** With order, blanks and prefixes as they stand: other systems write the same document in other ways. */
+/** Keep order, blanks and prefixes, since other systems write the same document differently. */
 const parser = new XMLParser({
   preserveOrder: true,
   ignoreAttributes: false,
@@ -33,7 +33,7 @@ const namespacesOf = (node: Node): Names =>
 
 const sorted = (entries: [string, string][]) => entries.sort(([one], [other]) => (one < other ? -1 : 1));
 
-/** The element as it is signed; `written` are the namespaces that stand around it already. */
+/** The element in canonical form; `written` are namespaces that were declared already. */
 function canonical(node: Node, inherited: Names = {}, written: Names = {}): string {
   const name = nameOf(node);
   if (name === TEXT) return escapeText(node[name] as unknown as string);
@@ -50,7 +50,7 @@ function canonical(node: Node, inherited: Names = {}, written: Names = {}): stri
 const algorithm = (name: string) => (/sha256$/.test(name) ? "sha256" : "sha1");
 
 export interface Signed {
-  /** Such as "NFe" with "infNFe", in the authority's "nfeProc.protNFe". */
+  /** Names of the root and the signed element, such as "NFe" with "infNFe", and of the protocol, "nfeProc.protNFe". */
   root: string;
   part: string;
   protocol: string;
@@ -67,7 +67,7 @@ function isGenuine(xml: string, { root, part, protocol }: Signed): boolean {
   const info = signature && insideOf(signature).find(isNamed("SignedInfo"));
   if (!element || !info) return false;
   const own = namespacesOf(document);
-  // What stands around the document came later; only the usual namespace may have moved there.
+  // Ignore later additions around the document, except the usual namespace, which may have moved there.
   const around = own.xmlns ? own : { ...own, ...(namespacesOf(found).xmlns && { xmlns: namespacesOf(found).xmlns }) };
   const told = at(read, `${isNamed(root)(found) ? "" : `${nameOf(found).replace(/^.*:/, "")}.`}${root}`);
   const fact = (path: string) => textAt(at(told, "Signature"), path).replace(/\s/g, "");
@@ -91,7 +91,7 @@ function isGenuine(xml: string, { root, part, protocol }: Signed): boolean {
   );
 }
 
-/** The authority names the key, and mostly also what it has seen. */
+/** Whether the protocol belongs to the document, by the key and, if given, the digest. */
 function isItsOwn(answer: XmlRead, key: string, digest: string): boolean {
   const named = ["chNFe", "chCTe", "chMDFe"].map((name) => textAt(answer, name)).find(Boolean);
   const seen = textAt(answer, "digVal").trim();
@@ -99,15 +99,15 @@ function isItsOwn(answer: XmlRead, key: string, digest: string): boolean {
 }
 
 /**
- * An authorisation in a file is only text: whoever may not transmit would write himself one. Nobody can change a document
- * that is signed, or take the authorisation of another.
+ * Refuses a document without a valid signature and a matching authorisation. Otherwise users without permission to issue notes could import
+ * made-up ones.
  */
 export function demandGenuine(xml: string, signed: Signed): void {
   let holds = false;
   try {
     holds = isGenuine(xml, signed);
   } catch (error) {
-    // A certificate that is none.
+    // The certificate is malformed.
     console.warn(`A signed file could not be checked: ${(error as Error).message}`);
   }
   if (!holds) throw invalid("O arquivo foi alterado depois de assinado.");

@@ -1,4 +1,4 @@
-/** Notes that suppliers issue to the company: one record for each, whichever way it came in. */
+/** Notes from suppliers: one record for each, however it was received. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -25,7 +25,7 @@ import { readNote } from "../reading.ts";
 import { withAmounts, withTotals } from "../totals.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
-/** The record of somebody whom a note names, made where there is none. Who has no document is nobody's record. */
+/** Id of a person named in a note, who is created if he is missing. People without a document get no record. */
 export function personIdOf(context: Context, party: NfePessoaJson, role: PersonRole, mayCreate: boolean): string {
   const people = context.records(PersonSchema);
   const { nome: name, cpfCnpj, telefone: phone, email } = party;
@@ -57,7 +57,7 @@ export function personIdOf(context: Context, party: NfePessoaJson, role: PersonR
   }).id!;
 }
 
-/** The taxes that the company pays when it sells the product: its price has to earn them. */
+/** Taxes on selling the product, which its price must cover. */
 export function saleTaxes(context: Context, product: ProdutoJson): NfeProdutoJson {
   const { icms, ipi } = saleRates(context)(product);
   return { custoIcmsAliquota: icms, custoIpiAliquota: ipi };
@@ -87,7 +87,7 @@ export const linkedTo = (
   ...presentPrices(context, product),
 });
 
-/** While a note waits, people change what its products cost. */
+/** Updates current costs of the products, which may change while a note waits. */
 export const withPresentPrices = (context: Context, note: NfeJson): NfeJson =>
   note.situacao === "PENDENTE"
     ? {
@@ -100,7 +100,7 @@ export const withPresentPrices = (context: Context, note: NfeJson): NfeJson =>
       }
     : note;
 
-/** By the barcode of what was sold, else by that of the pieces in it. */
+/** Links an item by the barcode of its unit, else by that of the pieces in it. */
 function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const find = (code = "") => findByOwnCode(context, code)[0];
   const { codigoEan, codigoEanTrib } = item;
@@ -111,13 +111,13 @@ function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson
   return found ? linkedTo(context, item, found, "Vinculado pelo GTIN") : item;
 }
 
-/** Companies of one owner call their goods by the same codes. */
+/** Whether the supplier is a branch of the same company, which uses the same product codes. */
 const isOwnBranch = (context: Context, cpfCnpj: string): boolean =>
   cpfCnpj.length === 14 && cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8);
 
 /**
- * The product as which the supplier last sent such an item: under his code for it, else under its barcode. Either may stand
- * for all sizes of a shirt: only the same name tells the variation, else a person does.
+ * The product to which the supplier's code or barcode was linked last. A code may stand for all sizes of a shirt, so a variation also needs the
+ * same name; otherwise the user must choose.
  */
 function linkedBefore(
   context: Context,
@@ -153,7 +153,7 @@ function linkedBefore(
   return parent && linkedTo(context, item, parent, "Vinculado como na nota anterior");
 }
 
-/** Links items as the last notes of the supplier were linked, else by their barcodes, or by the code that a branch gives them. */
+/** Links items: as in the supplier's last notes, else by barcode, or by the code of a branch. */
 function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfeProdutoJson {
   const earlier = notes(context).list({
     match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj },
@@ -175,14 +175,14 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
   };
 }
 
-/** A waiting note learns of products that were registered since it came in, such as by the acceptance of another one. */
+/** Links items of a waiting note to products that were created since it was received. */
 export function linkMissing(context: Context, note: NfeJson): NfeJson {
   const { situacao, pessoa, produtos = [] } = note;
   if (situacao !== "PENDENTE" || produtos.every(({ produtoId }) => produtoId)) return note;
   const link = linker(context, pessoa?.cpfCnpj);
   const linked = produtos.map((item) => {
     const next = item.produtoId ? item : link(item);
-    // Units that somebody has typed already stay.
+    // Keep a typed conversion of units.
     return next !== item && Number(item.conversaoFator)
       ? { ...next, conversaoFator: item.conversaoFator, conversaoUn: item.conversaoUn }
       : next;
@@ -198,7 +198,7 @@ function findIncoming(
   { cpfCnpj = "", id }: NfePessoaJson,
 ): NfeJson | undefined {
   const find = (match: object) => notes(context).first({ match: { tipo: "nfeentrada", ...match } });
-  // Suppliers without a CNPJ are told apart by their record: each of them numbers his own notes.
+  // Suppliers without a CNPJ are identified by their record, since each numbers his own notes.
   const byNumber = { numero, "pessoa.cpfCnpj": cpfCnpj, ...(!cpfCnpj && id && { "pessoa.id": id }) };
   return (
     (chave ? find({ chave }) : undefined) ??
@@ -207,13 +207,13 @@ function findIncoming(
   );
 }
 
-/** The note as its supplier has issued it, with its items linked as far as they are known. */
+/** The note as issued by the supplier, with linked items. */
 export function asIssued(context: Context, note: NfeJson, pessoa: NfePessoaJson = {}): NfeJson {
   const link = linker(context, pessoa.cpfCnpj);
   return { ...note, pessoa, naturezaOperacao: "", produtos: (note.produtos ?? []).map((item) => link(item)) };
 }
 
-/** What the supplier's note says of money otherwise than the one that was made from its goods, in words. */
+/** Describes how the amounts of the supplier's note differ from those of the note made from the goods. */
 export function differencesFrom(sent: NfeJson, known: NfeJson): string {
   const termsOf = ({ total, duplicatas = [] }: NfeJson) => {
     const amounts = duplicatas.map(({ valor, vencimento }) =>
@@ -226,7 +226,7 @@ export function differencesFrom(sent: NfeJson, known: NfeJson): string {
   return isSame ? "" : `A nota do fornecedor é de ${termsOf(sent)}, e foi aceita com ${termsOf(known)}.`;
 }
 
-/** The real note of goods that were accepted as they had arrived: these stay, and somebody settles what it says otherwise. */
+/** Adds the real note to an accepted one that was made from received goods. These stay; differences are left to the user. */
 function joinAccepted(context: Context, known: NfeJson, sent: NfeJson): NfeJson {
   const { chave, serie, protocolo, dataHoraAutorizacao } = sent;
   const joined = { ...known, chave, serie, protocolo, dataHoraAutorizacao, entradaSemXml: false };
@@ -236,7 +236,7 @@ function joinAccepted(context: Context, known: NfeJson, sent: NfeJson): NfeJson 
   return tellOfNote(context, joined, `A ${labelOf(known)} veio com outro valor`, text);
 }
 
-/** Takes in a note by its XML. One that is there already comes back as it stands. */
+/** Stores a note from its XML; an existing one is returned unchanged. */
 export function receiveNote(
   context: Context,
   xml: string,
@@ -271,15 +271,15 @@ export function receiveNote(
   });
 }
 
-/** What is known of a note by the goods that came with it. */
+/** Data of a note known from the receipt of its goods. */
 type ArrivedNote = Pick<
   NfeJson,
   "chave" | "numero" | "pessoa" | "produtos" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "descontoValor"
 >;
 
 /**
- * The note of goods that have arrived: as it came in, as the authority has it, or made from the goods. The XML takes the
- * place of a made one when it comes; until then further goods of the same note join it.
+ * The note of received goods: an existing one, that of the authority, or one made from the goods. The latter collects further goods of the same
+ * note, and is replaced when the XML arrives.
  */
 export function expectNote(context: Context, arrived: ArrivedNote): NfeJson {
   const { chave = "", pessoa = {} } = arrived;
@@ -315,7 +315,7 @@ export function expectNote(context: Context, arrived: ArrivedNote): NfeJson {
   });
 }
 
-/** The authority's copy of a note that is addressed to the company. */
+/** Downloads a note to the company from the authority. */
 export function fetchByKey(context: Context, chave: string): string {
   const known = knownNote(context.store, chave);
   const { cnpj } = issuerOf(context);
@@ -323,7 +323,7 @@ export function fetchByKey(context: Context, chave: string): string {
   return readXmlFile(context.store, "", "authority", chave);
 }
 
-/** The XML of a supplier's note that the disk has lost, from the authority or from whoever sends it again. */
+/** Restores the lost XML of a supplier's note from the authority, or from a file that was sent again. */
 export function bringBackXml(context: Context, { chave = "" }: NfeJson, sent?: string): void {
   const { store, orgId } = context;
   if (readXmlFile(store, orgId, "received", chave)) return;

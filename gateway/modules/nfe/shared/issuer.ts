@@ -1,4 +1,4 @@
-/** The company as its fiscal documents name it. */
+/** The company's data for fiscal documents. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { registrationFault } from "../../../../src/core/brazil/stateRegistration.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
@@ -56,9 +56,9 @@ export function issuerOf(context: Context): Issuer {
   };
 }
 
-/** What is wrong with the company's own state registration. */
+/** Error in the company's own state registration. */
 export const ownRegistrationFault = ({ ie, uf }: Issuer): string | false =>
   ie ? registrationFault("da empresa", uf, ie) : "A inscrição estadual da empresa não está no cadastro dela.";
 
-/** The regime's code in the layout. */
+/** Code of the tax regime in the layout. */
 export const crtOf = (regime: string): string => ({ SIMPLES: "1", INDIVIDUAL: "4" })[regime] ?? "3";

@@ -1,4 +1,4 @@
-/** What suppliers do to notes that the company has accepted: somebody hears of it before he pays. */
+/** Notifies users when suppliers cancel or change accepted notes, so that they are not paid by mistake. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { defineEvent, notify } from "../../../core/notifications.ts";
@@ -15,7 +15,7 @@ const changed = defineEvent({
 const EVENT = "FORNECEDOR";
 const CANCELLED = "Cancelada pelo emitente";
 
-/** Stores the note with a word on it, and tells those who look after notes and payables. */
+/** Adds a remark to the note, and notifies the users responsible for notes and payables. */
 export function tellOfNote(context: Context, note: NfeJson, title: string, text: string): NfeJson {
   const eventos = [...(note.eventos ?? []), noteEvent(context, EVENT, text)];
   notify(context, { event: changed, title, body: text, actionUrl: `/nfe-entrada?id=${note.id}`, tag: note.id });
@@ -32,7 +32,7 @@ export const asCancelled = (note: NfeJson): NfeJson => ({
   entradaDataHoraAceiteRejeicao: new Date().toISOString(),
 });
 
-/** The authority says so. An accepted note stays with its goods and payables until somebody has looked at them. */
+/** Stores that the supplier has cancelled the note. Goods and payables of an accepted one stay until a user has checked them. */
 export function cancelledByIssuer(context: Context, id: string): NfeJson {
   return context.transaction(() => {
     const note = notes(context).get(id);

@@ -1,4 +1,4 @@
-/** The XML of a note, and how its files are called. */
+/** XML of a note, and names of its files. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { fileLabel, noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { nomeArquivoPorChave } from "../../../../src/modules/reports/shared/fileNames.ts";

@@ -1,4 +1,4 @@
-/** Fiscal notes for everybody who makes them. What changes in a note is computed and stored here alone. */
+/** Fiscal notes for other areas. All changes of notes are calculated and stored here. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import {
   NfeSchema,
@@ -21,7 +21,7 @@ import { withAmounts, withTotals } from "../totals.ts";
 
 export const notes = (context: Context): Records<typeof NfeSchema> => context.records(NfeSchema);
 
-/** Situations in which an outgoing note may still be changed: the authority has not taken it. */
+/** States in which an outgoing note can still be changed, because the authority has not accepted it. */
 const open = new Set(["DIGITADA", "INCONSISTENTE", "REJEITADA"]);
 
 export const isIncoming = (note: NfeJson): boolean => noteKind(note.tipo).isIncoming;
@@ -29,7 +29,7 @@ export const isIncoming = (note: NfeJson): boolean => noteKind(note.tipo).isInco
 export const mayChange = (note: NfeJson): boolean =>
   isIncoming(note) ? note.situacao === "PENDENTE" : open.has(note.situacao ?? "");
 
-/** How people get rid of a note that stands in the way. */
+/** How users can remove a note that blocks another step. */
 export const wayOut = ({ situacao, numero }: NfeJson): string =>
   situacao === "AUTORIZADA"
     ? "Cancele-a antes."
@@ -46,18 +46,18 @@ export function demandOpen(note: NfeJson): void {
 
 export const labelOf = ({ numero, tipo }: NfeJson): string => `${noteKind(tipo).nome}${numero ? ` ${numero}` : ""}`;
 
-/** The note of the family that the call is for: an id of another one is nobody's. */
+/** Finds a note of the given kind; ids of other kinds count as missing. */
 export function noteOf(context: Context, id: string | undefined, tipo?: TipoDocumento): NfeJson {
   const note = notes(context).get(id ?? "");
   if (tipo && note.tipo !== tipo) throw invalid("Esta nota é de outro tipo. Abra-a na tela dela.", "id");
   return note;
 }
 
-/** Amounts, taxes and totals anew. Those of an incoming note are its issuer's. */
+/** Recalculates amounts, taxes and totals; those of incoming notes are the issuer's, and stay. */
 export const computed = (context: Context, note: NfeJson): NfeJson =>
   isIncoming(note) ? note : withTotals(withTaxes(context, withAmounts(note), issuerOf(context)));
 
-/** The month in whose books a note stands, and as what. */
+/** Month and category in which a note is booked. */
 function bookedIn({ tipo, situacao = "", dataHoraEmissao, entradaDataHoraAceiteRejeicao }: NfeJson): string[] {
   const isBooked = noteKind(tipo).isIncoming
     ? situacao === "ACEITA"
@@ -66,12 +66,12 @@ function bookedIn({ tipo, situacao = "", dataHoraEmissao, entradaDataHoraAceiteR
   return isBooked && day ? [dayOf(day).slice(0, 7), situacao] : [];
 }
 
-/** The accountant may have the books of the month already. */
+/** Tells the accountant about changes in a month that he has received already. */
 export function tellAccountant(context: Context, before: NfeJson, note: NfeJson): void {
   tellMoved(bookedIn(before), bookedIn(note), (month) => tellMonth(context, month));
 }
 
-/** Items come and go one by one; only steps that people look for later make a version. */
+/** Stores a note. Only steps that users look up later create a version, not changes of single items. */
 export function keepNote(context: Context, note: NfeJson, { version = false } = {}): NfeJson {
   const before = version ? notes(context).get(note.id!) : note;
   const kept = notes(context).update(note.id!, note, { version });
@@ -79,7 +79,7 @@ export function keepNote(context: Context, note: NfeJson, { version = false } = 
   return kept;
 }
 
-/** Changes a note that may still change, and stores it computed. */
+/** Changes a note that can still be changed, recalculates and stores it. */
 export const changeNote = (
   context: Context,
   id: string | undefined,
@@ -110,7 +110,7 @@ export function noteEvent(
   };
 }
 
-/** What the authority has decided stays, even where a step that follows from it is refused: the note tells of that. */
+/** Runs a step that follows from the authority's decision. If it is refused, the decision stays, and the note gets a remark. */
 export function orNoted(context: Context, note: NfeJson, step: () => void, codigo: string, intro = ""): NfeJson {
   try {
     context.transaction(step);
@@ -126,10 +126,10 @@ export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {
   return { id: newId(), dataHora: now, dataHoraSituacaoDoc: now, cstat, mensagem };
 };
 
-/** Where the company's settings for each stand. */
+/** Members of the settings for each kind of note. */
 export const settingsOf = { nfe: "nfeConfig", nfce: "nfceConfig" } as const satisfies Record<OwnNote, string>;
 
-/** What a new note holds before anybody types. */
+/** Default values of a new note. */
 function usual(context: Context, tipo: OwnNote): NfeJson {
   const { dfe } = issuerOf(context).config;
   const settings = dfe?.[settingsOf[tipo]];
@@ -146,7 +146,7 @@ function usual(context: Context, tipo: OwnNote): NfeJson {
 const withIds = <T extends { id?: string }>(rows: readonly T[] = []): T[] =>
   rows.map((row) => (row.id ? row : { ...row, id: newId() }));
 
-/** Of a payment that names its method alone, the rest stands in the register. */
+/** Completes a payment with the data of its method. */
 export function withMethod(context: Context, payment: NfePagamentoJson): NfePagamentoJson {
   const { formaPagamentoId: id } = payment;
   const method = id ? context.records(PaymentMethodSchema).find(id) : undefined;
@@ -160,16 +160,16 @@ export function withMethod(context: Context, payment: NfePagamentoJson): NfePaga
   };
 }
 
-/** What makes up a note, from whoever makes one. State, number, key and totals are not among it. */
+/** Content of a new note. State, number, key and totals are set by the system. */
 type NoteDraft = Omit<NfeJson, "id" | "tipo" | "situacao" | "numero" | "chave">;
 
 /**
- * Makes a note that can be read, changed and issued like a typed one. `origens` names what it is made from, such as
- * "pedido:" and the order's id; of items it needs product or name, quantity and price.
+ * Creates a note that can be changed and issued like a typed one. `origens` names its sources, such as "pedido:" with the order's id; items need
+ * product or name, quantity and price.
  */
 export function makeNote(context: Context, tipo: OwnNote, draft: NoteDraft): NfeJson {
   const { user } = context.caller;
-  // What nobody typed must not hide what is usual.
+  // Remove undefined members, which would hide the default values.
   const given = Object.fromEntries(Object.entries(draft).filter(([, value]) => value !== undefined && value !== ""));
   const standard = usual(context, tipo);
   const note: NfeJson = {

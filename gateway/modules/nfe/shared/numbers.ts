@@ -1,4 +1,4 @@
-/** The numbers of notes: one after the other for each family and series, whoever else has used some of them. */
+/** Numbers of notes, consecutive for each kind and series, including numbers used by other systems. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ConfigNfceJson } from "#schema/config/fiscal_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -8,13 +8,13 @@ import { settingsOf } from "./notes.ts";
 
 type Settings = NonNullable<ConfigJson["dfe"]>;
 
-/** Numbers that the authority knows from notes which are not here, such as those of an earlier system. */
+/** Numbers used outside this system, for instance by a former one, as reported by the authority. */
 const TAKEN = "gateway.NfeTakenNumber";
 const seriesKey = (tipo: string, serie: number) => `${tipo}-${serie}`;
 
-/** The numbers of a series, without order. */
+/** All such numbers of a series, unsorted. */
 export function numbersElsewhere({ store, orgId: own }: Context, tipo: string, serie: number, orgId = own): number[] {
-  // `numero` is the last one, from when no others were kept.
+  // Older records have only the last number, `numero`.
   const { numero = 0, numeros = [numero] } = (store.get(TAKEN, orgId, seriesKey(tipo, serie))?.data ?? {}) as {
     numero?: number;
     numeros?: number[];
@@ -27,7 +27,7 @@ export function takenElsewhere(context: Context, tipo: string, serie: number, nu
   context.store.put(TAKEN, context.orgId, { id: seriesKey(tipo, serie), data: { numeros } });
 }
 
-/** The next free number after the last one of a series: that of the settings, where it is ahead of what was issued. */
+/** The next free number of a series, at least that of the settings. */
 function after(
   last: number,
   context: Context,
@@ -44,11 +44,11 @@ function after(
   );
 }
 
-/** Draws the number of a note that is about to be sent. */
+/** Reserves the number of a note that is about to be sent. */
 export const nextNumber = (context: Context, tipo: OwnNote, serie: number, dfe?: Settings): number =>
   after(context.records(NfeSchema).nextNumber("numero", { tipo, serie }) - 1, context, tipo, serie, dfe);
 
-/** The number that the next note of a series gets. */
+/** The next number of a series, without reserving it. */
 export const comingNumber = (context: Context, tipo: OwnNote, serie: number): number =>
   after(
     context.records(NfeSchema).lastNumber("numero", { tipo, serie }),
@@ -58,7 +58,7 @@ export const comingNumber = (context: Context, tipo: OwnNote, serie: number): nu
     context.records(ConfigSchema).find(context.orgId)?.dfe,
   );
 
-/** The settings as people read them: with the numbers that really come next. */
+/** The settings with the actual next numbers. */
 export function withNextNumbers(context: Context, dfe: Settings, orgId = context.orgId): Settings {
   const shown = (tipo: OwnNote) => {
     const settings = dfe[settingsOf[tipo]];
@@ -79,7 +79,7 @@ export function withNextNumbers(context: Context, dfe: Settings, orgId = context
   return { ...dfe, nfeConfig: shown("nfe"), nfceConfig: shown("nfce") };
 }
 
-/** Another series begins with its own numbers, unless one was typed along with it. */
+/** After a change of the series, starts with its own numbers, unless one was typed. */
 export function forOtherSeries(next: Settings, before: Settings): Settings {
   const changed = <Member extends "nfeConfig" | "nfceConfig" | "nfseConfig" | "cteConfig" | "mdfeConfig">(
     member: Member,

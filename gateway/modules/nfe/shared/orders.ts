@@ -1,4 +1,4 @@
-/** Orders know how their notes stand. */
+/** Keeps the states of notes in their orders. */
 import { xmlAddress } from "../links.ts";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -13,7 +13,7 @@ export const orderOrigin = (id: string): string => `${ORDER}${id}`;
 export const ordersOf = ({ origens = [] }: { origens?: string[] }): string[] =>
   origens.filter((origin) => origin.startsWith(ORDER)).map((origin) => origin.slice(ORDER.length));
 
-/** An authorised note keeps its key in the order after it was cancelled, so that people find it. */
+/** A cancelled note keeps its key in the order, by which it can be found. */
 const hasKey = ({ situacao }: NfeJson) => situacao === "AUTORIZADA" || situacao === "CANCELADA";
 
 function membersOf(note: NfeJson): PedidoJson {
@@ -43,7 +43,7 @@ function membersOf(note: NfeJson): PedidoJson {
 
 const ends: Record<string, string> = { CANCELADO: "foi cancelado", "USADO EM MESCLAGEM": "foi usado em uma mesclagem" };
 
-/** What stands in the way of a note whose sale was cancelled or merged before it was sent. */
+/** Sales of an unsent note that were cancelled or merged, so that it cannot be sent. */
 export const cancelledSales = (context: Context, note: { origens?: string[] }): string[] =>
   ordersOf(note).flatMap((id) => {
     const order = orders(context).find(id);
@@ -51,7 +51,7 @@ export const cancelledSales = (context: Context, note: { origens?: string[] }): 
     return order && end ? [`${documentLabel(order)} ${end}.`] : [];
   });
 
-/** What the authority has decided stands, even where the sale as it is today could not be stored anew, such as with goods that are not there. */
+/** Stores the authority's decision in a sale, even if other checks would refuse it today, such as for missing stock. */
 function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): PedidoJson {
   try {
     return storeOrder(context, changed, before);
@@ -61,10 +61,7 @@ function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): P
   }
 }
 
-/**
- * Writes how a fiscal document stands into the sales that it was made from: `change` says what of them, `news` what their
- * history should tell, if anything.
- */
+/** Updates the state of a fiscal document in its sales: `change` makes the change, `news` is the text for their history. */
 export function storeInOrders(
   context: Context,
   ids: readonly string[],
@@ -87,13 +84,13 @@ export function storeInOrders(
 
 type Follower = (context: Context, note: NfeJson) => void;
 const followers: Follower[] = [];
-/** Others that make notes hear how theirs stand; one without a situation was deleted. */
+/** Registers a function that is called when a note changes; a note without a state was deleted. */
 export const followNotes = (follower: Follower): void => void followers.push(follower);
 export const tellFollowers: Follower = (context, note) => followers.forEach((follow) => follow(context, note));
 
 const hasNumber = new Set(["PENDENTE", "AUTORIZADA"]);
 
-/** Writes the note's state into the orders that it was made from. */
+/** Updates the note's state in its orders. */
 export function tellOrders(context: Context, note: NfeJson): void {
   if (note.id) tellFollowers(context, note);
   const members = membersOf(note);
@@ -101,7 +98,7 @@ export function tellOrders(context: Context, note: NfeJson): void {
   const kind = isConsumerNote ? "nfce" : "nfe";
   const { id, situacao, numero, serie, urlDanfe } = note;
   const own = { id, situacao, numero, serie, chave: hasKey(note) ? note.chave : "", urlDanfe };
-  // A draft beside the note that the authority has says nothing of the sale.
+  // A draft is not shown if the order has an authorised note.
   const isBeside = (order: PedidoJson) =>
     hasNumber.has(order[`${kind}Situacao`] ?? "") && order[`${kind}Id`] !== id && !hasNumber.has(situacao ?? "");
   const told = ordersOf(note).filter((orderId) => {

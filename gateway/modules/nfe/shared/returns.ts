@@ -1,4 +1,4 @@
-/** Notes that give goods back: made from the notes that brought them, never for more than is left. */
+/** Notes of return, made from the notes with which the goods came, and never for more than is left. */
 import type { ImpostoIcmsJson, ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJson } from "#schema/nfe/service_pb.js";
@@ -18,7 +18,7 @@ import { ordersOf } from "./orders.ts";
 
 const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "ACEITA" : "AUTORIZADA");
 
-/** Notes that bear the same goods: a consumer note, and the full one that stands for it. Only one of them gives them back. */
+/** Notes that cover the same goods: a consumer note and the full one that replaces it. Returns count for both. */
 function sameGoods(context: Context, note: NfeJson): NfeJson[] {
   const keys = note.reimpressao ? (note.referencias ?? []).flatMap(({ chave }) => chave || []) : [];
   const sources = keys.length ? notes(context).list({ match: { tipo: "nfce", chave: keys } }) : [];
@@ -26,32 +26,32 @@ function sameGoods(context: Context, note: NfeJson): NfeJson[] {
   return [...new Map([note, ...sources, ...full].map((one) => [one.id, one])).values()];
 }
 
-/** The sales whose goods the note bears, also in place of their consumer notes. */
+/** The sales whose goods the note covers, directly or by replacing their consumer notes. */
 export const salesBorne = (context: Context, note: NfeJson): string[] => [
   ...new Set(sameGoods(context, note).flatMap(ordersOf)),
 ];
 
-/** The returns of a note that count: open ones as well, so that two people do not return the same piece. */
+/** Returns of a note, including pending ones, so that two users cannot return the same piece. */
 const returnsOf = (context: Context, note: NfeJson): NfeJson[] =>
   note.chave ? returnNotesOf(context, sameGoods(context, note)) : [];
 
-/** How many of the unit in which an item goes back make one of the unit in which it came: 12 pieces, or 1 box. */
+/** Conversion between the unit of the return and that of the item: 12 pieces, or 1 box. */
 const unitsEach = ({ un, conversaoUn, conversaoFator }: NfeProdutoJson, back?: string): number =>
   back && back !== un && back === conversaoUn ? Number(conversaoFator) || 1 : 1;
 
-/** How much of an item these ones give back, in its own unit. */
+/** Returned quantity of an item, in its own unit. */
 const backOf = (source: NfeProdutoJson, items: readonly NfeProdutoJson[] = []): number =>
   items
     .filter(({ referenciaId }) => referenciaId === source.id)
     .reduce((sum, { un, quantidade }) => sum + Number(quantidade) / unitsEach(source, un), 0);
 
-/** The items that stand for the same goods as this one: itself, and those of the other notes that bear them. */
+/** Items for the same goods: the item itself, and those in other notes that cover them. */
 function twinsOf(source: NfeProdutoJson, items: readonly NfeProdutoJson[]): NfeProdutoJson[] {
   const first = items.find(({ id }) => id === source.referenciaId) ?? source;
   return items.filter(({ id, referenciaId }) => id === first.id || referenciaId === first.id);
 }
 
-/** What can still go back of each item, in the unit of its note. */
+/** Quantity of each item that can still be returned, in the unit of its note. */
 export function leftOf(context: Context, note: NfeJson, returns = returnsOf(context, note)): Map<string, number> {
   const returned = returns.flatMap(({ produtos = [] }) => produtos);
   const items = sameGoods(context, note).flatMap(({ produtos = [] }) => produtos);
@@ -66,7 +66,7 @@ export function leftOf(context: Context, note: NfeJson, returns = returnsOf(cont
   );
 }
 
-/** What a return has moved would come back a second time. */
+/** Refuses a step for a note with returns: the goods would be returned twice. */
 export function demandNoReturn(context: Context, note: NfeJson): void {
   const [back] = returnNotesOf(context, [note]);
   if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${wayOut(back)}`);
@@ -79,13 +79,13 @@ const tooMuch = ({ produtoNomeNfe, un }: NfeProdutoJson, most: number, unit = un
 const productOf = ({ variationProductId, produtoId, codigo }: NfeProdutoJson) =>
   variationProductId || produtoId || codigo;
 
-/** The notes that a return names, as far as they are here. */
+/** The notes to which a return refers, if they exist here. */
 export function returnedBy(context: Context, { finalidadeEmissao, referencias = [] }: NfeJson): NfeJson[] {
   const keys = finalidadeEmissao === "dev" ? referencias.flatMap(({ chave }) => chave || []) : [];
   return keys.length ? notes(context).list({ match: { chave: keys } }) : [];
 }
 
-/** Items that somebody has typed into a return stand for those of its notes with the same product, where enough of them is left. */
+/** Links typed items of a return to those of its notes, by product and remaining quantity. */
 export function withOrigins(context: Context, note: NfeJson): NfeProdutoJson[] {
   const { produtos = [] } = note;
   const sources = note.estoquePeloPedido ? [] : returnedBy(context, note);
@@ -112,15 +112,15 @@ export function withOrigins(context: Context, note: NfeJson): NfeProdutoJson[] {
   });
 }
 
-/** Returns of the source that the authority has, or may have. */
+/** Returns of a note that the authority has, or may have. */
 const sentReturns = (context: Context, source: NfeJson, note: NfeJson): NfeJson[] =>
   returnsOf(context, source).filter((other) => other.id !== note.id && !mayChange(other));
 
 const checks: ((context: Context, note: NfeJson) => void)[] = [];
-/** Refuses a return that is made from the note alone, such as where its goods come back another way. */
+/** Registers a check that can refuse a return made from a note alone, such as if its goods are returned in another way. */
 export const beforeReturning = (check: (typeof checks)[number]): void => void checks.push(check);
 
-/** Why the goods of these notes can't go back by a note alone, and items that are of none of them. */
+/** Why the goods of these notes cannot be returned by a note alone, and items that belong to none of them. */
 function strayFaults(context: Context, { referencias = [], produtos = [] }: NfeJson, sources: NfeJson[]): string[] {
   const refused = sources.flatMap((source) => {
     try {
@@ -143,11 +143,11 @@ function strayFaults(context: Context, { referencias = [], produtos = [] }: NfeJ
   ];
 }
 
-/** Why a return can't go out: it may be a copy of another one, or say more than when it was made. */
+/** Why a return cannot be sent: it may be a copy, or exceed what is left by now. */
 export function returnFaults(context: Context, note: NfeJson): string[] {
   const { produtos = [] } = note;
   const sources = returnedBy(context, note);
-  // One that belongs to the return of a sale says what that has taken back.
+  // A note for a return of a sale follows that return, so it is not checked here.
   const stray = note.estoquePeloPedido ? [] : strayFaults(context, note, sources);
   if (stray.length) return stray;
   return sources.flatMap((source) => {
@@ -160,13 +160,13 @@ export function returnFaults(context: Context, note: NfeJson): string[] {
   });
 }
 
-/** The goods came into the house with the note, so they leave it with its return. */
+/** Whether the goods came in with the note, so that a return sends them out. */
 const cameIn = (note: NfeJson): boolean => isIncoming(note) || note.tipoOperacao === "e";
 
-/** CFOP of a return: the goods go the other way, as what they were bought or sold as. */
+/** CFOP of a return, in the opposite direction of the original. */
 function returnCfop(cfop = "", isLeaving: boolean): string {
   const isSubstituted = /^.(40\d|65\d)$/.test(cfop);
-  // Sold as an own product, or bought to make something of it.
+  // Own products, or material for production, have CFOPs of their own.
   const isIndustry = (isLeaving ? /^[123](101|116|120|401)$/ : /^.(101|103|105|109|401)$/).test(cfop);
   const direction: Record<string, string> = isLeaving
     ? { "1": "5", "2": "6", "3": "7" }
@@ -176,7 +176,7 @@ function returnCfop(cfop = "", isLeaving: boolean): string {
   return `${first}${isIndustry ? "201" : "202"}`;
 }
 
-/** Taxes as on the original, for the part that goes back. */
+/** The taxes of the original, for the returned part. */
 function inProportion<T>(value: T, part: number): T {
   if (typeof value !== "object" || value === null) return value;
   return Object.fromEntries(
@@ -189,12 +189,12 @@ function inProportion<T>(value: T, part: number): T {
   ) as T;
 }
 
-/** ICMS is charged for those who sell the goods on, and none by the issuer himself. */
+/** Tax situations with ICMS charged only for later sellers, and none by the issuer himself. */
 const onlySubstituted = new Set(["30", "201", "202", "203"]);
 
 /**
- * The note's situation in the words of the company's regime of today: what was withheld, or is charged for others
- * alone, stays so. All else is "others", which bears the same taxes.
+ * Converts the tax situation to the company's current regime. Withheld ICMS, and that charged for others, stays; all else becomes "others", which
+ * allows the same taxes.
  */
 export function situationBack(cst = "", isSimples: boolean): string {
   const isOfSimples = cst.length === 3;
@@ -207,7 +207,7 @@ export function situationBack(cst = "", isSimples: boolean): string {
   return isSimples ? simples : normal;
 }
 
-/** The rates by which the supplier has charged ICMS for others: some notes say only what came of them. */
+/** Rates of the ICMS that the supplier charged for later sellers, calculated if the note has only amounts. */
 function substitutionOf({ impostos = {}, ...source }: NfeProdutoJson): ImpostoIcmsJson {
   const { icms = {}, ipi } = impostos;
   const base = Number(icms.stBaseValor ?? 0);
@@ -220,7 +220,7 @@ function substitutionOf({ impostos = {}, ...source }: NfeProdutoJson): ImpostoIc
     source.valorOutrasDespesas,
   ]);
   const margin = round((base / sum([value, ipi?.valor]) - 1) * 100, 4);
-  // The seller's own part is taken off, though he does not charge it.
+  // Subtract the seller's own part, even if he does not charge it.
   const own = (base * Number(icms.stAliquota ?? 0)) / 100 - Number(icms.stValor ?? 0);
   return {
     ...(!Number(icms.stMva) && { stMva: Math.max(0, margin), stReducaoBase: Math.max(0, -margin) }),
@@ -229,13 +229,13 @@ function substitutionOf({ impostos = {}, ...source }: NfeProdutoJson): ImpostoIc
   };
 }
 
-/** Which batches go back. Where some of several do, only a person can tell. */
+/** The returned batches; if only some of several are returned, the user must choose. */
 function lotsBack({ rastro = [] }: NfeProdutoJson, part: number, quantidade: number): ItemRastroJson[] {
   if (rastro.length === 1) return [{ ...rastro[0], quantidade }];
   return part === 1 ? rastro : [];
 }
 
-/** A supplier's item says both quantities, and no factor. */
+/** Supplier's items have both quantities, but no factor: calculate it. */
 const taxableUnitOf = (note: NfeJson, source: NfeProdutoJson): NfeProdutoJson =>
   isIncoming(note)
     ? {
@@ -246,7 +246,7 @@ const taxableUnitOf = (note: NfeJson, source: NfeProdutoJson): NfeProdutoJson =>
 
 const paidFor = ({ total, descontoRateado }: NfeProdutoJson): Cents => toCents(total) - toCents(descontoRateado);
 
-/** `rest`: what is left to give back in money, where nothing of the goods is left after this. */
+/** `rest` is the remaining refund, if this returns the last of the goods. */
 function itemBack(
   note: NfeJson,
   source: NfeProdutoJson,
@@ -275,10 +275,10 @@ function itemBack(
     quantidade: quantity,
     un: wanted.un || source.un,
     valorUnitario,
-    // All of it: the same units.
+    // A complete return has the same units, so copy their description.
     ...(part === 1 && { obs: source.obs }),
     ...(factor === 1 && taxableUnitOf(note, source)),
-    // Boxes go back as boxes, and leave stock as the pieces that were in them.
+    // Boxes are returned as boxes, but leave stock as pieces.
     ...(factor === 1 && { conversaoUn: source.conversaoUn, conversaoFator: source.conversaoFator }),
     descontoValor:
       rest === undefined
@@ -292,7 +292,7 @@ function itemBack(
     }),
     cfop: taxation.cfop || returnCfop(source.cfop, cameIn(note)),
     rastro: lotsBack(source, part, quantity),
-    // What had stayed in stock does not come back into it, and what never entered does not leave it.
+    // Goods that never left stock are not returned to it, and those that never entered do not leave it.
     skipStockDecrease: isIncoming(note)
       ? Boolean(motivoSemEstoque(source.naturezaOperacao || note.naturezaOperacao))
       : source.skipStockDecrease && !note.origens?.length,
@@ -304,7 +304,7 @@ function itemBack(
     impostos: {
       ...impostos,
       manual: true,
-      // A return bears the rates of the sale, whatever the new year or another regime has brought; also where it had none.
+      // Keep the rates of IBS and CBS from the sale, or their absence, even if other rates apply today.
       ibsCbs: impostos.ibsCbs?.cbs ? { ...impostos.ibsCbs, aliquotasManuais: true } : (impostos.ibsCbs ?? {}),
       icms: {
         ...icms,
@@ -337,7 +337,7 @@ function sourcesOf(context: Context, ids: readonly string[]): NfeJson[] {
 const recipientOf = (context: Context, { pessoa = {} }: NfeJson, id = ""): NfeJson["pessoa"] =>
   !id || id === pessoa.id ? pessoa : recipientFrom(context.records(PersonSchema).get(id));
 
-/** A return that a user makes from the notes themselves. */
+/** Creates a return of chosen notes for a user. */
 export function returnByNotes(context: Context, request: GerarDevolucaoNfeRequestJson): NfeJson {
   for (const note of sourcesOf(context, request.ids ?? [])) for (const check of checks) check(context, note);
   return makeReturn(context, request);
@@ -403,7 +403,7 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
       finalidadeEmissao: "dev",
       tipoOperacao,
       naturezaOperacao: isLeaving ? "DEVOLUÇÃO DE COMPRA" : "DEVOLUÇÃO DE VENDA",
-      // A supplier sells again what he gets back.
+      // Returned goods will be sold again by the supplier, so mark him as a reseller.
       pessoa: { ...recipient, ...(isLeaving && { revenda: true }) },
       produtos: items,
       referencias,
@@ -412,7 +412,7 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
   });
 }
 
-/** Everything that is left of the note goes back. Asked again after a lost answer, it is the same return. */
+/** Returns everything that is left of a note. A retry after a lost answer gets the same return. */
 export function returnAll(context: Context, note: NfeJson): NfeJson {
   const left = leftOf(context, note);
   const [made] = returnsOf(context, note);

@@ -1,4 +1,4 @@
-/** Fiscal documents of every kind on their way to people: by mail with their files, by WhatsApp with a link. */
+/** Sends fiscal documents of all kinds to people: by e-mail with their files, or by WhatsApp with a link. */
 import { setImmediate as breath } from "node:timers/promises";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
@@ -28,7 +28,7 @@ export interface Recipients {
 
 export type Documents = "nfe" | "nfse" | "mdfe";
 
-/** What became of a document on its way to people; `reason` where it did not get there. */
+/** Result of sending a document; `reason` is set if it failed. */
 export interface Word {
   channel: "EMAIL" | "WHATSAPP";
   address: string;
@@ -38,24 +38,24 @@ export interface Word {
 export interface SentDocuments {
   kind: Documents;
   ids: string[];
-  /** "3051, 3052": see `numbersOf`. */
+  /** Numbers of the documents, such as "3051, 3052": see `numbersOf`. */
   numbers: string;
   total: number;
   customer?: string;
-  /** Where he is in the register. */
+  /** Id of the customer in the register. */
   customerId?: string;
-  /** Where people without an account open them. */
+  /** Public link to the documents. */
   link: string;
-  /** What goes with the mail. */
+  /** Loads the attachments. */
   files: () => Promise<MailFile[]>;
 }
 
 type Writer = (context: Context, id: string, word: Word) => void;
 const writers = new Map<Documents, Writer>();
-/** How documents of a kind note where they went. One that is gone by then needs no word. */
+/** Registers how a kind of documents stores to whom they were sent. Deleted ones are ignored. */
 export const noteSending = (kind: Documents, write: Writer): void => void writers.set(kind, write);
 
-/** Documents that went with a mail, until it is known whether it got through, and until all of them say so. */
+/** Documents sent by e-mail, kept until the delivery is known and stored in all of them. */
 const MAILED = "gateway.MailedDocuments";
 interface Mailed {
   kind: Documents;
@@ -65,17 +65,17 @@ interface Mailed {
 
 const SENT = "fiscal.nota.emitida";
 
-/** "3051, 3052", or "3051 e mais 109 notas". */
+/** Lists numbers, shortened if there are many: "3051, 3052", or "3051 e mais 109 notas". */
 export const numbersOf = (list: readonly { numero?: string | number }[]): string =>
   list.length > NOTES_APART
     ? `${list[0].numero} e mais ${list.length - 1} notas`
     : list.map(({ numero }) => numero).join(", ");
 
-/** Whom a message may greet, by name or id: documents of several people are nobody's own. */
+/** The customer, if all documents belong to the same one; otherwise the message greets nobody by name. */
 export const onlyCustomer = (names: readonly (string | undefined)[]): string | undefined =>
   new Set(names).size === 1 ? names[0] : undefined;
 
-/** What a message about them may name. */
+/** Variables for the message. */
 function valuesOf(
   context: Context,
   { numbers, total, customer = "", link }: SentDocuments,
@@ -92,10 +92,10 @@ function valuesOf(
   };
 }
 
-/** So many at once; of very many the later ones follow when others had their turn. */
+/** Number of documents to update at once, so that other requests can run between the parts. */
 const AT_ONCE = 200;
 
-/** Writes what is known into some of the documents, and answers whether others are left. */
+/** Stores the result in some of the documents; answers whether others are left. */
 function writeSome(context: Context, id: string): boolean {
   const { store, orgId } = context;
   return context.transaction(() => {
@@ -130,12 +130,12 @@ followMessages((context, news) => {
   }
 });
 
-/** Brings the documents that were mailed to where their mails are by now. */
+/** Updates sent documents from the delivery state of their e-mails. */
 export function followMailed(context: Context): void {
   const { store, orgId } = context;
   const waiting = store.list(MAILED, orgId);
   if (!waiting.length) return;
-  // What a stop has interrupted.
+  // Continue updates that were interrupted by a stop.
   for (const { id, data } of waiting) if (data.word) while (writeSome(context, id));
   followUp(context);
 }
@@ -170,7 +170,7 @@ async function sendByMail(
   });
 }
 
-/** Through one of the company's accounts; without one the answer is the text that the user sends himself. */
+/** Sends through one of the company's accounts; without one, answers the text for the user's own WhatsApp. */
 async function sendByWhatsApp(context: Context, documents: SentDocuments, recipients: Recipients): Promise<string> {
   const {
     whatsappNumero = "",
@@ -203,7 +203,7 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
   return whatsappIntegrationId ? "" : content;
 }
 
-/** The text for the user's own WhatsApp, where he chooses to whom it goes. */
+/** Text for the user's own WhatsApp, where he chooses the recipient. */
 export const chatText = (context: Context, documents: SentDocuments, recipients: Recipients): Promise<string> =>
   sendByWhatsApp(context, documents, { ...recipients, whatsappNumero: "", whatsappIntegrationId: "" });
 
@@ -212,7 +212,7 @@ export function demandRecipient({ email = "", whatsappNumero = "" }: Recipients)
   if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
 }
 
-/** Sends them to whoever is named. The answer is the text for the user's own WhatsApp, where no account sends it. */
+/** Sends documents to the given recipients. Without an account for WhatsApp, answers the text for the user's own. */
 export async function sendDocuments(
   context: Context,
   documents: SentDocuments,

@@ -1,4 +1,4 @@
-/** The signature of fiscal documents: XML signature over one element, with the algorithms that the layout names. */
+/** XML signatures of fiscal documents, with the algorithms that the layout prescribes. */
 import { createHash, createSign, createVerify, X509Certificate } from "node:crypto";
 import { textAt, type XmlRead } from "../../../core/xml.ts";
 import type { Signer } from "../../settings/shared/certificate.ts";
@@ -14,7 +14,7 @@ const signedInfo = (id: string, digest: string) =>
   `<Transform Algorithm="${DSIG}enveloped-signature"></Transform><Transform Algorithm="${C14N}"></Transform></Transforms>` +
   `<DigestMethod Algorithm="${DSIG}sha1"></DigestMethod><DigestValue>${digest}</DigestValue></Reference></SignedInfo>`;
 
-/** The signature of an element in canonical form, namespace included. */
+/** Signs an element in canonical form, including its namespace. */
 export function signatureOf(canonical: string, id: string, { key, certificate }: Signer): string {
   const info = signedInfo(id, digestOf(canonical));
   const value = createSign("RSA-SHA1").update(info, "utf8").sign(key, "base64");
@@ -24,7 +24,7 @@ export function signatureOf(canonical: string, id: string, { key, certificate }:
   );
 }
 
-/** The certificate that signed the element, or nothing when either was changed since. */
+/** The certificate of a valid signature; nothing if the element or the signature was changed. */
 export function signerOfXml(canonical: string, id: string, signature: XmlRead): X509Certificate | undefined {
   try {
     const certificate = new X509Certificate(

@@ -1,4 +1,4 @@
-/** What notes do to stock. Goods that have moved with their order stay where they are. */
+/** Stock movements of notes, except for goods that their order has moved. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -28,7 +28,7 @@ export const documentOf = (note: NfeJson): StockDocument => ({
   pessoaNome: note.pessoa?.nome,
 });
 
-/** A correction of values moves nothing, nor does a note that replaces consumer notes. */
+/** Whether the note moves no goods: a correction of values, or a replacement of consumer notes. */
 const isOnPaperOnly = ({
   tipo,
   finalidadeEmissao = "nor",
@@ -40,7 +40,7 @@ const isOnPaperOnly = ({
   !noteKind(tipo).movesGoods ||
   !(["nor", "dev"].includes(finalidadeEmissao) || tipoNotaDebito === "07");
 
-/** Each lot that the item names moves for itself; what is beyond them moves without one. */
+/** Splits a stock entry by the item's batches; the rest moves without one. */
 function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): StockLine[] {
   const item = produtos.find(({ id }) => id === line.lineId);
   const lots = (item?.rastro ?? []).filter(({ lote, quantidade }) => lote?.trim() && quantidade);
@@ -62,7 +62,7 @@ function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): S
   return [...lines, { ...line, quantidade: sign * open }];
 }
 
-/** Why goods of the note could not leave stock: asked before it is sent, since nothing stops an authorised note. */
+/** Why the goods could not leave stock. Checked before the note is sent, since an authorised one cannot be stopped. */
 export function stockFaults(context: Context, note: NfeJson): string[] {
   if (isOnPaperOnly(note)) return [];
   return (note.produtos ?? []).flatMap((item, index) => {
@@ -80,7 +80,7 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
   });
 }
 
-/** What has moved already stays as it is, however often the note is told. */
+/** Movements that were made already stay unchanged. */
 const unitsWith = (context: Context, note: NfeJson, item: NfeProdutoJson, quantity: number) =>
   movementOf(context, documentOf(note), item.id ?? "")?.serial ?? unitsOf(context, item, quantity);
 
@@ -93,7 +93,7 @@ function post(context: Context, note: NfeJson, lines: readonly StockLine[]): voi
   );
 }
 
-/** The movement that a return gives back, where it was put right since: what comes back is what had moved. */
+/** For a return: the original movement, if it was corrected since, so that the same goods move back. */
 function correctedLine(sources: readonly NfeJson[], context: Context, { referenciaId: lineId = "" }: NfeProdutoJson) {
   const source = lineId ? sources.find(({ produtos }) => produtos?.some(({ id }) => id === lineId)) : undefined;
   const { origem, origemId } = source ? documentOf(source) : {};
@@ -128,28 +128,28 @@ export function moveStock(context: Context, note: NfeJson): void {
   );
 }
 
-/** Goods that may come in another way before their note is accepted, such as by the receipt of an order. */
+/** Lets other areas handle goods that arrived before their note was accepted, such as by the receipt of an order. */
 interface DeliveryFollower {
-  /** The lines of the note without what has come in already, and what to tell people of it. `isSame` answers an earlier doubt. */
+  /** The note's stock entries without goods that came in before, and messages about these. `isSame` is the user's answer to an earlier question. */
   entering: (
     context: Context,
     note: NfeJson,
     lines: readonly StockLine[],
     isSame?: boolean,
   ) => { lines: StockLine[]; told: string[] };
-  /** The note has given back what it brought in. */
+  /** The note's goods were taken back out of stock. */
   left: (context: Context, note: NfeJson) => void;
 }
 const followers: DeliveryFollower[] = [];
 export const followDeliveries = (follower: DeliveryFollower): void => void followers.push(follower);
 
-/** Gives back what the note itself has moved. */
+/** Reverses the stock movements of the note itself. */
 export function returnStock(context: Context, note: NfeJson): void {
   reverseStock(context, documentOf(note));
   if (noteKind(note.tipo).isIncoming) for (const { left } of followers) left(context, note);
 }
 
-/** What an accepted note brings in. Answers what people should know of it, such as what was there already. */
+/** Adds the goods of an accepted note to stock. Answers messages for the user, such as on goods that came in before. */
 export function receiveStock(context: Context, note: NfeJson, lines: StockLine[], isSame?: boolean): string[] {
   const told: string[] = [];
   const items = new Map(note.produtos?.map((item) => [item.id, item]));

@@ -1,4 +1,4 @@
-/** Goods that go back to their supplier are no longer owed to him. What was paid for them already, he owes. */
+/** Settles goods returned to a supplier: reduces the payables, and creates a credit for what was paid already. */
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
@@ -18,13 +18,13 @@ import {
 } from "../../titles/shared/titles.ts";
 import { isIncoming, labelOf, noteEvent, notes, orNoted } from "./notes.ts";
 
-/** Origin of the payables that accepted notes make. */
+/** Origin of payables made by accepted notes. */
 export const PURCHASE = "NFE_ENTRADA";
-/** Origin of what suppliers owe for goods that went back. */
+/** Origin of credits for goods returned to suppliers. */
 export const CREDIT = "DEVOLUCAO_COMPRA";
 const EVENT = "CONTAS_PAGAR";
 
-/** The notes with which the goods had come that one's own return gives back, or the supplier's own note takes off. */
+/** The purchases that a note reduces: returned by the company's note, or reduced by one of the supplier. */
 function purchasesOf(context: Context, note: NfeJson): NfeJson[] {
   const { finalidadeEmissao, tipoOperacao, naturezaOperacao, referencias = [] } = note;
   const isLess = isIncoming(note) ? lowersDebt(naturezaOperacao) : finalidadeEmissao === "dev" && tipoOperacao !== "e";
@@ -37,12 +37,12 @@ const payablesOf = (context: Context, purchases: readonly NfeJson[]): ContasJson
 
 const paymentId = (note: NfeJson, title: ContasJson) => `${note.id}:${title.id}`;
 
-/** What takes it off, in a word. */
+/** Short text for why the debt is reduced. */
 const reasonOf = (note: NfeJson) => (isIncoming(note) ? note.naturezaOperacao! : "Devolução");
 
 const inReais = (cents: Cents) => formataDinheiro(fromCents(cents));
 
-/** What a title over these goods has of the purchase. */
+/** Members of the purchase's payable for a title on the same goods. */
 const likePurchase = (
   { numero, pessoa }: NfeJson,
   [{ planoContaId, planoContaNome, centroCustoId, centroCustoNome }]: readonly ContasJson[],
@@ -57,7 +57,7 @@ const likePurchase = (
   centroCustoNome,
 });
 
-/** Notes that name one of these, with which something went back or was taken off. */
+/** Notes that return or reduce one of these purchases. */
 const takenOff = (context: Context, purchases: readonly NfeJson[]): NfeJson[] => {
   const value = purchases.flatMap(({ chave }) => chave || []).join(",");
   const found = value
@@ -70,7 +70,7 @@ const takenOff = (context: Context, purchases: readonly NfeJson[]): NfeJson[] =>
   );
 };
 
-/** A supplier may say with a note of his own what a return has said already. */
+/** The amount to settle. A supplier's note may only confirm a return that was settled already. */
 function amountOf(context: Context, note: NfeJson, purchases: readonly NfeJson[]): Cents {
   if (!isIncoming(note)) return toCents(note.total);
   const others = takenOff(context, purchases).filter(({ id }) => id !== note.id);
@@ -78,7 +78,7 @@ function amountOf(context: Context, note: NfeJson, purchases: readonly NfeJson[]
   return Math.max(0, Math.min(toCents(note.total), toCents(left)));
 }
 
-/** What the goods were worth in the end: of a debt that was let off in part, the supplier gives back less. */
+/** Value of the goods, reduced if a part of the debt was waived. */
 function worthOf(context: Context, note: NfeJson, purchases: readonly NfeJson[]): Cents {
   const owed = titles(context).list({ match: { origem: PURCHASE, origemId: purchases.map(({ id }) => id!) } });
   const { money, returned, owed: open } = inAll(owed.map((title) => givenForTitle(context, title)));
@@ -89,7 +89,7 @@ function worthOf(context: Context, note: NfeJson, purchases: readonly NfeJson[])
   );
 }
 
-/** Answers what became of the money, in words. */
+/** Settles the amount, and answers a text on how. */
 function settle(
   context: Context,
   note: NfeJson,
@@ -137,13 +137,13 @@ function oweAnew(
   return `${inReais(amount)} de novo a pagar na conta nº ${made.numero}`;
 }
 
-/** The goods are owed again: where they were, or in a payable of their own once that has moved on, or the credit was used. */
+/** Restores the debt: in the old payables or, if these were paid or the credit was used, in a new one. */
 function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): string {
   const { id = "" } = note;
   const reason = `${labelOf(note)} cancelada`;
   let rest: Cents = 0;
   for (const title of withSuccessors(context, payables)) {
-    // One that came over from a cancelled invoice still names that one.
+    // Ignore payments that were moved from a cancelled invoice, and still have its id.
     const isOwn = (payment: PagamentoJson) => isBooked(payment) && payment.id!.startsWith(`${id}:`);
     for (const lowered of title.pagamentos?.filter(isOwn) ?? []) {
       if (title.faturaId) rest += toCents(paidInReais(title, { ...lowered, valor: lowered.valorDesconto }));
@@ -164,11 +164,11 @@ function told(context: Context, note: NfeJson, step: () => string, failure: stri
     : kept;
 }
 
-/** The supplier's notes that have taken something off this purchase. */
+/** Supplier's notes that have reduced this purchase. */
 export const supplierPapersOf = (context: Context, note: NfeJson): NfeJson[] =>
   takenOff(context, [note]).filter(isIncoming);
 
-/** Payables of goods that had gone back, and that the supplier did not take: they came home with this note. */
+/** Payables of returned goods that the supplier refused, and which came back with this note. */
 function refusedOf(context: Context, { finalidadeEmissao, tipoOperacao, referencias = [] }: NfeJson): ContasJson[] {
   const chave =
     finalidadeEmissao === "dev" && tipoOperacao === "e" ? referencias.flatMap(({ chave = "" }) => chave) : [];

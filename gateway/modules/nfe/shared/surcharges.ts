@@ -1,4 +1,4 @@
-/** What a sale's note charges on top of the sale itself: withheld ICMS, IPI and insurance. The customer owes it as well. */
+/** Charges the customer for amounts that a sale's note adds to the sale: withheld ICMS, IPI and insurance. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
@@ -12,10 +12,13 @@ import { notes, orNoted } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
 
 const EVENT = "COBRANCA";
-/** Id of the instalment that the note adds. */
+/** Id of the instalment for these amounts. */
 const BILLED = "acrescimos";
 
-/** By the sale, not by the note: a note that takes the place of a cancelled one charges nobody twice. Other notes of the sale charge nothing. */
+/**
+ * Origin of the title. It names the sale and not the note, so that a note that replaces a cancelled one charges nothing twice. Other notes charge
+ * nothing.
+ */
 function originOf(note: NfeJson): { origem: "NFE"; origemId: string } | undefined {
   const { tipo, finalidadeEmissao = "nor" } = note;
   const [origemId] = tipo === "nfe" && finalidadeEmissao === "nor" ? ordersOf(note) : [];
@@ -25,7 +28,7 @@ function originOf(note: NfeJson): { origem: "NFE"; origemId: string } | undefine
 const taxesOn = ({ impostos }: NfeProdutoJson): number =>
   sum([impostos?.icms?.stValor, impostos?.icms?.stFcpValor, impostos?.ipi?.valor]);
 
-/** What the note of a sale has charged on top of each of its lines. Who returns the goods gets it back, but not the insurance. */
+/** Taxes that the sale's note added to each line, and which are refunded with a return. Insurance is not. */
 export function taxesByLine(context: Context, order: PedidoJson): Map<string, Cents> {
   const { nfeId } = order;
   const note = nfeId ? notes(context).find(nfeId) : undefined;
@@ -34,10 +37,10 @@ export function taxesByLine(context: Context, order: PedidoJson): Map<string, Ce
   if (!note || !origin) return result;
   const { produtos = [], totalSeguro } = note;
   const weights = [...produtos.map(taxesOn), Number(totalSeguro ?? 0)];
-  // What he owes of it: somebody may have let him off.
+  // What the customer still owes of it, since a part may have been waived.
   const owed = sum(titlesOf(context, origin.origem, origin.origemId).map(({ valor }) => valor));
   const shares = share(Math.min(toCents(owed), toCents(sum(weights))), weights);
-  // Older notes don't name the lines: each item is the next one of its product, in all sales of the note.
+  // Older notes have no link to the lines: match items by product, in order.
   const lines = ordersOf(note).flatMap((id) => orders(context).find(id)?.produtos ?? []);
   produtos.forEach((item, index) => {
     const isSame = (line: PedidoProdutoJson) =>
@@ -51,10 +54,10 @@ export function taxesByLine(context: Context, order: PedidoJson): Map<string, Ce
 
 const surchargeOf = ({ produtos = [], totalSeguro }: NfeJson): number => sum([...produtos.map(taxesOn), totalSeguro]);
 
-/** The instalments as the note names them: with its own part, which falls due with the first one, they make up what the buyer owes. */
+/** The instalments in the note, including the added amounts, which are due with the first one. */
 export function billedWithSurcharges(note: NfeJson): NfeDuplicataJson[] {
   const valor = surchargeOf(note);
-  // A note that is sent again has it already.
+  // Remove the added instalment first, in case the note is sent again.
   const [first, ...others] = (note.duplicatas ?? []).filter(({ id }) => id !== BILLED);
   if (!first || !originOf(note) || toCents(valor) <= 0) return first ? [first, ...others] : [];
   return [first, { id: BILLED, vencimento: first.vencimento, valor }, ...others].map((row, index) => ({
@@ -84,7 +87,7 @@ export function withSurcharges(context: Context, note: NfeJson): NfeJson {
   return orNoted(context, note, makeTitle, EVENT);
 }
 
-/** As with a cancelled sale, the customer gets back what he has paid, unless `check` refuses that: then the note says why. */
+/** Refunds the added amounts when the note is cancelled, unless `check` refuses; then the note gets a remark. */
 export function withoutSurcharges(context: Context, note: NfeJson, check: () => void): NfeJson {
   const origin = originOf(note);
   if (!origin) return note;

@@ -1,4 +1,4 @@
-/** Economic activities of those who provide the listed services. */
+/** Economic activities (CNAE) of the listed services. */
 export const activities: Readonly<Record<string, string>> = {
   "3314719": "Manutenção e reparação de máquinas e equipamentos para as indústrias de alimentos, bebidas e fumo",
   "3321000": "Instalação de máquinas e equipamentos industriais",

@@ -1,4 +1,4 @@
-/** Indicators of operations: where a service counts for IBS and CBS (LC 214/2025, article 11). */
+/** Indicators of operations: the place of a service for IBS and CBS (LC 214/2025, article 11). */
 import type { IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 
 export const REMAINING_SERVICES = "100301";
@@ -7,7 +7,7 @@ export const PROPERTY = "020101";
 const BUYER = "Domicílio principal do adquirente";
 const RECEIVER = "Domicílio principal do destinatário";
 const ABROAD = "Domicílio do destinatário, quando o adquirente está no exterior";
-/** Services on people and on things happen at one of four places, in this order. */
+/** The four possible places of services on people and things, in this order. */
 const places = [
   "Estabelecimento do fornecedor",
   "Endereço do adquirente",

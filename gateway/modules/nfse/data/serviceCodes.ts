@@ -1,6 +1,6 @@
 /**
- * The national list of services: the items of the list of LC 116/2003, as the national system divides them. Its last
- * item holds what is no service to the ISS, but pays IBS and CBS.
+ * National list of services: the items of LC 116/2003 as the national system divides them. The last one is for activities without ISS that pay
+ * IBS and CBS.
  */
 import type { ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
 

@@ -1,4 +1,4 @@
-/** Cancelling an authorised note of services, and putting another one in its place. */
+/** Cancels and replaces authorised notes of services. */
 import type { CodigoCancelamentoJson, NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { CodigoMotivoSubstituicaoJson } from "#schema/nfse/service_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
@@ -29,7 +29,7 @@ function demandAuthorised(note: NfseJson, verb: string): void {
 }
 
 const afterCancelling: ((context: Context, note: NfseJson) => NfseJson | undefined)[] = [];
-/** What else a cancelled note takes back, in the same transaction; it may tell of what did not follow. */
+/** Registers a function for what must be undone together with a note, in the same transaction; it may answer a remark on what was not. */
 export const followCancellations = (follow: (typeof afterCancelling)[number]): void =>
   void afterCancelling.push(follow);
 
@@ -46,7 +46,7 @@ const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
   idempotencyKeyOf: ({ chaveAcesso }) => `cancelamento ${chaveAcesso}`,
   start(context, note, { codigo, motivo }) {
     demandAuthorised(note, "cancelada");
-    // Without a good certificate it refuses before the city hall is asked.
+    // Check the certificate before the city hall is called.
     signerOf(context);
     if (replacementOf(context, note.id!)?.situacao === "SITUACAO_PROCESSANDO")
       throw invalid(`A ${labelOf(note)} está sendo substituída. Espere a resposta da prefeitura.`);
@@ -66,13 +66,13 @@ const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
 
 export const { settleAll: settleCancellations } = steps;
 
-/** Refuses what cancelling the note would refuse, and does what follows from it here: for a trial that is taken back. */
+/** Dry run of a cancellation: makes all checks and the changes that follow, which the caller rolls back. */
 export function rehearseCancellation(context: Context, id: string, motivo: string): void {
   const verdict = { numero: "", chave: "", codigoVerificacao: "", at: new Date().toISOString(), url: "", xml: "" };
   steps.rehearse(context, id, { codigo: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO", motivo }, verdict);
 }
 
-/** Cancels the note at the city hall. Asked again after a lost answer, it goes on. */
+/** Cancels a note at the city hall. A retry after a lost answer continues. */
 export async function cancelNote(
   context: Context,
   id: string,
@@ -86,7 +86,7 @@ export async function cancelNote(
   return steps.take(context, id, { codigo, motivo: demandReason(reason, "motivoCancelamento") });
 }
 
-// --- Replacing
+// --- Replacing a note
 
 const replacementCodes: Readonly<Record<CodigoMotivoSubstituicaoJson, string>> = {
   CODIGO_MOTIVO_SUBSTITUICAO_NAO_ESPECIFICADO: "",
@@ -98,7 +98,7 @@ const replacementCodes: Readonly<Record<CodigoMotivoSubstituicaoJson, string>> =
   CODIGO_MOTIVO_SUBSTITUICAO_OUTROS: "99",
 };
 
-/** The note that is to take its place: a second try mends that one instead of making another. */
+/** An existing replacement of the note, which a second try corrects instead of creating another. */
 const replacementOf = (context: Context, id: string): NfseJson | undefined =>
   notes(context).first({
     match: {
@@ -112,7 +112,7 @@ function demandReplaceable(context: Context, original: NfseJson): void {
   steps.demandNone(context, original.id!);
 }
 
-/** One that was refused and mended goes out from its own page as well, when the first may be gone. */
+/** A rejected replacement can also be sent from its own page: check that the original can still be replaced. */
 beforeSending((context, { notaSubstituta: { eSubstituidora, nfseIdSubstituida = "" } = {} }) => {
   const original = eSubstituidora ? notes(context).find(nfseIdSubstituida) : undefined;
   if (original) demandReplaceable(context, original);
@@ -120,13 +120,13 @@ beforeSending((context, { notaSubstituta: { eSubstituidora, nfseIdSubstituida = 
 
 interface Replacing {
   id: string;
-  /** The contents alone count; number, state and key are the new note's own. */
+  /** Content of the new note; number, state and key are its own. */
   contents: NfseJson;
   codigo?: CodigoMotivoSubstituicaoJson;
   motivo?: string;
 }
 
-/** What a customer would notice, of two notes. */
+/** Members in which a customer would notice a difference between two notes. */
 const facts = ({ total, impostos, tomador, dataCompetencia, obs, servicos = [] }: NfseJson): string =>
   JSON.stringify([
     total,
@@ -160,7 +160,7 @@ export async function replaceNote(
         `A nova nota já está na prefeitura, no valor de ${formataDinheiro(begun.total)}, e não muda mais. Espere a resposta; depois, ela mesma pode ser substituída.`,
       );
     }
-    // Asked again after a lost answer, with what is done already.
+    // The replacement may exist already, after a lost answer.
     const made =
       original.situacao === "SITUACAO_SUBSTITUIDA"
         ? notes(context).find(original.notaSubstituida?.nfseIdSubstituta ?? "")
@@ -183,7 +183,7 @@ export async function replaceNote(
   return { original: notes(context).get(id), next: issued };
 }
 
-/** The first of two notes that stand for the same services counts no more; each names the other. */
+/** Marks the original as replaced, and links both notes. */
 export function takePlace(context: Context, note: NfseJson, original: NfseJson): void {
   const notaSubstituida = {
     nfseIdSubstituta: note.id,

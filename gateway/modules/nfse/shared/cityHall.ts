@@ -1,7 +1,4 @@
-/**
- * Plays the city hall behind the national system. It reads the declaration that it gets, checks it, and gives the note
- * its number. What it says is official.
- */
+/** Simulates the city hall behind the national system: checks declarations and numbers the notes. Its messages are the official ones. */
 import { randomInt } from "node:crypto";
 import { CidadeSchema, type CidadeJson } from "#schema/endereco/cidade/cidade_pb.js";
 import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
@@ -38,7 +35,7 @@ export interface CityHallVerdict {
   chave: string;
   codigoVerificacao: string;
   at: string;
-  /** Where the city hall shows the note. */
+  /** Address of the note on the city hall's site. */
   url: string;
   xml: string;
 }
@@ -54,7 +51,7 @@ const checkDigit = (body: string): string => {
   return String(rest < 2 ? 0 : 11 - rest);
 };
 
-/** City, system, issuer, number, month and a code of its own: fifty digits. */
+/** Access key of fifty digits: city, system, issuer, number, month and a random code. */
 function keyOf(city: string, issuer: string, number: number, issuedAt: string): string {
   const month = localTime(issuedAt).slice(2, 7).replace("-", "");
   const body = `${city.padStart(7, "0")}2${issuer.length === 11 ? "1" : "2"}${issuer.padStart(14, "0")}${String(number).padStart(13, "0")}${month}${randomInt(100_000_000, 999_999_999)}`;
@@ -108,7 +105,7 @@ export function judge(request: CityHallRequest & { kind: "note" }, context: Cont
   };
 }
 
-/** The note: the declaration with what the city hall adds to it. */
+/** XML of the note: the declaration with the city hall's additions. */
 function noteXml(
   xml: string,
   declaration: XmlRead,
@@ -169,7 +166,7 @@ function noteXml(
   return `<NFSe xmlns="${NAMESPACE}" versao="1.01"><infNFSe Id="NFS${chave}">${head}${xml.replace(` xmlns="${NAMESPACE}"`, "")}</infNFSe></NFSe>`;
 }
 
-/** Longer than a busy city hall takes, and shorter than the page waits. */
+/** Timeout for the answer, shorter than that of the page. */
 const timeoutSeconds = 10;
 
 export const cityHall = defineCounterpart<CityHallRequest, CityHallVerdict, Code>({
@@ -187,7 +184,7 @@ export const cityHall = defineCounterpart<CityHallRequest, CityHallVerdict, Code
 
 // --- Cities
 
-/** The samples have one whose service asks for an account, and one that is not served. */
+/** Sample cities: one whose service needs an account, and one without a service. */
 const WITH_ACCOUNT = "3118601";
 const NOT_SERVED = "3144805";
 

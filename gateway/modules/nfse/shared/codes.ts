@@ -1,4 +1,4 @@
-/** Service codes of notes, for everybody who codes a service. */
+/** Service codes of notes, for other areas. */
 import type { ConfigNfseJson } from "#schema/config/fiscal_pb.js";
 import { IndOperacaoSchema, type IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
@@ -13,10 +13,10 @@ export const serviceCodeTable = (context: Context) =>
 export const indicatorTable = (context: Context) =>
   new StandardTable<IndOperacaoJson>(context, IndOperacaoSchema, "codigoIndop");
 
-/** Grows when rows come into either table: companies that are at work already get them too. */
+/** Increase this when rows are added to a table, so that existing companies get them too. */
 const EDITION = 2;
 
-/** With what both tables begin. */
+/** Fills both tables with the standard rows. */
 export function fillCodes(store: Store): void {
   fillNow(store, ServicoSchema, "codigoNacional", serviceCodes, EDITION);
   fillNow(store, IndOperacaoSchema, "codigoIndop", indicators, EDITION);
@@ -26,7 +26,7 @@ type ServiceCoding = NonNullable<ConfigNfseJson["servicoPadrao"]>;
 
 const digits = (text = "") => text.replace(/\D/g, "");
 
-/** The row that a coding means: the one that it names, else the only one of its code that fits its CNAE. */
+/** Finds the row for a service: the named one, else the only one with its code that fits the CNAE. */
 export function serviceCodeOf(
   context: Context,
   { codigoServicoId, codigoServicoCodigo, cnaeCodigo }: ServiceCoding,

@@ -1,6 +1,6 @@
 /**
- * Issuing a note of services exactly once. Its number and the signed declaration are stored before anything is sent;
- * from then on the note is PROCESSANDO until the city hall has answered, and is asked for instead of being issued anew.
+ * Issues a note of services exactly once. Number and signed declaration are stored before it is sent; until the city hall answers, the note is
+ * PROCESSANDO, and its state is queried instead of issuing it again.
  */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
@@ -23,16 +23,16 @@ import { completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejec
 import { nextRps } from "./numbers.ts";
 import { tellOrders } from "./orders.ts";
 
-/** What else changes with a note's fate, in the same transaction; such as the note that it replaces. */
+/** Called in the transaction that changes a note's state, for instance to update the note that it replaces. */
 type Follower = (context: Context, note: NfseJson) => NfseJson | void;
 const followers: Follower[] = [];
 export const afterDecision = (follow: Follower): void => void followers.push(follow);
 
 const obstacles: ((context: Context, note: NfseJson) => void)[] = [];
-/** Refuses to send a note, such as one whose place another step has taken. */
+/** Registers a check that can refuse to send a note, such as one that was replaced. */
 export const beforeSending = (check: (typeof obstacles)[number]): void => void obstacles.push(check);
 
-/** Files lie in the month of the declaration. */
+/** Files are stored by the month of the declaration. */
 export const fileKey = ({ id = "", dataHoraEmissao = "" }: NfseJson): string => {
   const day = dayOf(dataHoraEmissao || new Date());
   return `00${day.slice(2, 4)}${day.slice(5, 7)}-nfse-${id}`;
@@ -40,7 +40,7 @@ export const fileKey = ({ id = "", dataHoraEmissao = "" }: NfseJson): string => 
 export const xmlOf = ({ store, orgId }: Context, note: NfseJson, kind: "sent" | "authorised" = "authorised"): string =>
   readXmlFile(store, orgId, kind, fileKey(note));
 
-/** Services at a building, an event or the like are taxed where they are done; everything else where the company is. */
+/** Services taxed at their own place, such as at a building or an event; all others are taxed at the company's. */
 const atPlace = /^(0305|0702|0704|0705|0709|071[0126789]|1101|1102|1104|120\d|121[0124567]|1601|1705|1710|200[123])/;
 
 function taxedAt(
@@ -54,7 +54,7 @@ function taxedAt(
     : { uf, codigoMunicipio: cidadeCodigo, nomeMunicipio: cidade };
 }
 
-/** Stores what is about to be sent, or says why nothing is. */
+/** Prepares and stores the note for sending, or answers why it cannot be sent. */
 function start(
   context: Context,
   id: string,
@@ -66,7 +66,7 @@ function start(
   for (const check of obstacles) check(context, stored);
   const issuer = issuerOf(context);
   const signer = findSigner(context);
-  // What was missing at the first try may have been put right in the registers since.
+  // Update the note from the registers, where missing data may have been added since.
   const note = computed(context, {
     ...stored,
     tomador: completedCustomer(context, stored),
@@ -84,7 +84,7 @@ function start(
   }
   const serie = note.serie || "1";
   const numeroRps = note.rps?.numeroRps || String(nextRps(context, serie));
-  // A mended note keeps its number, and goes out as a matter of its own: the old refusal is no answer to it.
+  // A new batch number makes a corrected note new work, so that the old rejection does not count as its answer.
   const numeroLote = String(Number(note.rps?.numeroLote ?? 0) + 1);
   const ready: NfseJson = {
     ...note,
@@ -157,12 +157,12 @@ const dispatch = defineDispatch<NfseJson, CityHallRequest, CityHallVerdict>({
   tellLate,
 });
 
-/** `followUp` asks how a note without an answer stands; others come back as they are. */
+/** `followUp` queries the state of a note without an answer; others are returned unchanged. */
 export const { followUp, takeDecision, settleAll: settleNotes } = dispatch;
 
-/** The whole way in one step, as of a day in the past: for sample data alone. What is missing leaves the note as it is. */
+/** Issues a note with a past date in one step, for sample data only. If data are missing, the note stays as it is. */
 export function issueSample(context: Context, id: string, at: string): NfseJson {
-  // Samples are made before the register of cities is there.
+  // Name the provider, because samples are created before the register of cities.
   const begun = context.transaction(() => start(context, id, at, { provedor: "nacional" }));
   if (begun instanceof Refusal) return notes(context).get(id);
   return dispatch.issueAtOnce(context, id, (request) => {
@@ -174,8 +174,8 @@ export function issueSample(context: Context, id: string, at: string): NfseJson 
 }
 
 /**
- * Sends a stored note to the city hall. The answer is the note as it then stands: AUTORIZADA, or PROCESSANDO while no
- * answer has come. A rejection is refused with its code and text; the note can be mended and sent again.
+ * Sends a stored note to the city hall. Answers it as AUTORIZADA, or PROCESSANDO without an answer. A rejection throws its code and text; the
+ * note can be corrected and sent again.
  */
 export async function issueNote(context: Context, id: string): Promise<NfseJson> {
   const note = await dispatch.issue(context, id);
@@ -200,10 +200,10 @@ const answered = defineEvent({
   group: "fiscal",
 });
 
-/** The page follows a note for so long; an authorisation within that time is told there. */
+/** How long the page polls the state of a note; within this time no notice is needed. */
 const FOLLOWED = 120_000;
 
-/** Who sent the note learns what became of it; where nobody did, a refusal reaches all who may issue. */
+/** Notifies whoever sent the note of a late answer; for automatic ones, a rejection goes to all who may issue notes. */
 function tellLate(context: Context, note: NfseJson, userId: string): void {
   const isRefused = note.situacao === "SITUACAO_REJEITADA";
   if (!isRefused && (!userId || Date.now() - Date.parse(note.rps?.dataHoraEnvio ?? "") < FOLLOWED)) return;
@@ -222,7 +222,7 @@ function tellLate(context: Context, note: NfseJson, userId: string): void {
   );
 }
 
-/** Everybody who may issue notes of services. */
+/** Ids of the users who may issue notes of services. */
 export const issuersOf = (context: Context): string[] =>
   members(context)
     .filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("fiscal.nfse.emite"))

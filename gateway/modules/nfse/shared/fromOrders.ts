@@ -1,6 +1,4 @@
-/**
- * The one way from sales to their note of services. Whoever asks again gets the same note.
- */
+/** Creates notes of services from sales. Further calls return the same notes. */
 import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -31,7 +29,7 @@ type Line = Pick<
   "id" | "quantidade" | "valorUnitario" | "descontoValor" | "descontoRateado" | "acrescimoValor" | "un" | "obs"
 >;
 
-/** A surcharge is part of the price, as the customer pays it. */
+/** Converts a line; a surcharge is added to the price that the customer pays. */
 function itemOf(line: Line, extra: number, more: ServicoItemJson): ServicoItemJson {
   const quantidade = Number(line.quantidade ?? 0);
   const added = toCents(sum([line.acrescimoValor, fromCents(extra)]));
@@ -76,8 +74,8 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
 }
 
 /**
- * The services that were sold, and products that are services by law. What the sale charges on top goes with its goods,
- * where it has any; of a contract's cycle that is longer or shorter, or settles something, each has its part.
+ * The services of a sale, with products that are legally services. The sale's surcharge belongs to its goods, if it has any; the proportional
+ * amount of a contract's cycle is shared by both.
  */
 function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   const { servicos = [], produtos = [], acrescimoValor } = order;
@@ -93,7 +91,7 @@ function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   ];
 }
 
-/** Cycles of contracts are made weeks before their notes: the customer may have moved since. */
+/** The customer with his current address, since cycles of contracts are created weeks before their notes. */
 function customerFrom(context: Context, order: PedidoJson, pessoaId = ""): NfseJson["tomador"] {
   const pessoa = customerNow(context, order.pessoa) ?? {};
   const person = context.records(PersonSchema).find(pessoaId || pessoa.id || "");
@@ -123,24 +121,24 @@ function customerFrom(context: Context, order: PedidoJson, pessoaId = ""): NfseJ
 
 interface ServiceNoteRequest {
   ids: readonly string[];
-  /** In place of the sale's customer. */
+  /** Replaces the sale's customer. */
   pessoaId?: string;
 }
 
-/** The notes of these sales that count, or still may. */
+/** Notes of these sales that are valid, or may still become so. */
 function standingOf(context: Context, sales: readonly PedidoJson[]): NfseJson[] {
   const ids = new Set(sales.flatMap((order) => serviceNotesOn(order).map(({ id }) => id)));
   return [...ids].flatMap((id) => notes(context).find(id) ?? []).filter(({ situacao }) => !gone.has(situacao));
 }
 
-/** A note names one service code. Services without one stay with the first, until somebody has chosen theirs. */
+/** Groups items by service code, since a note can have only one. Those without a code join the first group. */
 function byCode(items: readonly ServicoItemJson[]): ServicoItemJson[][] {
   const codes = [...new Set(items.flatMap(({ codigoTributacaoNacional }) => codigoTributacaoNacional || []))];
   if (codes.length < 2) return items.length ? [[...items]] : [];
   return codes.map((code) => items.filter((item) => (item.codigoTributacaoNacional || codes[0]) === code));
 }
 
-/** The services that no note names. A line that somebody typed anew stands for one of them. */
+/** The services that are not in a note yet. A line that was typed again counts for one of them. */
 function unnoted(items: readonly ServicoItemJson[], living: readonly NfseJson[]): ServicoItemJson[] {
   const lines = living.flatMap(({ servicos = [] }) => servicos);
   const known = new Set(lines.map(({ vendaItemId }) => vendaItemId));
@@ -156,15 +154,15 @@ function unnoted(items: readonly ServicoItemJson[], living: readonly NfseJson[])
   return left;
 }
 
-/** What a draft holds of another code than its first goes into a note of its own. */
+/** Moves items with another code than the first into notes of their own. */
 function withOneCode(context: Context, note: NfseJson): NfseJson {
   const [own, ...others] = byCode(note.servicos ?? []);
   return others.length && mayChange(note) ? keepNote(context, computed(context, { ...note, servicos: own })) : note;
 }
 
 /**
- * The sales' notes, one for each service code: those that they have, and new ones for what has none. Whether the user may see the
- * sales is asked before.
+ * The sales' notes, one for each service code: existing ones, and new ones for the rest. The caller must have checked that the user may see the
+ * sales.
  */
 export function notesFromOrders(context: Context, { ids, pessoaId }: ServiceNoteRequest): NfseJson[] {
   return context.transaction(() => {
@@ -206,10 +204,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId }: ServiceNote
   });
 }
 
-/**
- * Makes the notes and sends them, unless they are only to be made. While the city hall is silent they are PROCESSANDO. One that is
- * refused keeps no other from being sent.
- */
+/** Creates the notes and, if wanted, sends them. Without an answer they are PROCESSANDO. After a rejection the others are still sent. */
 export async function issueFromOrders(
   context: Context,
   request: ServiceNoteRequest & { apenasGerar?: boolean },
@@ -233,7 +228,7 @@ const amountsOf = (items: readonly ServicoItemJson[]): string =>
     items.map((item) => [item.quantidade, item.valorUnitario, item.descontoIncondicional ?? 0].join()).sort(),
   );
 
-/** What a note's sales charge for its services, where that is not what it says. */
+/** The sales of a note and the price of their services, if that differs from the note's. */
 export function otherwiseSold(context: Context, note: NfseJson): { sales: PedidoJson[]; total: number } | undefined {
   const sales = ordersOf(note).flatMap((id) => orders(context).find(id) ?? []);
   const others = standingOf(context, sales).filter(({ id }) => id !== note.id);
@@ -249,8 +244,8 @@ export function otherwiseSold(context: Context, note: NfseJson): { sales: Pedido
 }
 
 /**
- * Notes that were not sent yet follow what changes in their sale: services, prices and customer. What was sent stays: under it, the
- * sale may only become what the note says, such as after another note has taken the first one's place.
+ * Updates unsent notes after a change of their sale. Sent ones stay: their sale can only be changed to what the note says, such as after the note
+ * was replaced.
  */
 export function followSale(context: Context, order: PedidoJson, before: PedidoJson): void {
   const living = standingOf(context, [order]);
@@ -269,7 +264,7 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
       const free = drafts.length ? unnoted(items, sent) : [];
       return items.filter((item) => !free.includes(item));
     };
-    // A discount that was agreed on with a charge from afar leaves the note as it is.
+    // Ignore discounts that were agreed with an online charge.
     const [charged, wasCharged] = [order, before].map((own) => servicesOf(under(itemsWith(asCharged(own)))));
     if (charged !== wasCharged && amountsOf(under(now)) !== amountsOf(noted))
       throw new Refusal(
@@ -281,7 +276,7 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
   const isOtherCustomer = JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa);
   const added = unnoted(now, living).map((item) => completed(context, item));
   const [first, ...others] = drafts.filter(({ servicos = [] }) => servicos.some(({ vendaItemId }) => vendaItemId));
-  /** With the draft of its code, where there is one. */
+  /** Add it to the draft with the same code, if there is one. */
   const placeOf = ({ codigoTributacaoNacional: code }: ServicoItemJson) =>
     others.find(({ servicos = [] }) => servicos.some((item) => item.codigoTributacaoNacional === code)) ?? first;
   for (const note of drafts) {
@@ -289,7 +284,7 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
     const isHis = isOtherCustomer && (note.tomador?.id ?? "") === (before.pessoa?.id ?? "");
     const follows = isOther && (note === first || others.includes(note));
     if (!follows && !isHis) continue;
-    // What somebody typed into a line's codes stays.
+    // Keep codes that were typed into a line.
     const own = now.flatMap((item) => {
       const line = servicos.find(({ vendaItemId }) => vendaItemId === item.vendaItemId);
       const { quantidade, valorUnitario, descontoIncondicional, servicoNome } = item;

@@ -1,4 +1,4 @@
-/** Notes of services for everybody who makes them. What changes in one is worked out and stored here alone. */
+/** Notes of services for other areas. All changes of notes are calculated and stored here. */
 import {
   NfseSchema,
   type EventoJson,
@@ -24,7 +24,7 @@ import { serviceCodeOf, serviceCodeTable } from "./codes.ts";
 
 export const notes = (context: Context): Records<typeof NfseSchema> => context.records(NfseSchema);
 
-/** The city hall has not taken it. */
+/** States in which a note can still be changed, because the city hall has not accepted it. */
 const open = new Set<string>(["SITUACAO_DIGITADA", "SITUACAO_INCONSISTENTE", "SITUACAO_REJEITADA"]);
 export const mayChange = ({ situacao }: NfseJson): boolean => open.has(situacao ?? "");
 
@@ -37,7 +37,7 @@ export function demandOpen(note: NfseJson): void {
 
 const digits = (text = "") => text.replace(/\D/g, "");
 
-/** The item with the codes that follow from its service code. What somebody typed stays, unless it belongs to another code. */
+/** Fills in codes that depend on the service code. Typed ones stay, unless they belong to another code. */
 function coded(context: Context, item: ServicoItemJson): ServicoItemJson {
   const codigoNbs = digits(item.codigoNbs);
   const table = serviceCodeTable(context);
@@ -60,7 +60,7 @@ function coded(context: Context, item: ServicoItemJson): ServicoItemJson {
   };
 }
 
-/** A service of the register, as a line of a note: with its own codes, else with the company's. */
+/** Converts a service of the register into a line, with its own codes or the company's default ones. */
 export function completed(context: Context, item: ServicoItemJson): ServicoItemJson {
   const service = item.servicoId ? context.records(ServicoSchema).find(item.servicoId) : undefined;
   const usual = issuerOf(context).config.dfe?.nfseConfig?.servicoPadrao;
@@ -89,18 +89,18 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
 export const computed = (context: Context, note: NfseJson): NfseJson =>
   withTaxes(context, { ...note, servicos: note.servicos?.map((item) => coded(context, item)) }, issuerOf(context));
 
-/** The month among whose files a note lies, and as what. */
+/** Month and category in which the note is filed. */
 const filedIn = ({ situacao, dataHoraEmissao }: NfseJson): string[] =>
   situacao && /^SITUACAO_(AUTORIZADA|CANCELADA|SUBSTITUIDA)$/.test(situacao) && dataHoraEmissao
     ? [dayOf(dataHoraEmissao).slice(0, 7), situacao]
     : [];
 
-/** The accountant may have the files of the month already. */
+/** Tells the accountant about changes in a month that he has received already. */
 export function tellAccountant(context: Context, before: NfseJson, note: NfseJson): void {
   tellMoved(filedIn(before), filedIn(note), (month) => tellXmls(context, month));
 }
 
-/** Items come and go one by one; only steps that people look for later make a version. */
+/** Stores a note. Only steps that users look up later create a version, not changes of single items. */
 export function keepNote(context: Context, note: NfseJson, { version = false } = {}): NfseJson {
   const before = version ? notes(context).get(note.id!) : note;
   const kept = notes(context).update(note.id!, note, { version });
@@ -108,7 +108,7 @@ export function keepNote(context: Context, note: NfseJson, { version = false } =
   return kept;
 }
 
-/** Changes a note that may still change, and stores it worked out anew. */
+/** Changes a note that can still be changed, recalculates and stores it. */
 export const changeNote = (context: Context, id: string | undefined, change: (note: NfseJson) => NfseJson): NfseJson =>
   context.transaction(() => {
     const note = notes(context).get(id ?? "");
@@ -144,7 +144,7 @@ export const rejection = (
   operacao,
 });
 
-/** What people write into a note; everything else is the gateway's and the city hall's. */
+/** Members that users can edit. */
 const typed = [
   "naturezaOperacao",
   "incentivoCultural",
@@ -180,10 +180,10 @@ const typed = [
 export const headerOf = (note: NfseJson): NfseJson =>
   Object.fromEntries(typed.flatMap((name) => (note[name] === undefined ? [] : [[name, note[name]]])));
 
-/** The whole header: what the sender leaves out is empty. */
+/** Replaces the whole header; members that were not sent are cleared. */
 export const withHeader = (note: NfseJson, sent: NfseJson): NfseJson => {
   const next = { ...note, ...Object.fromEntries(typed.map((name) => [name, sent[name]])) };
-  // A number belongs to its series.
+  // A note with a number keeps its series.
   return {
     ...next,
     dataCompetencia: next.dataCompetencia || note.dataCompetencia,
@@ -191,7 +191,7 @@ export const withHeader = (note: NfseJson, sent: NfseJson): NfseJson => {
   };
 };
 
-/** A person of the register as the customer of a note. What he does not have is empty. */
+/** Converts a person into the customer of a note; missing data are cleared. */
 export function customerOf(person: PersonJson): TomadorJson {
   const party = partyOf(person);
   return {
@@ -215,7 +215,7 @@ export function customerOf(person: PersonJson): TomadorJson {
   };
 }
 
-/** The customer with what the register knows of him by now; what was typed for this note stays. */
+/** Updates the customer from the register; data typed for this note stay. */
 export function completedCustomer(context: Context, { tomador = {} }: NfseJson): TomadorJson {
   const person = tomador.id ? context.records(PersonSchema).find(tomador.id) : undefined;
   if (!person) return tomador;
@@ -229,7 +229,7 @@ export function completedCustomer(context: Context, { tomador = {} }: NfseJson):
   };
 }
 
-/** What a new note holds before anybody types. */
+/** Default values of a new note. */
 function usual(context: Context): NfseJson {
   const { regime, config } = issuerOf(context);
   const settings = config.dfe?.nfseConfig;
@@ -248,12 +248,11 @@ function usual(context: Context): NfseJson {
 }
 
 /**
- * Makes a note that can be read, changed and issued like a typed one. `origens` names what it is made from. Of services it
- * needs service or name, quantity and price. One that takes the place of another starts from that one, whatever the
- * company's terms are by now.
+ * Creates a note that can be changed and issued like a typed one. `origens` names its sources; services need service or name, quantity and price.
+ * A replacement starts from the replaced note, not from the company's current settings.
  */
 export function makeNote(context: Context, draft: NfseJson, replaced?: NfseJson): NfseJson {
-  // Nothing is chosen there; a "no" and a 0 are what somebody wants.
+  // Whether a value is unset; "no" and 0 are choices.
   const isOpen = (value: unknown) => value === "" || value === null || /_NAO_ESPECIFICAD[AO]$/.test(String(value));
   const sent = headerOf(draft);
   const given = Object.fromEntries(Object.entries(sent).filter(([, value]) => !isOpen(value)));

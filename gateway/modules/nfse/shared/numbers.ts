@@ -1,4 +1,4 @@
-/** Declarations are counted here, one after the other for each series; the notes' own numbers are the city hall's. */
+/** Numbers of declarations, consecutive for each series; the notes' own numbers come from the city hall. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { Context } from "../../../core/context.ts";
 
@@ -13,21 +13,21 @@ function after(context: Context, serie: string, { nfseConfig }: Settings = {}, o
   );
 }
 
-/** Draws the number of a declaration that is about to be sent. */
+/** Reserves the number of a declaration that is about to be sent. */
 export function nextRps(context: Context, serie: string): number {
   const number = after(context, serie, context.records(ConfigSchema).find(context.orgId)?.dfe);
   context.store.put(LAST, context.orgId, { id: serie, data: { last: number } });
   return number;
 }
 
-/** A number that the company has used with another system is never drawn here. */
+/** Records a number used with another system, so that it is not used again. */
 export function noteUsedRps(context: Context, serie: string, number: number): void {
   const last = Number(context.store.get(LAST, context.orgId, serie)?.data.last ?? 0);
   if (serie && Number.isSafeInteger(number) && number > last)
     context.store.put(LAST, context.orgId, { id: serie, data: { last: number } });
 }
 
-/** The settings as people read them: with the number that really comes next. */
+/** The settings with the actual next number. */
 export const withNextRps = (context: Context, dfe: Settings, orgId = context.orgId): Settings =>
   dfe.nfseConfig
     ? {

@@ -1,4 +1,4 @@
-/** Sales know how their notes of services stand. */
+/** Keeps the states of notes of services in their sales. */
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { NfseJson as SaleNoteJson } from "#schema/pedido/dfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -8,18 +8,18 @@ import { orders } from "../../orders/shared/orders.ts";
 import type { Context } from "../../../core/context.ts";
 import { labelOf, mayChange, notes } from "./notes.ts";
 
-/** An authorised note keeps its key in the sale after it was cancelled, so that people find it. */
+/** States in which the key stays in the sale; cancelled notes can be found by it. */
 const withKey = new Set<string>(["AUTORIZADA", "CANCELADA", "SUBSTITUIDA"]);
 
-/** One that is to take the place of another stands aside until it does. */
+/** Whether the note is a replacement that is not authorised yet. */
 const isAside = ({ notaSubstituta, situacao }: NfseJson): boolean =>
   Boolean(notaSubstituta?.eSubstituidora) && !withKey.has((situacao ?? "").replace("SITUACAO_", ""));
 
-/** What still has to be done comes first: it is what a sale shows in short. */
+/** States by urgency, of which the sale shows the first. */
 const states = ["REJEITADA", "INCONSISTENTE", "DIGITADA", "PROCESSANDO", "AUTORIZADA", "CANCELADA", "SUBSTITUIDA"];
 const rankOf = ({ situacao = "" }: SaleNoteJson) => states.indexOf(situacao);
 
-/** The sale's notes with this one as it stands now. Those that count no more give way to it, as does the one that it replaces. */
+/** Updates the sale's list of notes. The note replaces invalid ones, and the one that it was issued for. */
 function notesWith(sale: PedidoJson, own: SaleNoteJson | undefined, { id, notaSubstituta }: NfseJson): SaleNoteJson[] {
   const { nfseAutoEmite: _, ...first } = sale.dfe?.nfse ?? {};
   const known = [...(first.id ? [first] : []), ...(sale.dfe?.outrasNfse ?? [])];
@@ -33,7 +33,7 @@ function notesWith(sale: PedidoJson, own: SaleNoteJson | undefined, { id, notaSu
     .sort((a, b) => rankOf(a) - rankOf(b) || Number(a.numero) - Number(b.numero));
 }
 
-/** What a sale's services have in another note already, such as one made while this one lay in the bin. */
+/** The sale's services that are in another note already, such as one created while this one was deleted. */
 export function notedElsewhere(context: Context, { id, servicos = [], notaSubstituta, ...note }: NfseJson): string[] {
   const own = new Set(servicos.flatMap(({ vendaItemId }) => vendaItemId || []));
   const ids = ordersOf(note).flatMap((order) => sentNotesOn(orders(context).find(order) ?? {}));
@@ -51,7 +51,7 @@ export function notedElsewhere(context: Context, { id, servicos = [], notaSubsti
     });
 }
 
-/** Writes the note's state into the sales that it was made from; `isDeleted`: that it is gone. */
+/** Updates the note's state in its sales; `isDeleted` removes it. */
 export function tellOrders(context: Context, note: NfseJson, { isDeleted = false } = {}): void {
   if (isAside(note)) return;
   const { id = "", numero = "", codigoVerificacao = "", urlPdf: urlDanfse = "" } = note;

@@ -1,4 +1,4 @@
-/** The XML files of all fiscal documents of a period, as accountants book them. */
+/** XML files of all fiscal documents of a period, for accountants. */
 import { strToU8 } from "fflate";
 import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
@@ -14,7 +14,7 @@ import { readXmlFile, voidingKey } from "../../nfe/shared/xmlFiles.ts";
 import { xmlOf as serviceXml } from "./emission.ts";
 import { notes as serviceNotes } from "./notes.ts";
 
-/** A zip file; with a kind, of its documents alone. */
+/** Packs a zip file; with a kind, only its documents. */
 export async function periodXmls(context: Context, first: Day, last: Day, tipoDocumento?: string) {
   const during = (fieldName: string): FilterConditionJson[] => [
     { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: first },
@@ -25,7 +25,7 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
   const count = (tipo: TipoDocumento, accepted?: boolean): number => {
     if (tipoDocumento && tipoDocumento !== tipo) return 0;
     let found = 0;
-    // Purchases belong to the month in which they were accepted, as in the books.
+    // Purchases are booked in the month in which they were accepted.
     const day = accepted ? "entradaDataHoraAceiteRejeicao" : "dataHoraEmissao";
     const conditions = [
       ...during(day),
@@ -34,7 +34,7 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
     for (const note of context.records(NfeSchema).iterate({ match: { tipo }, conditions })) {
       const xml = xmlOf(context, note);
       if (!xml) continue;
-      // Whoever books all files of a folder must not book these.
+      // Cancelled notes have a folder of their own, so that they are not booked by mistake.
       const isCancelled = note.situacao === "CANCELADA" || isCancelledByIssuer(note);
       const folder = isCancelled ? `${tipo}/canceladas` : accepted === false ? `${tipo}/nao-aceitas` : tipo;
       files[`${folder}/${danfeName(note)}.xml`] = strToU8(xml);

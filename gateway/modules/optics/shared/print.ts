@@ -1,4 +1,4 @@
-/** Glasses on paper: for the laboratory with their prescription, for the customer without it. */
+/** Printed data of glasses: for the laboratory with the prescription, for the customer without it. */
 import type { OticaConfigJson } from "#schema/config/sales_pb.js";
 import type { OticaFormulaJson, OticaMedidasJson, OticaParJson } from "#schema/pedido/optics_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -57,7 +57,7 @@ function pairOnPaper(par: OticaParJson, index: number) {
   };
 }
 
-/** What the laboratory makes the lenses from. */
+/** Data of the lenses for the laboratory. */
 export function laboratoryOrder(
   { otica }: PedidoJson,
   { oticoResponsavelNome, oticoResponsavelRegistro }: OticaConfigJson = {},
@@ -80,7 +80,7 @@ export function laboratoryOrder(
   };
 }
 
-/** What the warranty says of glasses: lens and frame, and how long the customer may take to get used to them. */
+/** Warranty of glasses: lens, frame, and the period for getting used to them. */
 export function glassesUnderWarranty({ otica, dataHoraEntrega }: PedidoJson, { diasAdaptacao }: OticaConfigJson = {}) {
   if (!otica?.receita?.tipo || otica.receita.tipo === LENTE_CONTATO) return {};
   const days = numero(diasAdaptacao) || 30;

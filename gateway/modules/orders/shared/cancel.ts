@@ -1,4 +1,4 @@
-/** A cancelled sale: its goods are back in stock and its payments are cancelled, all at once or not at all. */
+/** Cancels a sale: returns its goods to stock and cancels its payments, in one transaction. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -11,25 +11,22 @@ import { changeOrder, type DocumentRight, readOrder, withEvent } from "./orders.
 import { stepsOf } from "./joining.ts";
 import { paidBySameCard } from "./sameCard.ts";
 
-/** The fiscal notes of a document that still stand. */
+/** Names of the document's valid fiscal notes. */
 export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order).map(noteName);
 
 /**
- * Notes that the authority has, or may have. One that was never sent needs no cancelling, follows the sale's customer, and
- * can no longer be issued once the sale is gone.
+ * Names of notes that the authority has, or may have. Unsent notes need no cancelling: they follow the sale's customer, and can no longer be
+ * issued once the sale is gone.
  */
 export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(noteName);
 
-/** As long as the authority has not answered, nobody knows whether there is a note to cancel. */
+/** Refuses while the authority's answer on a note is awaited: there may be a note to cancel. */
 function demandAnswered(order: PedidoJson): void {
   const waiting = waitingText(order);
   if (waiting) throw new Refusal(409, "NOTA_AGUARDA", waiting);
 }
 
-/**
- * Does all that a cancellation does, with its notes, and takes it back: what would refuse it says so before a note or a card
- * payment is cancelled for good.
- */
+/** Dry run of a cancellation, with its notes: shows every refusal before a note or a card payment is really cancelled. */
 export function rehearseCancellation(context: Context, id: string, reason: string): CancelPedidoResponseJson {
   const pedido = readOrder(context, id, "altera");
   demandAnswered(pedido);
@@ -44,7 +41,7 @@ export function rehearseCancellation(context: Context, id: string, reason: strin
   return { pedido, otherSales: others.map((order) => documentLabel(order)), sameCard: [...new Set(sameCard)] };
 }
 
-/** With the right `null` nobody asks: the company's own clock cancels what was not paid in time. */
+/** Cancels a document. With the right `null` no permission is needed, for automatic cancellations of unpaid documents. */
 export function cancelOrder(
   context: Context,
   id: string,
@@ -58,7 +55,7 @@ export function cancelOrder(
     context,
     id,
     (stored) => {
-      // A repeated call finds the work done.
+      // It is cancelled already, by an earlier call.
       if (stored.situacao === "CANCELADO") return stored;
       const label = documentLabel(stored);
       if (stored.situacao === "USADO EM MESCLAGEM")

@@ -1,15 +1,15 @@
-/** A cart of the online store sells nothing yet. Once it is paid, or its buyer pays at the counter, it becomes an order. */
+/** Converts carts of the online store into orders: when they are paid, or when the buyer pays at the counter. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
 
-/** `adopt` runs while the cart is still open: what belongs to it, such as the charge that pays it, goes over to the order. */
+/** `adopt` runs while the cart is still open, and moves to the order what belongs to it, such as its charge. */
 type Convert = (context: Context, cartId: string, adopt?: (order: PedidoJson) => void) => PedidoJson;
 
 let convert: Convert | undefined;
-/** Filled by the rules of this area. */
+/** Sets the function, which is in this area's rules. */
 export const convertCartsBy = (own: Convert): void => void (convert = own);
 
-/** The cart's order: the same one, however often it is asked for. */
+/** The cart's order; further calls return the same one. */
 export const orderFromCart: Convert = (...given) => {
   if (!convert) throw new Error("The rules of carts are not loaded.");
   return convert(...given);

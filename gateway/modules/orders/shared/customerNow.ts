@@ -1,4 +1,4 @@
-/** Documents keep their customer as he was. One that is made from an earlier document takes him as he is by now. */
+/** A document keeps its customer's data as they were. New documents made from it use the current ones, by this function. */
 import type { PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { customerOf } from "../../../../src/modules/orders/shared/customer.ts";
@@ -16,7 +16,7 @@ const address = [
   "endUf",
 ] as const satisfies (keyof PedidoPessoaJson)[];
 
-/** Also at the address to which he has moved; one that was typed for the document, and never stood in the register, stays. */
+/** The customer's current data, with his new address if he has moved. An address that was typed for the document only is kept. */
 export function customerNow(context: Context, pessoa: PedidoPessoaJson | undefined): PedidoPessoaJson | undefined {
   const people = context.records(PersonSchema);
   const person = pessoa?.id ? people.find(pessoa.id) : undefined;

@@ -1,4 +1,4 @@
-/** The pipelines with which a company starts. Stages with a code are those into which the system moves documents. */
+/** The default pipelines of a company. The system moves documents into stages that have a code. */
 import type { AcompanhamentoJson, StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 
 const stage = (id: string, name: string, color: string, code = "", more: StageJson = {}): StageJson => ({
@@ -10,7 +10,7 @@ const stage = (id: string, name: string, color: string, code = "", more: StageJs
   ...more,
 });
 
-/** Ids stay the same, so that documents keep their stage when a company goes back to these. */
+/** Fixed ids, so that documents keep their stage when a company restores the defaults. */
 export const defaultPipelines: readonly AcompanhamentoJson[] = [
   {
     id: "pipeline-pedidos",

@@ -1,6 +1,6 @@
 /**
- * What discount rules and coupons take from the lines. They are worked out anew whenever what is sold, the customer or
- * the prices change; a line's own discount is what stands in it less their share.
+ * Shares of discount rules and coupons in the lines. They are recalculated whenever items, customer or prices change; a line's own discount is
+ * the rest.
  */
 import type { DescontoItemAplicadoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -16,7 +16,7 @@ type AppliedDiscounts = Pick<
   "descontoAplicado" | "cupomAplicado" | "cupomCodigo" | "descontoAplicadosCaption" | "descontosAplicadosCaption"
 >;
 
-/** The line with its own discount alone. */
+/** The line without the share of rules. */
 export function withoutShare<L extends Line>(line: L): L {
   if (!line.descontoRegras) return line;
   const { descontoRegras, ...rest } = line;
@@ -30,13 +30,13 @@ export function withoutShares(order: PedidoJson): PedidoJson {
     : order;
 }
 
-/** With what the rules of today give. `before` is the stored one, of a document that was stored. */
+/** Recalculates the discounts by today's rules. `before` is the stored document, if there is one. */
 export const withDiscounts = (context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson =>
   stepsOf("discount", order).reduce((result, apply) => apply(context, result, before), withoutShares(order));
 
 /**
- * Who types a discount into a line means the whole of it. A rule that adds to nothing leaves such a line out, and its
- * share, which had been taken off, is then the seller's.
+ * A discount typed into a line replaces that of rules: one that cannot be combined with others skips the line, and its former share counts as the
+ * seller's.
  */
 export function asTyped<L extends Line>(
   lines: readonly L[] | undefined,
@@ -53,7 +53,7 @@ export function asTyped<L extends Line>(
   );
 }
 
-/** What rules and a coupon have given in documents that become one. What they give in the whole, `withDiscounts` says then. */
+/** Joins the discounts of merged documents; `withDiscounts` then recalculates them for the whole. */
 export function joinedDiscounts(sources: readonly PedidoJson[]): AppliedDiscounts {
   const joined = <
     Given extends { valor?: number | "NaN" | "Infinity" | "-Infinity"; itens?: DescontoItemAplicadoJson[] },
@@ -86,8 +86,8 @@ export function joinedDiscounts(sources: readonly PedidoJson[]): AppliedDiscount
 }
 
 /**
- * A document made from another keeps what the first one gave, and since when its lines are agreed on; `to` has the same lines
- * in the same order under new ids.
+ * Copies the discounts, and the dates on which lines were agreed, to a document made from another. `to` has the same lines in the same order,
+ * with new ids.
  */
 export function keptDiscounts(from: PedidoJson, to: PedidoJson): AppliedDiscounts & Pick<PedidoJson, "alteracoes"> {
   const ids = new Map<string, string>();
@@ -100,7 +100,7 @@ export function keptDiscounts(from: PedidoJson, to: PedidoJson): AppliedDiscount
   const entered = new Map(
     from.alteracoes?.flatMap((one) => (one.tipo === ENTERED ? [[ids.get(one.id!), one] as const] : [])),
   );
-  // A cart has the prices of the day on which it is paid: what it gave is agreed on since then.
+  // A cart's prices are those of the day of payment, so its discounts are dated then.
   const reduced = new Set(descontoAplicado?.itens?.map(({ itemId }) => itemId));
   const alteracoes = to.alteracoes?.map((one) =>
     from.tipo !== "cart"

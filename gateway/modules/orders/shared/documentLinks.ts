@@ -1,2 +1,2 @@
-/** For others who meet the address under which a customer opens his document. */
+/** Opens public document links, for other areas. */
 export { openDocument } from "../links.ts";

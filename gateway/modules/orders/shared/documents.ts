@@ -1,4 +1,4 @@
-/** Sales documents that are made: typed by somebody, copied from others, or by the company's own clock. */
+/** Creates sales documents: typed, copied, or made automatically. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -23,7 +23,7 @@ import { createOrder, demandRight, ENTERED, settled, tellPages, withAlteration }
 import { salesSettings } from "./settings.ts";
 import { firstStage } from "./stages.ts";
 
-/** A quote holds until the end of its last day. */
+/** A quote is valid until the end of its last day. */
 export function withWholeDay(order: PedidoJson): PedidoJson {
   if (!order.validade) return order;
   return { ...order, validade: new Date(localDay(Date.parse(order.validade)).end).toISOString() };
@@ -33,7 +33,7 @@ const PART_OF_GLASSES = "otica.";
 
 export const PRESCRIBE = "vendas.otica.altera";
 
-/** Shop and workshop write into the same glasses: each changes the parts that it names. */
+/** Merges single members of the glasses' data, which shop and laboratory change at the same time. */
 function withGlasses(stored: PedidoJson, sent: PedidoJson, parts: readonly string[]): PedidoJson {
   if (!parts.length) return stored;
   try {
@@ -67,7 +67,7 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
     parts,
   );
   const own = withOwnNotes(sameRental(sameCycle(next, stored, stored.tipo || sent.tipo), stored, sent), stored);
-  // What became of its goods is told by those who move them, and of this document alone.
+  // Only deliveries write the delivery history.
   const statusHistory = stored.delivery?.statusHistory;
   return {
     ...own,
@@ -76,14 +76,14 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   };
 }
 
-/** A page says how the customer may pay; where he does, and what he was charged, is known here. */
+/** Takes the payment terms from the page, but keeps the stored payment page and links. */
 function withOwnPages(next: PedidoJson, stored: PedidoJson): PedidoJson["transactionsOnline"] {
   const { checkoutUrl: _1, links: _2, ...terms } = next.transactionsOnline ?? {};
   const { checkoutUrl, links } = stored.transactionsOnline ?? {};
   return { ...terms, ...(checkoutUrl && { checkoutUrl }), ...(links && { links }) };
 }
 
-/** A page says when notes are issued by themselves; the notes are what they are. */
+/** Takes from the page when notes are issued automatically, but keeps the stored notes. */
 function withOwnNotes(next: PedidoJson, stored: PedidoJson): PedidoJson {
   const emissaoAutomatica = next.dfe?.emissaoAutomatica;
   const { emissaoAutomatica: _, ...notes } = stored.dfe ?? {};
@@ -93,19 +93,19 @@ function withOwnNotes(next: PedidoJson, stored: PedidoJson): PedidoJson {
   };
 }
 
-/** What a page may say about a contract depends on where its cycle stands, which the area of its type knows. */
+/** Keeps members of a contract that a page must not change, which depend on the state of its cycle. */
 function sameCycle(next: PedidoJson, stored: PedidoJson, tipo = ""): PedidoJson {
   const [keep] = [...stepsOf("terms", { tipo }), ...stepsOf("terms", { tipo: "TIPO_CONTRACT" })];
   return next.contract && keep ? { ...next, contract: keep(next, stored) } : next;
 }
 
-/** A page that knows nothing of the rental, such as that of an order, leaves it as it is. */
+/** Keeps the rental if the page sends none, such as that of an order. */
 function sameRental(next: PedidoJson, stored: PedidoJson, sent: PedidoJson): PedidoJson {
   const [keep] = sent.rentCar ? stepsOf("rental", { tipo: stored.tipo || sent.tipo }) : [];
   return { ...next, rentCar: keep ? keep(next.rentCar, stored) : stored.rentCar };
 }
 
-/** What the company's settings say about a new document. */
+/** Default values from the company's settings. */
 function withDefaults(context: Context, order: PedidoJson): PedidoJson {
   const sales = salesSettings(context);
   const { tipo = "ped" } = order;
@@ -153,8 +153,8 @@ const withTypedCommissions = (context: Context, order: PedidoJson): PedidoJson =
 });
 
 /**
- * A new document, with the lines that it brings. One made from another may keep that one's discounts.
- * `typed`: its prices and commissions are the caller's, who needs the right to them.
+ * Creates a document with its lines. One made from another may keep its discounts. `typed`: prices and commissions come from the user, who needs
+ * permission for them.
  */
 export function newDocument(
   context: Context,
@@ -167,13 +167,13 @@ export function newDocument(
   const order = prepared(context, context.can(PRESCRIBE) ? own : { ...own, otica: undefined }, source);
   if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
   if (typed) demandUsualSurcharge(context, settled(context, order), undefined);
-  // Nobody can agree to a document that is not there yet: what this one gives away is asked for from its next change on.
+  // An approval needs a stored document, so discounts are checked from its next change on.
   const created = createOrder(context, source ? { ...order, liberacao: source.liberacao } : order);
   tellPages(context, created);
   return created;
 }
 
-/** A customer takes it out by himself: at the company's prices, and nobody's right is asked for. */
+/** Creates a document for a customer who asks for it himself, at the company's prices and without any permission. */
 export function ownRequest(context: Context, sent: PedidoJson): PedidoJson {
   const created = createOrder(context, {
     ...prepared(context, sent),
@@ -185,10 +185,7 @@ export function ownRequest(context: Context, sent: PedidoJson): PedidoJson {
   return created;
 }
 
-/**
- * The same where nobody asks: the company's own clock makes it. With `keepsPrices` lines cost what they say, also those that
- * are free.
- */
+/** Creates a document automatically, such as a renewal. With `keepsPrices` its lines keep their prices, even 0. */
 export function continuedDocument(
   context: Context,
   sent: PedidoJson,
@@ -200,16 +197,16 @@ export function continuedDocument(
   const made = prepared(context, sent, source);
   const produtos = priced(made.produtos, sent.produtos);
   const order = settled(context, { ...made, produtos, servicos: priced(made.servicos, sent.servicos) });
-  // What was agreed on goes on, also at prices that have risen by plan.
+  // Keep the approval, also for prices with a planned increase.
   const liberacao = source.liberacaoNecessaria ? undefined : { ...termsOf(order), userName: "Renovação" };
   const created = createOrder(context, { ...order, liberacao, contract: sent.contract });
   context.afterwards(() => tellPages(context, created));
   return created;
 }
 
-/** The discount without the part that came with a payment and went with it. */
+/** The discount without the parts that belong to payments. */
 function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): number {
-  // What an agreement pays is said when its authorization closes.
+  // For authorizations, the agreement's part is set when they are closed.
   if (tipo === "TIPO_AUTHORIZATION") return 0;
   const withPayments = pagamentos
     .filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO")
@@ -217,7 +214,7 @@ function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): numb
   return Math.max(0, Number(descontoValor ?? 0) - withPayments);
 }
 
-/** Members that name the one document that they came with: its source, its visit, and the device on which it was written. */
+/** Members that belong to a single document: its source, its appointment, and the device that wrote it. */
 export const ofOneDocument = [
   "origem",
   "origemId",
@@ -228,7 +225,7 @@ export const ofOneDocument = [
   "deviceInfo",
 ] as const satisfies (keyof PedidoJson)[];
 
-/** And these one purchase: the customer's own numbers for it, his prescription, his table, how far his car had gone, his warranty's end. */
+/** Further members that belong to a single purchase, such as the customer's order numbers, the prescription or the mileage. */
 const ofOnePurchase = [
   ...ofOneDocument,
   "customerPurchase",
@@ -239,8 +236,8 @@ const ofOnePurchase = [
 ] as const satisfies (keyof PedidoJson)[];
 
 /**
- * What a new document takes over; its number, stage, payments, notes and the page on which it is paid are its own. Where the
- * same purchase goes on, such as in the order that a quote becomes, so does what names it.
+ * The copied members. Number, stage, payments, notes and payment page are left out. With `goesOn`, for the same purchase, such as an order made
+ * from its quote, members of the purchase are copied too.
  */
 export function copyOf(
   context: Context,
@@ -251,7 +248,7 @@ export function copyOf(
   const order = { ...stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original) };
   if (!goesOn) for (const member of ofOnePurchase) delete order[member];
   const { maxInstallments, paymentMethods } = order.transactionsOnline ?? {};
-  // What the register does not know, or has no price for, has no other price than its own.
+  // Whether a line has a list price; otherwise its own price is kept.
   const isPriced = (line: PedidoProdutoJson | PedidoServicoJson): boolean => {
     if ("servicoId" in line) {
       const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
@@ -285,7 +282,7 @@ export function copyOf(
     dataHoraEntrega: undefined,
     previsaoEntrega: undefined,
     validade: undefined,
-    // Each sale uses a coupon of its own.
+    // A coupon counts for one sale only.
     cupomCodigo: "",
     descontoValor: ownDiscount(order),
   };

@@ -1,4 +1,4 @@
-/** Files that hang on a sales document, which lists them itself. */
+/** Files of sales documents. */
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -32,7 +32,7 @@ export const entryOf = ({
   userName,
 });
 
-/** The document with further files. What is uploaded may name its folder as `path`; where it lies is the store's to say. */
+/** Adds files to a document. An uploaded file may name its folder in `path`; its address is set by the file store. */
 export function withUploads(
   context: Context,
   order: PedidoJson,

@@ -1,4 +1,4 @@
-/** By what lists of sales documents can be filtered. */
+/** Filter fields for lists of sales documents. */
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { filterFields } from "../../../../src/core/fields/filters.ts";
 import { documentFields } from "../../../../src/modules/orders/shared/fields.ts";

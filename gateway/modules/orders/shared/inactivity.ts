@@ -1,4 +1,4 @@
-/** Customers who stopped buying, as an inactivity rule finds them. */
+/** Finds customers who have stopped buying, by an inactivity rule. */
 import type { InactivityRuleJson } from "#schema/inactivityrule/inactivityrule_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -11,7 +11,7 @@ import { orders } from "./orders.ts";
 
 const sales = ["ped", "os", "TIPO_CONTRACT", "TIPO_AUTHORIZATION", "TIPO_RENT_CAR"];
 
-/** The customer has ordered since and waits for it, or his contract still runs: nobody misses him. */
+/** Whether the customer has an open order since then, or a running contract. */
 function isServed(context: Context, personId: string, { conditions = [], orConditions }: FilterJson, since: Day) {
   const own = { "pessoa.id": personId };
   return (
@@ -31,7 +31,7 @@ function isServed(context: Context, personId: string, { conditions = [], orCondi
   );
 }
 
-/** All of them, who bought longest ago first. Who never bought is no customer who stopped. */
+/** All customers of the rule, the longest inactive first. Those who never bought are left out. */
 export async function customersWithoutSale(
   context: Context,
   { diasSemComprar: days = 0, filtroCliente, filtroVenda }: InactivityRuleJson,
@@ -48,7 +48,7 @@ export async function customersWithoutSale(
       match: { "pessoa.id": person.id, tipo: sales, situacao: "FECHADO" },
       orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
     });
-    // Others work on while many customers are looked at.
+    // Let other requests run while many customers are checked.
     if (++looked % 500 === 0) await new Promise((resolve) => setImmediate(resolve));
     if (!sale) continue;
     const ultimaVenda = sale.dataHoraFechamento ?? sale.createdAt!;

@@ -1,11 +1,7 @@
 /**
- * The one door through which areas take part in sales documents:
- *
- *   joinSales("rentals", { of: ["TIPO_RENT_CAR"], check, complete, changed, paid, copy, clone });
- *
- * Whenever a document is stored, all checks run first, then all who complete it, and last, once it is stored, those who
- * only follow. All of them run within its transaction: what one refuses has not happened. They run in the order of their
- * names; whose steps need those of another one names it in `after`.
+ * Lets areas take part in sales documents: `joinSales("rentals", { of: ["TIPO_RENT_CAR"], check, complete, changed, paid, copy, clone });` When a
+ * document is stored, all `check` steps run first, then all `complete`, and after storing those that follow it. All run in its transaction, so a
+ * refusal undoes everything. They run in the order of their names; a part that needs the steps of another names it in `after`.
  */
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -15,66 +11,66 @@ import type { JoinedLines } from "./ownLines.ts";
 type Change<Result> = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => Result;
 
 interface SalesSteps {
-  // --- Making one
+  // --- Creating a document
 
-  /** Adds the lines that follow from what a new document says, before they are priced. */
+  /** Adds lines that follow from other data of a new document, before prices are set. */
   make: (context: Context, sent: PedidoJson) => PedidoJson;
-  /** Knows more of a line than the register does, such as what a pump has measured. */
+  /** Completes a line with data that the register lacks, such as those of a fuel pump. */
   line: (context: Context, line: PedidoProdutoJson, order: PedidoJson) => PedidoProdutoJson;
-  /** Takes out what belongs to one document alone, such as the hours that were worked for it, before it is copied. */
+  /** Removes members that belong to the original only, such as worked hours, from a copy. */
   copy: (context: Context, order: PedidoJson) => PedidoJson;
-  /** Makes what a copy of such a document is, where it is something else, such as the next cycle of a contract. */
+  /** Makes the copy, for types whose copies differ, such as the next cycle of a contract. */
   clone: (context: Context, order: PedidoJson, useCurrentPrices: boolean) => PedidoJson;
 
-  // --- Changing it
+  // --- Changing a document
 
-  /** The document's lines and amounts stay as they are. */
+  /** Whether lines and amounts of the document are locked. */
   locks: (context: Context, order: PedidoJson) => boolean;
-  /** Takes off what discount rules give; `order` has its own discounts alone. */
+  /** Applies discount rules; `order` has only its own discounts. */
   discount: Change<PedidoJson>;
-  /** One more of the line's item costs something else by now, so it does not go into the same line. */
+  /** Whether another unit must get a line of its own, because it has another price by now. */
   apart: (context: Context, order: PedidoJson, line: PedidoProdutoJson) => boolean;
-  /** What a page may say about a contract, which depends on where its cycle stands. */
+  /** Limits what a page may change in a contract, depending on the state of its cycle. */
   terms: (next: PedidoJson, stored: PedidoJson) => PedidoJson["contract"];
-  /** What a page may say about a rental. */
+  /** Limits what a page may change in a rental. */
   rental: (next: PedidoJson["rentCar"], stored: PedidoJson) => PedidoJson["rentCar"];
 
-  // --- Storing it
+  // --- Storing a document
 
-  /** Says what the document costs beside its lines, before it is added up. */
+  /** Sets costs besides the lines, before the total is calculated. */
   amounts: Change<PedidoJson>;
   /** Refuses the document as it would be stored. */
   check: Change<void>;
   /** Adds what follows from the whole document, such as the need for a release. */
   complete: Change<PedidoJson>;
-  /** Follows each change. */
+  /** Runs after each change was stored. */
   stored: Change<void>;
-  /** Looks at a change while the goods are where they were before; answers with what is to be done once they have moved. */
+  /** Runs before goods are moved; the returned function runs afterwards. */
   goods: (context: Context, order: PedidoJson, before: PedidoJson) => (() => void) | undefined;
-  /** `payment` became effective or stopped being so; its `situacao` says what to post: "EFETIVADO" or "CANCELADO". */
+  /** A payment became effective or was cancelled; its `situacao` is "EFETIVADO" or "CANCELADO". */
   paid: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson) => void;
-  /** The document changed its situation, or was made (then there is nothing before). */
+  /** The document was created, in which case `before` is missing, or its situation has changed. */
   changed: Change<void>;
 
-  // --- Ending it
+  // --- Ending a document
 
-  /** Goes along when documents become one. `sources` are as they were; `lines` tells under which ids their goods go on. */
+  /** Documents were merged. `sources` are as they were before; `lines` maps the ids of their lines to the new ones. */
   merged: (context: Context, sources: readonly PedidoJson[], merged: PedidoJson, lines: JoinedLines) => void;
   /**
-   * Does here what comes of cancelling the document's notes, without asking who issued them: it is taken back at once.
-   * Answers with the other documents that would lose a note by it.
+   * Simulates cancelling the document's notes, without the authority; the caller rolls it back. Answers the other documents that would lose a
+   * note.
    */
   rehearse: (context: Context, order: PedidoJson, reason: string) => PedidoJson[];
-  /** Runs before a document is cancelled; what it throws stops everything. */
+  /** Runs before a document is cancelled; an error prevents it. */
   cancel: (context: Context, order: PedidoJson, reason: string) => PedidoJson;
-  /** Runs before a document is deleted: ends what others could still do with it, such as paying it. */
+  /** Runs before a document is deleted, and ends what others could still do with it, such as paying. */
   remove: (context: Context, order: PedidoJson) => void;
 }
 
 export interface SalesPart extends Partial<SalesSteps> {
-  /** The types of documents that it is about; all of them without it. */
+  /** Types of documents to which the steps apply; missing: all. */
   of?: readonly string[];
-  /** Whose steps run before these. */
+  /** Parts whose steps must run before these. */
   after?: readonly string[];
 }
 
@@ -87,7 +83,7 @@ export function joinSales(name: string, part: SalesPart): void {
   inOrder = undefined;
 }
 
-/** Each after those whose steps it needs. Areas that are not loaded, as in tests, are left out. */
+/** Sorts the parts by `after`. Missing areas, as in tests, are ignored. */
 export function sortParts(given: ReadonlyMap<string, SalesPart>): SalesPart[] {
   const sorted = new Set<SalesPart>();
   const place = (name: string, way: readonly string[]): void => {
@@ -101,7 +97,7 @@ export function sortParts(given: ReadonlyMap<string, SalesPart>): SalesPart[] {
   return [...sorted];
 }
 
-/** A step of all who take part in such a document, in their order. */
+/** One step of all parts that apply to the document's type, in their order. */
 export function stepsOf<Name extends keyof SalesSteps>(name: Name, { tipo = "ped" }: PedidoJson): SalesSteps[Name][] {
   inOrder ??= sortParts(parts);
   return inOrder.flatMap((part) => {

@@ -1,4 +1,4 @@
-/** Lines of products and services as they are stored: what the register knows is looked up here, never trusted. */
+/** Converts sent lines of products and services into stored ones. Values of the register are looked up here, never taken from the page. */
 import {
   PedidoProdutoSchema,
   PedidoServicoSchema,
@@ -30,7 +30,7 @@ import { stepsOf } from "./joining.ts";
 const day = 86_400_000;
 const later = (days: number) => new Date(Date.now() + days * day).toISOString();
 
-/** What the company charges for a product in this document. */
+/** The list price of a product in this document. */
 export function listPrice(
   context: Context,
   order: PedidoJson,
@@ -42,14 +42,14 @@ export function listPrice(
   return Number(resolved?.preco || precoDeVenda(product, list, parentOf(context, product)));
 }
 
-/** The price lists and tables from which this document takes its prices, chosen or not. */
+/** Ids of the price lists and tables that apply to the document. */
 export function priceTablesOf(context: Context, order: PedidoJson): string[] {
   const { list, sale } = pricingOf(order, salesSettings(context).precoVendaPadrao);
   const tables = tablesOf(context, sale).map(({ id }) => id!);
   return tables.includes(list) ? tables : [isPriceList(list) ? list : "avista", ...tables];
 }
 
-/** Lines at the list price of the customer before go over to that of the new one, who may have a price table; typed prices stay. */
+/** Replaces list prices of the former customer by those of the new one; typed prices stay. */
 export function withCustomersPrices(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   const products = context.records(ProdutoSchema);
   const produtos = order.produtos?.map((line) => {
@@ -59,7 +59,7 @@ export function withCustomersPrices(context: Context, order: PedidoJson, before:
         : undefined;
     if (!product) return line;
     const [was, price] = [listPrice(context, before, product), listPrice(context, order, product)];
-    // Where the list has changed since the line was entered, what was agreed gives way to a better price alone.
+    // If the list has changed since the line was entered, the agreed price stays unless the new one is lower.
     const isAgreed = line.valorUnitario === line.valorUnitarioOriginal && price < Number(line.valorUnitario);
     const isListed = line.valorUnitario === was || isAgreed;
     return price && price !== was && isListed ? { ...line, valorUnitario: price, valorUnitarioOriginal: price } : line;
@@ -93,10 +93,10 @@ function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
 const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] =>
   composicao.map((part) => ({ ...part, id: newId() }));
 
-/** Combos hold dishes, and those what they are cooked of; nothing goes deeper. */
+/** Levels of nested compositions: combos contain dishes, and those ingredients. */
 const DEPTH = 3;
 
-/** A part that is put together itself brings what it is made of. */
+/** Adds the composition of a part that is itself composed. */
 function withInner(context: Context, part: ItemComposicaoJson, depth = 1): ItemComposicaoJson {
   const id = part.produtoId || part.itemId;
   if (!id || part.composicao?.length || depth >= DEPTH) return part;
@@ -118,8 +118,8 @@ const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
 };
 
 /**
- * Refuses a price that somebody has typed without the right to it. What the register charges, and what the line cost
- * before, anybody may sell for; where the register has no price, somebody has to say one.
+ * Refuses a typed price without the permission for it. List prices, and the line's former price, are always allowed, as is any price if the
+ * register has none.
  */
 export function demandPriceRight(
   context: Context,
@@ -135,7 +135,7 @@ export function demandPriceRight(
   const isLent = stored && "comodato" in stored && stored.comodato;
   const [price, listed, item] = [toCents(line.valorUnitario), toCents(line.valorUnitarioOriginal), itemOf(line)];
   if (stored && !isLent && itemOf(stored) === item && toCents(stored.valorUnitario) === price) return;
-  // A service that the register doesn't know has only the price that its caller says.
+  // Unknown services have only the typed price.
   const isKnown =
     Boolean(item) && (!("servicoId" in line) || Boolean(context.records(ServicoSchema).find(String(item))));
   if ((isKnown && (!listed || price === listed)) || (context.caller.user && context.can(PRICE_RIGHT))) return;
@@ -146,10 +146,7 @@ export function demandPriceRight(
   );
 }
 
-/**
- * The line with the commission that it may have: its percent is what somebody with the right to it has typed, and the
- * amount follows from that.
- */
+/** Sets the commission of a line: the percentage if somebody with the permission has typed it, and the amount that follows from it. */
 export function withTypedCommission<L extends PedidoProdutoJson | PedidoServicoJson>(
   context: Context,
   line: L,
@@ -169,7 +166,7 @@ export function withTypedCommission<L extends PedidoProdutoJson | PedidoServicoJ
   return { ...line, comissaoValor: 0 };
 }
 
-/** A line as it is stored. `stored` is the line that it replaces. */
+/** Converts a product line for storing. `stored` is the line that it replaces. */
 export const productLine = (
   context: Context,
   order: PedidoJson,
@@ -181,7 +178,7 @@ export const productLine = (
     registerLine(context, order, line, stored),
   );
 
-/** After how many days it may be wanted again: as the register says, wherever it is sold, unless the line says otherwise. */
+/** Days until the repurchase reminder: those of the line, else of the register. */
 const daysOf = (
   { recompraDias }: PedidoProdutoJson | PedidoServicoJson,
   stored?: object,
@@ -209,7 +206,7 @@ function registerLine(
     producaoEnviada: stored?.producaoEnviada,
     producaoQuantidade: stored?.producaoQuantidade,
     entregue: stored?.entregue,
-    // What is lent may have left before; everything else leaves stock with its sale.
+    // Lent goods may have left stock earlier; all others leave with the sale.
     skipStockDecrease: line.comodato ? line.skipStockDecrease : !stored?.comodato && stored?.skipStockDecrease,
     numeroItem: stored?.numeroItem,
     quantidadeDevolvida: undefined,
@@ -227,7 +224,7 @@ function registerLine(
     stored?.produtoId === line.produtoId && (stored.variationProductId ?? "") === (line.variationProductId ?? "");
   const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId);
   if (!product) {
-    // The product was deleted since: the line goes on as it was sold.
+    // The product was deleted since: keep the line as it was sold.
     if (isSame)
       return { ...base, valorUnitarioOriginal: stored.valorUnitarioOriginal, custoUnitario: stored.custoUnitario };
     throw invalid(
@@ -239,7 +236,7 @@ function registerLine(
     ? Number(stored.valorUnitarioOriginal ?? 0)
     : listPrice(context, order, product, line.tabelaPreco || undefined);
   const isFree = Boolean(line.comodato);
-  // What was lent and is sold now has had no price yet. One that somebody has given away in a quote is free in its order too.
+  // A lent item that is now sold needs a price. An item given away in a quote stays free in the order.
   const isGift = isSame ? !stored.comodato : Boolean(line.precoManual);
   const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isGift ? 0 : original);
   const cost = Number(product.custoMedio || product.precoCusto || 0);
@@ -280,7 +277,7 @@ function registerLine(
   };
 }
 
-/** What a benefit agreement charges for the service, and what of it goes on; a professional may have terms of his own. 0 is free. */
+/** Price and share of a service under a benefit agreement; a professional may have own terms. 0 means free. */
 function agreedTerms(
   context: Context,
   { partnership }: PedidoJson,
@@ -300,10 +297,7 @@ function agreedTerms(
   };
 }
 
-/**
- * Services follow the agreement and the professional who serves: what somebody has typed, and what was paid, stays the price,
- * and the share is always that of whoever serves.
- */
+/** Updates services to the terms of agreement and professional. Typed and paid prices stay; the share always follows the professional. */
 export function withAgreedTerms(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   const [now, was] = [order.partnership ?? {}, before.partnership ?? {}];
   const isSame = (name: "partnershipId" | "professionalId") => (now[name] ?? "") === (was[name] ?? "");
@@ -354,7 +348,7 @@ export function serviceLine(
   const price = Number(line.valorUnitario ?? 0) || (isSame || line.precoManual ? 0 : original);
   const days = daysOf(line, stored, service);
   const quantidade = Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;
-  // The share of one, times what is sold of it.
+  // The share for one unit, times the quantity.
   const share = isSame
     ? toCents(stored!.repasseValor) / Number(stored!.quantidade || 1)
     : agreed && toCents(agreed.commission);
@@ -382,6 +376,6 @@ export function serviceLine(
   };
 }
 
-/** Positions as they are shown, from 1. */
+/** Numbers the lines from 1. */
 export const numbered = <Line extends { numeroItem?: number }>(lines: readonly Line[]): Line[] =>
   lines.map((line, index) => (line.numeroItem === index + 1 ? line : { ...line, numeroItem: index + 1 }));

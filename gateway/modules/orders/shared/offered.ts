@@ -1,11 +1,11 @@
-/** What a customer is offered with a quote, and agrees to. */
+/** The parts of a quote to which the customer agrees. */
 import { createHash } from "node:crypto";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ItemDocumentoPublicoJson } from "#schema/pedido/public_pb.js";
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 
 export const offeredItems = ({ produtos = [], servicos = [] }: PedidoJson): ItemDocumentoPublicoJson[] => [
-  // Two signs of the same area are not the same sign: the customer agrees to its sides.
+  // Include the measures: signs of the same area may differ in their sides.
   ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({
     descricao: [nome, measuresText(line)].filter(Boolean).join(" · "),
     quantidade,
@@ -24,7 +24,7 @@ export const offeredItems = ({ produtos = [], servicos = [] }: PedidoJson): Item
   })),
 ];
 
-/** Changes whenever the customer is offered something else. */
+/** A hash that changes whenever the offer does. */
 export function versionOf(order: PedidoJson): string {
   const { valorTotal, validade, obs } = order;
   return createHash("sha256")

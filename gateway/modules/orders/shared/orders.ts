@@ -1,6 +1,6 @@
 /**
- * Sales documents are read and changed through here. A change of a line, a payment or the header starts from the stored
- * document and touches nothing else, so that people who work in one order at the same time lose nothing.
+ * Reads and changes sales documents. Each change starts from the stored document and touches only its own part, so that several people can work
+ * on one order at the same time.
  */
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
@@ -46,14 +46,14 @@ export type DocumentRight = "consulta" | "cria" | "altera" | "exclui";
 
 export const orders = (context: Context) => context.records(PedidoSchema);
 
-/** The right follows from the document itself: who sees quotes does not see sales. */
+/** Requires a permission, which depends on the document's type: users who may see quotes may not see sales. */
 export const demandRight = (context: Context, { tipo }: PedidoJson, right: DocumentRight): void =>
   context.demand(`${documentType(tipo).permission}.${right}`);
 
 export const permittedTypes = (context: Context, right: DocumentRight = "consulta"): string[] =>
   documentTypes.filter(({ permission }) => context.can(`${permission}.${right}`)).map(({ tipo }) => tipo);
 
-/** The types that were asked for and that the user may see. */
+/** Those of the requested types that the user may see. */
 export function visibleTypes(context: Context, types: readonly string[]): string[] {
   const permitted = permittedTypes(context);
   const visible = types.length ? types.filter((type) => permitted.includes(type)) : permitted;
@@ -61,14 +61,14 @@ export function visibleTypes(context: Context, types: readonly string[]): string
   return visible;
 }
 
-/** The kinds of sales that the user may see. */
+/** Types of sales that the user may see. */
 export const visibleSales = (context: Context): string[] =>
   visibleTypes(
     context,
     documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
   );
 
-/** All documents of a type, for whoever may see them. */
+/** Filter for all documents of a type; refuses users who may not see them. */
 export function ofType(context: Context, tipo: string): FilterJson {
   demandRight(context, { tipo }, "consulta");
   return { conditions: [{ fieldName: "tipo", value: tipo }] };
@@ -80,7 +80,7 @@ export function readOrder(context: Context, id: string, right: DocumentRight = "
   return order;
 }
 
-/** The document in which this one goes on: a cart in its order, merged ones in the whole. Whoever has a link to it is led there. */
+/** The document into which this one was converted or merged, for old links to it. */
 export function successorOf(context: Context, order: PedidoJson): PedidoJson {
   const isMerged = order.situacao === "USADO EM MESCLAGEM";
   const id = isMerged ? order.mesclagemId : order.tipo === "cart" ? order.convertidoParaId : undefined;
@@ -88,7 +88,7 @@ export function successorOf(context: Context, order: PedidoJson): PedidoJson {
   return next ? successorOf(context, next) : order;
 }
 
-/** Lines, prices and discounts of a document that is done stay as they are. It is named, since it may be one of several. */
+/** Refuses changes of lines, prices and discounts unless the document is open. The message names it, since there may be several. */
 export function demandOpen(order: PedidoJson): void {
   const { artigo } = documentType(order.tipo);
   const states: Record<string, string> = {
@@ -100,26 +100,26 @@ export function demandOpen(order: PedidoJson): void {
   if (reason) throw new Refusal(409, "DOCUMENTO_FECHADO", `${documentLabel(order)} ${reason}`);
 }
 
-// --- Who sells, and what he earns
+// --- Sellers and commissions
 
 export const personOf = (context: Context, id: string | undefined): PersonJson | undefined =>
   id ? context.records(PersonSchema).find(id) : undefined;
 
-/** Who has left the company is owed what he sold, and known by what his record said last. */
+/** The seller's record, even if it was deleted: he is still owed commissions. */
 export const sellerRecord = (context: Context, id = ""): PersonJson | undefined =>
   personOf(context, id) ?? (id ? context.records(PersonSchema).hidden({ match: { id } })[0]?.data : undefined);
 
 const rateOf = (context: Context, id: string | undefined): number =>
   Number(sellerRecord(context, id)?.vendedor?.comissao ?? 0);
 
-/** Who earns with a line other than the document's own seller. */
+/** Id of a person other than the document's seller who earns the commission of a line. */
 const ownEarner = (line: PedidoProdutoJson | PedidoServicoJson): string =>
   ("vendedorId" in line ? line.vendedorId : "comissionadoId" in line ? line.comissionadoId : "") ?? "";
 
 export const earnerOf = (order: PedidoJson, line: PedidoProdutoJson | PedidoServicoJson): string =>
   ownEarner(line) || (order.vendedor?.id ?? "");
 
-/** What a closed sale earned stays, whatever its seller's rate is by now. */
+/** Recalculates totals and commissions; a closed sale keeps its commissions, whatever the current rates. */
 export const settled = (context: Context, order: PedidoJson): PedidoJson =>
   order.situacao === "FECHADO" ? settleOrder(order) : withCommissions(context, order);
 
@@ -136,15 +136,15 @@ export function withCommissions(context: Context, order: PedidoJson): PedidoJson
   return settleOrder({ ...order, servicos }, (line) => rate(earnerOf(order, line)));
 }
 
-/** The lines with which nobody earns but the sale's own seller earn what he gets, also after the sale was closed. */
+/** Recalculates the commissions of the sale's own seller, also after closing. Lines with which others earn stay. */
 export function withSellersCommissions(context: Context, order: PedidoJson): PedidoJson {
   const rate = rateOf(context, order.vendedor?.id);
   return settleOrder(order, (line) => (ownEarner(line) ? undefined : rate));
 }
 
-// --- What happened
+// --- History
 
-/** What was sent names its customer: an address of the former one is none of the next. */
+/** Adds an event to the history. After a change of customer, addresses in it belong to the former one. */
 export function withEvent(
   context: Context,
   order: PedidoJson,
@@ -167,7 +167,7 @@ export function withEvent(
   return { ...order, events: [...(order.events ?? []), event] };
 }
 
-/** `id` is the line's: what entered once does not enter again, even after it was taken out. */
+/** Records a change of a line. `id` is that of the line, so that a retry does not add it again, even after it was removed. */
 export function withAlteration(
   context: Context,
   order: PedidoJson,
@@ -206,7 +206,7 @@ function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson |
     for (const follow of stepsOf("changed", order)) follow(context, order, before);
 }
 
-/** A sale that stays closed has got another customer: what it gave to the former one goes with it. */
+/** Whether a closed sale has got another customer, so that benefits of the former one must be revoked. */
 export const changedHands = (order: PedidoJson, before: PedidoJson | undefined): before is PedidoJson =>
   before?.situacao === "FECHADO" &&
   order.situacao === "FECHADO" &&
@@ -220,8 +220,8 @@ export const lessThanPaid = (total: number, paid: number): Refusal =>
   invalid(`O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`);
 
 /**
- * Nobody gives change for a card, and for cash only while it is being taken: a total that becomes less later would take
- * money out of the till that nobody gave back.
+ * Refuses overpayment: only cash gives change, and only while it is received. A total reduced later would take money from the till that nobody
+ * has paid back.
  */
 function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void {
   const [paid, total] = [paidCents(order) - paidCharges(order), toCents(order.valorTotal)];
@@ -234,10 +234,10 @@ function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void 
   throw lessThanPaid(total, paid);
 }
 
-/** A document that sells is closed while its payments cover it, and open again when one of them is gone. */
+/** Closes a document once its payments cover the total, and reopens it when one is cancelled. */
 function withSituation(context: Context, order: PedidoJson): PedidoJson {
   if (documentType(order.tipo).isOffer) return order;
-  // What an agreement pays in full closes by its discount: nobody has anything to pay.
+  // Whether an agreement covers the whole amount, so that the customer pays nothing.
   const isFree =
     order.tipo === "TIPO_AUTHORIZATION" && toCents(order.descontoValor) > 0 && toCents(order.valorTotal) === 0;
   const isPaid = isCovered(order) && (isFree || Boolean(order.pagamentos?.some(isEffective)));
@@ -264,7 +264,7 @@ function withSituation(context: Context, order: PedidoJson): PedidoJson {
 
 // --- Storing
 
-/** A surcharge that was typed in percent, such as the service fee of a restaurant, grows with the items; an amount stays. */
+/** Recalculates a surcharge typed as a percentage, such as a restaurant's service fee, when items change; a fixed amount stays. */
 function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { acrescimoPercentual, acrescimoFixo, acrescimoValor, valorSubtotal } = order;
   const isAsBefore =
@@ -280,7 +280,7 @@ function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson |
   });
 }
 
-/** What a request brings for a document, or for a part of it, has to be within the limits of its fields. */
+/** Checks the lengths and limits of all sent fields. */
 export const demandLimits = <Desc extends DescMessage>(
   desc: Desc,
   next: MessageJsonType<Desc>,
@@ -291,13 +291,13 @@ type Line = PedidoProdutoJson | PedidoServicoJson;
 
 const hasLines = ({ produtos, servicos }: PedidoJson) => Boolean(produtos?.length || servicos?.length);
 
-/** A discount on the whole ends with the last item: what is entered next would be cheaper, and nobody has said so. */
+/** Removes the discount on the whole together with the last item; otherwise it would apply to items added later. */
 const withoutStaleDiscount = (order: PedidoJson, before: PedidoJson | undefined): PedidoJson =>
   before && hasLines(before) && !hasLines(order) && sellersDiscount(order)
     ? { ...order, descontoValor: fromCents(toCents(order.descontoValor) - sellersDiscount(order)) }
     : order;
 
-/** Nobody gets money back for buying something: a line's discount ends where the line costs nothing. */
+/** Refuses a discount that exceeds the price of its line. */
 function demandWorth(order: PedidoJson, before: PedidoJson | undefined): void {
   const check = (lines: readonly Line[] = [], known: readonly Line[] = [], worth: (line: Line) => unknown) => {
     const stored = new Map(known.map((line) => [line.id, line]));
@@ -315,10 +315,10 @@ function demandWorth(order: PedidoJson, before: PedidoJson | undefined): void {
   };
   check(order.produtos, before?.produtos, (line) => (line as PedidoProdutoJson).valorSubtotal);
   check(order.servicos, before?.servicos, (line) => (line as PedidoServicoJson).subtotal);
-  // The same of the whole: what is entered later would be free as well.
+  // The discount on the whole must not exceed the total either: items added later would be free.
   const [discount, gross] = [toCents(order.descontoValor), Math.max(0, grossCents(order))];
   const [wasDiscount, wasGross] = [toCents(before?.descontoValor), before ? grossCents(before) : 0];
-  // What was free stays so.
+  // Documents that were free already stay so.
   const isLess = gross < wasGross && wasDiscount < wasGross;
   if (hasLines(order) && discount > gross && (discount > wasDiscount || isLess))
     throw invalid(
@@ -327,7 +327,7 @@ function demandWorth(order: PedidoJson, before: PedidoJson | undefined): void {
     );
 }
 
-/** The percentage of a surcharge was worked out from its amount; one that says something else would make it grow wrongly. */
+/** Corrects the percentage of a surcharge if it does not match the amount, since it is used to recalculate the surcharge. */
 function withFittingPercent(order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { acrescimoPercentual = 0, acrescimoValor = 0, valorSubtotal } = order;
   const subtotal = toCents(valorSubtotal);
@@ -341,8 +341,8 @@ function withFittingPercent(order: PedidoJson, before: PedidoJson | undefined): 
 }
 
 /**
- * Stores a document with all that follows from it. Only what the user wrote into its header makes a version: a version
- * for each of 500 lines would keep 500 whole documents.
+ * Stores a document and runs all following steps. Only changes of the header create a version: a version for each of 500 lines would store 500
+ * whole documents.
  */
 export function storeOrder(
   context: Context,
@@ -374,7 +374,7 @@ export function storeOrder(
       revisao: (before?.revisao ?? 0) + 1,
       updatedAt: new Date().toISOString(),
     };
-    // Also leaves out what holds its default.
+    // Also removes members with default values.
     const data = readMessage(PedidoSchema, order);
     const author = { id: caller.user?.id ?? "", name: caller.user?.name ?? "Sistema" };
     store.put(PedidoSchema.typeName, orgId, { id: order.id!, data }, action && { action, author });
@@ -385,15 +385,15 @@ export function storeOrder(
   });
 }
 
-/** Tells the pages that have the document open, and its buyer where he is paying. */
+/** Notifies open pages of the document, and that of its buyer while he pays. */
 export function tellPages(
   { orgId: org }: Context,
   { id = "", tipo = "", revisao = 0, situacao = "", convertidoDeId = "" }: PedidoJson,
 ): void {
   publish(channelAddress("orders", { org }), "changed", { id, tipo, revisao, situacao });
-  // A cart closes when it becomes an order, whether that is paid or not.
+  // A closed cart was converted into an order, which may be unpaid.
   const isPaid = situacao === "FECHADO" && tipo !== "cart";
-  // Who pays a cart knows it by its own id, also once it is an order.
+  // The buyer of a cart still subscribes to its id after it has become an order.
   for (const pedidoId of tipo === "ped" && convertidoDeId ? [id, convertidoDeId] : [id]) {
     publish(channelAddress("checkout", { org, pedidoId }), "changed", {
       pedidoSituacao: isPaid || situacao !== "FECHADO" ? situacao : "",
@@ -403,8 +403,8 @@ export function tellPages(
 }
 
 /**
- * Changes a stored document; an answer that is the document itself changes nothing. With the right `null` nobody asks:
- * the system does it by itself.
+ * Changes a stored document; if the change returns the same object, nothing is stored. With the right `null` no permission is needed, for
+ * automatic changes.
  */
 export function changeOrder(
   context: Context,
@@ -425,7 +425,7 @@ export function changeOrder(
   return order;
 }
 
-/** Whoever names a customer by his id alone means the one of the register, with his document and address. */
+/** Completes a customer who is given only by his id with the data of the register. */
 function knownCustomer(context: Context, pessoa: PedidoJson["pessoa"]): PedidoJson["pessoa"] {
   const { id, cpfCnpj, endEndereco, endCidade } = pessoa ?? {};
   const person = cpfCnpj || endEndereco || endCidade ? undefined : personOf(context, id);
@@ -433,7 +433,7 @@ function knownCustomer(context: Context, pessoa: PedidoJson["pessoa"]): PedidoJs
   return person ? { ...partyOf(person), ...Object.fromEntries(given) } : pessoa;
 }
 
-/** A buyer who gave one address alone lives where the goods go. Notes need the code of the city. */
+/** Uses the delivery address if the buyer gave no other, with the city code that notes need. */
 function customerOf(context: Context, { pessoa, delivery }: PedidoJson): PedidoJson["pessoa"] {
   const known = knownCustomer(context, pessoa) ?? {};
   const { address: endEndereco, ...target } = delivery?.address ?? {};
@@ -455,7 +455,7 @@ function customerOf(context: Context, { pessoa, delivery }: PedidoJson): PedidoJ
   return { ...customer, ...(endCidadeCodigo && { endCidadeCodigo }) };
 }
 
-/** What a new document of a company starts with. */
+/** Creates a document in its initial state. */
 export function createOrder(context: Context, order: PedidoJson, formerOf?: JoinedLines["formerOf"]): PedidoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();

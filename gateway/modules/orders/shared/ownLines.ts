@@ -1,6 +1,6 @@
 /**
- * Each line of a document has an id of its own: by it and the document's, stock, trucks, returns, notes and production know
- * the line. Documents from files and other programs number their lines alike, so whoever brings them together asks here.
+ * Makes the ids of a document's lines unique. Stock, trucks, returns, notes and production identify a line by them, but documents from files and
+ * other programs may number their lines alike.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { newId } from "../../../core/records.ts";
@@ -11,17 +11,17 @@ export interface FormerLine {
 }
 
 export interface JoinedLines {
-  /** The documents as they are to be joined. */
+  /** The documents with unique line ids, ready to be joined. */
   sources: PedidoJson[];
-  /** Under which id a line goes on. */
+  /** New id of a line. */
   idOf: (orderId?: string, lineId?: string) => string;
-  /** Where the line stood before. */
+  /** The line's former document and id. */
   formerOf: (lineId?: string) => FormerLine | undefined;
 }
 
 const members = ["produtos", "servicos"] as const;
 
-/** Lines that several documents number alike get new ids, with all that the documents say of them. `taken`: what is there already. */
+/** Gives new ids to lines whose ids occur twice, everywhere in their documents. `taken` holds existing lines. */
 export function joinLines(given: readonly PedidoJson[], taken: PedidoJson = {}): JoinedLines {
   const used = { produtos: new Set<string>(), servicos: new Set<string>() };
   for (const member of members) for (const { id = "" } of taken[member] ?? []) used[member].add(id);
@@ -77,7 +77,7 @@ const distinct = <Line extends { id?: string }>(lines: readonly Line[]): Line[] 
   });
 };
 
-/** The document with one line for each id: a change of one would else change another. */
+/** Makes line ids unique within a document; otherwise changing one line would change another. */
 export function withOwnLines(order: PedidoJson): PedidoJson {
   const isClear = members.every((member) => {
     const lines = order[member] ?? [];

@@ -1,2 +1,2 @@
-/** For samples of all areas. */
+/** Shares this with the samples of all areas. */
 export { bookPastPayments } from "../pastPayments.ts";

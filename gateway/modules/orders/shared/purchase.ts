@@ -1,10 +1,13 @@
 import type { CustomerPurchaseJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { invalid } from "../../../core/errors.ts";
 
-/** As long as its fields. */
+/** Maximum length of the joined texts, as in their fields. */
 const MOST = 60;
 
-/** What the customer calls these purchases, for what stands for all of them. A public body pays each commitment by a note of its own. */
+/**
+ * The customer's purchase numbers for several sales together. Sales of different commitments are refused: a public body pays each by a note of
+ * its own.
+ */
 export function purchaseOf(sales: readonly PedidoJson[]): CustomerPurchaseJson | undefined {
   const known = (name: keyof CustomerPurchaseJson) => [
     ...new Set(sales.map(({ customerPurchase }) => customerPurchase?.[name]?.trim() ?? "").filter(Boolean)),

@@ -1,10 +1,10 @@
-/** The word that goods or work have arrived, whoever gives it: staff, the customer by his link, or the portal. */
+/** Confirmation that goods or work have arrived, by the staff, the customer's link, or the portal. */
 import type { ConfirmationOrderReceiptJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { withEvent } from "./orders.ts";
 import { movedOn } from "./stages.ts";
 
-/** Confirmed once: a second word changes nothing. */
+/** Records the confirmation; further ones change nothing. */
 export function withReceipt(
   context: Context,
   order: PedidoJson,
@@ -18,6 +18,6 @@ export function withReceipt(
     "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED",
     `Recebimento confirmado por ${receipt.userName}${where}`,
   );
-  // Glasses are handed over once they are paid.
+  // Glasses are handed over only when they are paid.
   return order.otica && Number(order.divida ?? 0) > 0 ? confirmed : movedOn(context, confirmed, "ENTREGUE");
 }

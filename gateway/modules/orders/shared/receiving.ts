@@ -1,4 +1,4 @@
-/** Payments that arrive from elsewhere, such as a Pix that the bank confirms, are taken like those of a till. */
+/** Records online payments, such as a Pix confirmed by the bank, in the same way as those of a till. */
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -6,12 +6,12 @@ import type { Context } from "../../../core/context.ts";
 interface Receiving {
   receive: (context: Context, order: PedidoJson, payments: readonly PedidoPagamentoJson[]) => PedidoJson;
   giveBack: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson, reason: string) => PedidoJson;
-  /** Asks for the consent to give money back that is not in the sale yet. */
+  /** Requires approval to refund money that is not booked in the sale yet. */
   demandRefundOf: (context: Context, order: PedidoJson, refunds: readonly PedidoPagamentoJson[]) => void;
 }
 
 let rules: Receiving | undefined;
-/** Filled by the rules of payments. */
+/** Sets the functions, which are in the rules of payments. */
 export const receiveBy = (own: Receiving): void => void (rules = own);
 
 const known = (): Receiving => {

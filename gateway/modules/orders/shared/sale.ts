@@ -6,7 +6,7 @@ import { stepsOf } from "./joining.ts";
 import { changeOrder, demandOpen, type DocumentRight, settled } from "./orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease, demandUsualSurcharge } from "../releases.ts";
 
-/** Neither items nor amounts change in a stage that locks the document. */
+/** Refuses changes of items or amounts in a stage that locks the document. */
 export function demandUnlocked(context: Context, order: PedidoJson): void {
   if (!order.acompanhamento?.id || !stepsOf("locks", order).some((isLocked) => isLocked(context, order))) return;
   throw new Refusal(
@@ -16,7 +16,7 @@ export function demandUnlocked(context: Context, order: PedidoJson): void {
   );
 }
 
-/** Changes what is sold, where that may still be done. */
+/** Changes items of a document, if it is open and not locked. */
 export function changeSale(
   context: Context,
   id: string,

@@ -1,4 +1,4 @@
-/** What customers have given for their sales, and still owe of them. */
+/** What customers have paid for their sales, and still owe. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -8,13 +8,13 @@ import type { Context } from "../../../core/context.ts";
 import { type Given, givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { titles, titlesOf } from "../../titles/shared/titles.ts";
 
-/** Origin of the titles of sales. */
+/** Origin of titles that belong to sales. */
 export const SALE = "PEDIDO" as const;
 
-/** By it an instalment finds its title. */
+/** Key that links an instalment to its title. */
 export const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson): string => `${id}-${numero}`;
 
-/** What the customer himself owes, or has owed, of a sale: cards are owed by their acquirers. */
+/** Titles of a sale that the customer himself owes or owed, without cards, which their acquirers owe. */
 export function debtsOfSale(context: Context, { pagamentos = [] }: PedidoJson): ContasJson[] {
   const origemId = pagamentos
     .filter(({ tipoPagamento }) => !isCard(tipoPagamento))
@@ -27,7 +27,7 @@ function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamento
   if (origemId.length) {
     const match = { origem: SALE, origemId };
     const own = titles(context).list({ match });
-    // Who has deleted a debt has let it off.
+    // A deleted title counts as a waived debt.
     if (own.length || titles(context).hidden({ match, limit: 1 }).length)
       return inAll(own.map((title) => givenForTitle(context, title)));
   }
@@ -36,7 +36,7 @@ function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamento
   return { money: isCredit ? 0 : cents, credit: isCredit ? cents : 0, returned: 0, owed: 0 };
 }
 
-/** By the customer: cards are owed by their acquirers. With what the sale's note has charged on top. */
+/** What the customer has given for the sale, with taxes added by its note. Card payments count: their acquirers owe them. */
 export function givenFor(context: Context, order: PedidoJson): Given {
   const payments = (order.pagamentos ?? []).filter(isEffective);
   return inAll([

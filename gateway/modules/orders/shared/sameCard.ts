@@ -1,4 +1,4 @@
-/** One card charge may have paid several documents. Its terminal knows the whole amount only, so they are paid by it together or not at all. */
+/** Payments by one card charge for several documents. The terminal knows only the whole amount, so they are paid and cancelled together. */
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
@@ -11,15 +11,15 @@ const isSame = (payment: PedidoPagamentoJson) => (other: PedidoPagamentoJson) =>
   other.cartaoComprovante === payment.cartaoComprovante &&
   isEffective(other);
 
-/** Payments of a document that came with the same charge. */
+/** The document's payments of the same card charge. */
 export const withSameCard = ({ pagamentos = [] }: PedidoJson, payment: PedidoPagamentoJson): PedidoPagamentoJson[] =>
   pagamentos.filter(isSame(payment));
 
-/** Other documents that it has paid. */
+/** Other documents paid by the same card charge. */
 export function paidBySameCard(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): PedidoJson[] {
   const { cartaoComprovante, createdAt } = payment;
   if (!cartaoComprovante) return [];
-  // All were paid at the same moment, and have changed since; a whole history need not be read.
+  // They were changed since that payment, which limits the search.
   const since = createdAt && new Date(Date.parse(createdAt) - 60_000).toISOString();
   const found = orders(context).list({
     conditions: [

@@ -1,4 +1,4 @@
-/** Stages of the pipelines through which documents pass. */
+/** Stages of the pipelines for sales documents. */
 import {
   AcompanhamentoSchema,
   type AcompanhamentoJson,
@@ -11,7 +11,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { demandOpen, withEvent } from "./orders.ts";
 
-/** The oldest first: another pipeline beside it does not draw the new documents to itself. */
+/** Pipelines, the oldest first, so that a new one does not take over new documents. */
 const pipelines = (context: Context): AcompanhamentoJson[] =>
   context.records(AcompanhamentoSchema).list({ orderBy: [{ fieldName: "fields.createdAt" }] });
 
@@ -25,7 +25,7 @@ const asStage = (
   enteredAt = new Date().toISOString(),
 ): OrderAcompanhamentoJson => ({ id, code, name, color, enteredAt });
 
-/** New documents start at the first stage that is in use. None starts where only a step of its own leads, such as the laboratory. */
+/** The first active stage for new documents, without those that only a special step leads to, such as the laboratory. */
 export function firstStage(context: Context, tipo: string | undefined): OrderAcompanhamentoJson | undefined {
   const starts = pipelinesFor(context, tipo).map(({ etapas = [] }) => etapas.find(({ active }) => active));
   const stage = starts.find((first) => first?.code !== "NO_LABORATORIO");
@@ -39,7 +39,7 @@ export const storedStage = (context: Context, id: string | undefined): StageJson
         .find((stage) => stage.id === id)
     : undefined;
 
-/** Several pipelines may end in "ENTREGUE": the one in which the document stands comes first. */
+/** Finds a stage by its code. Several pipelines may have "ENTREGUE": the document's own counts first. */
 function stageByCode(
   own: readonly AcompanhamentoJson[],
   current: string | undefined,
@@ -51,14 +51,14 @@ function stageByCode(
 }
 
 const makers: ((context: Context, order: PedidoJson, code: string) => void)[] = [];
-/** Makes the stages of a kind of work when a document is first sent there, or says why there are none. */
+/** Registers a function that creates missing stages for a kind of work, or says why there are none. */
 export const makeStages = (maker: (typeof makers)[number]): void => void makers.push(maker);
 
-/** The document's work is over: nobody moves it on, and nobody hears of its stages. */
+/** Whether the document is finished: it no longer moves, and sends no messages about stages. */
 export const isOver = ({ situacao }: PedidoJson): boolean =>
   situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM";
 
-/** The document in another stage, named by its id or by its code. A stage of delivery says when it was delivered. */
+/** Moves a document to another stage, given by id or code. A delivery stage also sets the delivery time. */
 export function inStage(
   context: Context,
   order: PedidoJson,
@@ -83,7 +83,7 @@ export function inStage(
   const isDelivered = stage.code === "ENTREGUE";
   const moved: PedidoJson = { ...order, acompanhamento };
   if (isDelivered) moved.dataHoraEntrega ??= acompanhamento.enteredAt;
-  // Back from there it was not delivered after all; a time that somebody typed stays.
+  // Leaving a delivery stage clears the time, unless it was typed.
   else if (order.acompanhamento?.code === "ENTREGUE") delete moved.dataHoraEntrega;
   return withEvent(
     context,
@@ -94,7 +94,7 @@ export function inStage(
   );
 }
 
-/** Moved by the system: forwards only, where the document's own pipeline has a stage for it. */
+/** Automatic move: only forwards, and only if the document's own pipeline has the stage. */
 export function movedOn(context: Context, order: PedidoJson, code: string): PedidoJson {
   if (isOver(order)) return order;
   const isHere = ({ id }: StageJson) => id === order.acompanhamento?.id;
@@ -103,7 +103,7 @@ export function movedOn(context: Context, order: PedidoJson, code: string): Pedi
   return target > etapas.findIndex(isHere) ? inStage(context, order, { id: etapas[target].id }) : order;
 }
 
-/** The stages of the pipeline in which the document stands, as its customer may follow them. */
+/** The stages of the document's pipeline, as shown to its customer. */
 export function publicStages(
   context: Context,
   { acompanhamento, events = [], createdAt }: PedidoJson,
@@ -119,7 +119,7 @@ export function publicStages(
     color: stage.color,
     concluida: index < place,
     atual: index === place,
-    // What the document left again did not happen.
+    // Ignore later stages that the document has left again.
     enteredAt:
       index > place
         ? undefined

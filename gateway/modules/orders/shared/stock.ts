@@ -1,4 +1,4 @@
-/** Goods leave stock once for each line of a sale, and come back when the line or the sale is cancelled. */
+/** Moves stock for sales: goods leave once for each line, and return when the line or the sale is cancelled. */
 import { isDeepStrictEqual } from "node:util";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
@@ -27,7 +27,7 @@ import { salesSettings } from "./settings.ts";
 
 const SALE = "VENDA";
 
-/** A sale from another program that was over before it came here. */
+/** Whether the sale was finished in another program before it was imported. */
 const isPast = ({ importado, dataHoraFechamento = "", dataHoraRegistro = "" }: PedidoJson): boolean =>
   Boolean(importado && dataHoraFechamento) && dataHoraFechamento < dataHoraRegistro;
 
@@ -42,16 +42,16 @@ const documentOf = (order: PedidoJson, isOwed = false): StockDocument => ({
   createdAt: isPast(order) ? order.createdAt : undefined,
 });
 
-/** What a visitor of the store buys was looked at before he paid: a payment finds no sale that cannot be. */
+/** Sales of the online store were checked before the payment, which must not be refused now for lack of stock. */
 const isOwed = (context: Context, order: PedidoJson): boolean => isFromStore(order) && !context.caller.user;
 
-/** Fuel from a pump is in the car already, also when it is sold by hand at its nozzle: nobody refuses it for want of stock. */
+/** Fuel is in the car already, even if the sale was entered by hand: never refuse it for lack of stock. */
 const isInTheCar = (context: Context, line: PedidoProdutoJson): boolean =>
   isPumped(line) ||
   (Number(line.postoNumBico) > 0 &&
     context.records(BicoSchema).exists({ match: { numero: Number(line.postoNumBico), produtoId: line.produtoId } }));
 
-/** A kit leaves as its parts; each has a key of its own, so that it moves once. */
+/** The stock entries of a line. A kit has one for each part, with keys of their own, so that each is moved once. */
 function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): StockLine[] {
   const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
   const own = { partId: "", produtoId: line.produtoId!, quantidade: Number(line.quantidade ?? 0) };
@@ -70,7 +70,7 @@ function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): 
   }));
 }
 
-/** What so much of a sold line brings back, into the place and the batches from which it was taken. */
+/** The stock entries for returning a quantity of a sold line, to the place and batches from which it was taken. */
 export const partsBack = (
   context: Context,
   order: PedidoJson,
@@ -88,7 +88,7 @@ export const partsBack = (
     }),
   );
 
-/** What decides where a line's goods are. Other programs send empty members that a stored line does not have. */
+/** The members of a line that affect stock. Other programs send empty members that a stored line lacks. */
 const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
   JSON.stringify([
     produtoId,
@@ -99,7 +99,7 @@ const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch,
     serial?.ids ?? [],
   ]);
 
-/** What is lent stays with the customer when a cycle is cancelled or deleted: it comes back by its custody. */
+/** Lent goods stay with the customer when a cycle is cancelled or deleted; they return through their custody record. */
 const isLent = ({ tipo, situacao }: PedidoJson, { comodato }: PedidoProdutoJson): boolean =>
   tipo === "TIPO_CONTRACT" && situacao === "CANCELADO" && Boolean(comodato);
 
@@ -108,13 +108,13 @@ const isInRegister = (
   { produtoId = "", variationProductId }: Pick<PedidoProdutoJson, "produtoId" | "variationProductId">,
 ): boolean => context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
 
-/** The products that services use up, such as the shampoo of a bath, also within the services that one is made of. */
+/** Products that services use up, such as the shampoo of a bath, including services within services. */
 function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
   const linesOf = (parts: readonly ItemComposicaoJson[], times: number, key: string): StockLine[] =>
     parts.flatMap(({ id, tipo, itemId, quantidade, composicao = [], ...part }) => {
       const [lineId, amount] = [`${key}/${id}`, times * Number(quantidade ?? 0)];
       if (composicao.length) return linesOf(composicao, amount, lineId);
-      // Forms send the member that they don't use as an empty text.
+      // Forms send the unused member as an empty text.
       const produtoId = part.produtoId || (tipo === "PRODUTO" && itemId);
       return produtoId ? [{ lineId, produtoId, quantidade: -amount, estoqueId: estoqueId || undefined }] : [];
     });
@@ -123,7 +123,7 @@ function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
   );
 }
 
-/** A document that was done before keeps what it has moved; only what differs since moves. */
+/** Moves the materials of services. Finished documents keep what they have moved; only differences are moved. */
 function settleMaterials(
   context: Context,
   order: PedidoJson,
@@ -153,7 +153,7 @@ const withFormer = (part: StockLine, { id = "" }: PedidoProdutoJson, former: For
       }
     : part;
 
-/** Moves what has changed since the document was stored last. `formerOf` names the lines from which others took over their goods. */
+/** Moves the stock of lines that have changed since the document was last stored. `formerOf` tells from which lines others took over their goods. */
 export function settleStock(
   context: Context,
   order: PedidoJson,
@@ -162,15 +162,15 @@ export function settleStock(
 ): PedidoJson {
   const atOnce = salesSettings(context).baixaEstoqueMomento !== "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO";
   const isSale = !documentType(order.tipo).isOffer;
-  // With an authorised note goods are on their way, whether they are paid or not.
+  // Goods have left with an authorised note, even if they are not paid.
   const hasLeft = ({ situacao, nfeSituacao, nfceSituacao }: PedidoJson) =>
     isSale &&
     (situacao === "FECHADO" ||
       (situacao === "PENDENTE" && (atOnce || nfeSituacao === "AUTORIZADA" || nfceSituacao === "AUTORIZADA")));
   const isDone = hasLeft(order);
   const away = isDone || order.situacao !== "PENDENTE" ? undefined : onTrucks(context, order);
-  // A unit or batch that was named is taken at once: nobody else may choose it, and no payment finds it gone. What is on the
-  // road or with the customer can't be sold to others either.
+  // Whether goods leave stock before the payment: a chosen unit or batch is reserved at once, and goods on the road or with the customer cannot be
+  // sold to others.
   const isOut = ({ id, batch, serial }: PedidoProdutoJson) =>
     isDone ||
     (isSale &&
@@ -185,7 +185,7 @@ export function settleStock(
     const stored = known.get(line.id);
     known.delete(line.id);
     const isKnown = Boolean(stored?.stockDecreaseApplied);
-    // A sale is finished also when a product was deleted since: there is no stock left to take it from.
+    // If a product was deleted, the sale can still be closed: there is no stock to take it from.
     const leaves =
       (isOut(line) || (isKnown && isLent(order, line))) &&
       Boolean(line.produtoId) &&
@@ -201,7 +201,7 @@ export function settleStock(
       );
     return leaves === Boolean(line.stockDecreaseApplied) ? line : { ...line, stockDecreaseApplied: leaves };
   });
-  // Lines that were taken out.
+  // Return the goods of removed lines.
   for (const line of known.values()) if (line.stockDecreaseApplied) takeBack(context, order, line);
   if (before && before.pessoa?.id !== order.pessoa?.id && before.produtos?.some((line) => line.stockDecreaseApplied))
     nameParty(context, document);
@@ -218,8 +218,8 @@ function takeBack(context: Context, order: PedidoJson, line: PedidoProdutoJson):
 }
 
 /**
- * Goods of a batch that was blocked since they were sold stay in the house. Others take their place by themselves, unless
- * somebody has named the batch or a note that was sent names it. Answers why they can't leave; nothing when they can.
+ * Why goods cannot leave because their batch was blocked after the sale; nothing if they can. Another batch is used automatically, unless the
+ * batch was chosen or is named in a sent note.
  */
 export function whyBlocked(context: Context, order: PedidoJson, lineIds: readonly string[]): string {
   const document = documentOf(order);
@@ -254,7 +254,7 @@ export function whyBlocked(context: Context, order: PedidoJson, lineIds: readonl
   return "";
 }
 
-/** Everything that the document took is back, as before it is deleted, but for what its customer was lent. */
+/** Returns all goods of a document before it is deleted, except those lent to the customer. */
 export function returnStock(context: Context, order: PedidoJson): PedidoJson {
   const materials = usedUp(order).map(({ lineId }) => lineId);
   if (materials.length) reverseStock(context, documentOf(order), materials);

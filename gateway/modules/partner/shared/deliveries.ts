@@ -1,11 +1,11 @@
-/** For which months the accountant has got the XML files of a company. */
+/** Records which months' XML files a company's accountant has received. */
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import type { Store } from "../../../core/store.ts";
 
 const KIND = "gateway.XmlDelivery";
 
-/** Packs and hands over the files of a month. One that changes while they are packed is not delivered. */
+/** Packs and delivers the files of a month. If they change while being packed, the month does not count as delivered. */
 export async function deliverXmls<Sent>(
   store: Store,
   orgId: string,
@@ -33,7 +33,7 @@ export async function deliverXmls<Sent>(
 export const xmlDeliveredAt = (store: Store, orgId: string, competencia: string): string | undefined =>
   store.get(KIND, orgId, competencia)?.data.at as string | undefined;
 
-/** The files have changed since: the month is to be delivered again. */
+/** Marks a month as undelivered, because its files have changed. */
 export function endXmlDelivery(store: Store, orgId: string, competencia: string): boolean {
   const isDelivered = Boolean(store.get(KIND, orgId, competencia));
   if (isDelivered) store.remove(KIND, orgId, competencia);

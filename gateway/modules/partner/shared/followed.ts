@@ -1,6 +1,6 @@
 /**
- * Which companies an accountant follows: those that invited him, and where both sides still have the address to which
- * the company said yes. Every call asks anew, so that what is taken away is gone with the next click.
+ * Companies to which an accountant has access: invited by them, and with the same address on both sides. This is checked at every call, so that a
+ * withdrawn access ends at once.
  */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContadorAcompanhamentoJson, ContadorJson } from "#schema/config/fiscal_pb.js";
@@ -26,7 +26,7 @@ const isFollowedBy = ({ email, acompanhamento }: ContadorJson, user: UserJson): 
 
 const links = (context: Context) => context.records(VinculoSchema, "");
 
-/** Companies that have ever said yes to the address: what holds of it now, `accountantOf` tells. */
+/** Companies that have named the address at some time; `accountantOf` tells whether it is still valid. */
 export const orgsNaming = (context: Context, email: string | undefined): OrgJson[] =>
   plainEmail(email)
     ? links(context)
@@ -35,7 +35,7 @@ export const orgsNaming = (context: Context, email: string | undefined): OrgJson
         .filter((org) => !closedBecause(org))
     : [];
 
-/** For calls of the partners' portal. */
+/** The companies of the signed-in accountant. */
 export const followedOrgs = (context: Context): OrgJson[] =>
   orgsNaming(context, context.partner.email).filter(({ id }) =>
     isFollowedBy(accountantOf(context, id!), context.partner),
@@ -46,13 +46,13 @@ export function follows(context: Context, orgId: string): boolean {
   return Boolean(org) && !closedBecause(org!) && isFollowedBy(accountantOf(context, orgId), context.partner);
 }
 
-/** The records of a company that the accountant follows; all others do not exist for him. */
+/** Context of a client company; all others are treated as missing. */
 export function clientOf(context: Context, orgId = ""): Context {
   if (!follows(context, orgId)) throw notFound("Você não acompanha esta empresa.");
   return new Context(context.store, { partner: context.partner, orgId });
 }
 
-/** Writes what a company keeps of its accountant; its open pages take it over. */
+/** Stores a company's data of its accountant, and updates its open pages. */
 export function saveAccountant(
   context: Context,
   orgId: string,
@@ -71,7 +71,7 @@ export function saveAccountant(
   });
 }
 
-/** An invitation and an access belong to one address: with another one there is neither. */
+/** Ends invitation and access if the address has changed, since they belong to one address. */
 export function forAddress(
   loaded: ConfigJson | undefined,
   { email, acompanhamento }: ContadorJson,
@@ -79,7 +79,7 @@ export function forAddress(
   return plainEmail(loaded?.dfe?.contador?.email) === plainEmail(email) ? acompanhamento : undefined;
 }
 
-/** Whoever has a new address begins anew, also should he take the old one back; `user` still has the old one. */
+/** Ends all accesses when the accountant's address changes, even if he returns to the old one later; `user` still has the old one. */
 export function endFollowing(context: Context, { id, email }: UserJson): void {
   for (const { orgId = "" } of links(context).list({ match: { email: plainEmail(email) } })) {
     if (accountantOf(context, orgId).acompanhamento?.parceiroId === id)

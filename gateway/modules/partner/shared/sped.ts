@@ -1,7 +1,7 @@
 import { SpedFiscalSchema, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import type { Context } from "../../../core/context.ts";
 
-/** The file that counts for a month: a corrected one takes the place of the first. */
+/** The newest file of a month, which may be a correction. */
 export const newestSped = (context: Context, competencia: string): SpedFiscalJson | undefined =>
   context.records(SpedFiscalSchema).first({
     match: { competencia },

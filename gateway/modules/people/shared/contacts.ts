@@ -1,12 +1,12 @@
 /**
- * Addresses of people. Anybody can type somebody's telephone or e-mail into a form: only one that the staff entered, or that
- * its owner confirmed, tells who is behind it.
+ * E-mail addresses and phone numbers of people. Anybody can type somebody else's into a form, so only those entered by the staff or confirmed by
+ * the owner identify a person.
  */
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
-/** What is known of an address, and holds for this one alone. */
+/** Members with confirmations, which are valid for one address only. */
 export const proofsOf = {
   email: ["emailVerifiedAt", "emailVouch", "emailClaimed"],
   phone: ["phoneVerifiedAt", "phoneVouch", "phoneClaimed"],
@@ -16,8 +16,8 @@ const bareOf = (address = "", member: "email" | "phone"): string =>
   address.toLowerCase().replace(member === "phone" ? /\D/g : /\s/g, "");
 
 /**
- * Where a customer is reached today whom a document knows by this address. One that the register had and has no more he gave up:
- * it may be somebody else's by now. What was typed for the document alone stays.
+ * The customer's current address for one in a document. If the register had the old one, he gave it up, and it may belong to somebody else now.
+ * One typed for the document only stays.
  */
 export function addressNow(context: Context, personId = "", member: "email" | "phone", address = ""): string {
   const people = context.records(PersonSchema);
@@ -41,14 +41,14 @@ export function demandOwnAddress(
   throw invalid(`${address} não está mais no cadastro de ${nome || "quem recebe"}${news} e envie de novo.`, member);
 }
 
-/** The contact with an address that the customer typed; what was proven of the one before does not hold for it. */
+/** Sets an address typed by the customer, without the confirmation of the former one. */
 export function withClaimed(contact: ContactJson, member: "email" | "phone", address: string): ContactJson {
   if (bareOf(address, member) === bareOf(contact[member], member)) return { ...contact, [member]: address };
   const [verifiedAt, vouch, claimed] = proofsOf[member];
   return { ...contact, [member]: address, [verifiedAt]: undefined, [vouch]: undefined, [claimed]: Boolean(address) };
 }
 
-/** Whether the person is behind one of the addresses for which the test holds. */
+/** Whether a confirmed address of the person passes the test. */
 export const isBehind = (
   { contacts = [] }: PersonJson,
   member: "email" | "phone",

@@ -7,9 +7,8 @@ const members = ["nome", "cpfCnpj", "ie"] as const;
 type Named = Partial<Record<(typeof members)[number] | "telefone" | "email", string>>;
 
 /**
- * A person as a document names him, with what was put right in his record since: what is made from the document now bears his
- * name, his number and his addresses. What his record has never said was typed into the document on purpose, and stays. `uf`
- * says which of his state registrations counts.
+ * Updates a person's copy in a document from the register, for new documents made from it: corrected name, document and addresses. Data that the
+ * register never had were typed on purpose, and stay. `uf` selects the state registration.
  */
 export function putRight<Copy extends Named>(context: Context, personId = "", copy: Copy, uf = ""): Copy {
   const records = context.records(PersonSchema);
@@ -32,7 +31,7 @@ export function putRight<Copy extends Named>(context: Context, personId = "", co
   };
 }
 
-/** The same for who pays a debt, or is paid. */
+/** As `putRight`, for the payer or payee of a title. */
 export function payerNow(
   context: Context,
   { pessoaId, pessoaNome, pessoaCpfCnpj }: { pessoaId?: string; pessoaNome?: string; pessoaCpfCnpj?: string },

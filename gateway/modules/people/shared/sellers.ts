@@ -1,4 +1,4 @@
-/** Which seller a user is. His record names him; where it does not yet, it is the one with his name. */
+/** Finds the seller for a user: by the link in the person's record, else by the name. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -7,7 +7,7 @@ import { members } from "../../../core/notifications.ts";
 
 const isSeller = [{ fieldName: "tags[*].value", value: "salesman" }];
 
-/** Whose record names nobody who still works here. */
+/** Sellers of this name without an active user. */
 function withoutUser(context: Context, name: string): PersonJson[] {
   const isTied = ({ usuarioId = "" }: PersonJson) => Boolean(context.users.find(usuarioId)?.orgs?.[context.orgId]);
   return context
@@ -16,7 +16,7 @@ function withoutUser(context: Context, name: string): PersonJson[] {
     .filter((person) => !isTied(person));
 }
 
-/** Several where the name is all that is known of him, and not his alone: then nobody can say which of them he is. */
+/** The sellers of a user; several if only the name is known and not unique. */
 export function sellersOf(context: Context, { id = "", name = "" }: UserJson): PersonJson[] {
   const isActive = ({ status = "PERSON_STATUS_ACTIVE" }: PersonJson) => status === "PERSON_STATUS_ACTIVE";
   const own = context
@@ -26,17 +26,17 @@ export function sellersOf(context: Context, { id = "", name = "" }: UserJson): P
   return own.length || !name ? own : withoutUser(context, name).filter(isActive);
 }
 
-/** Whether a user who takes this name would pass for a seller. */
+/** Whether a user with this name would be taken for a seller. */
 export const isSellersName = (context: Context, name: string): boolean => withoutUser(context, name).length > 0;
 
-/** The only user who sells under the person's name, before that name is changed or borne by a second one. */
+/** The only user who sells under the person's name, before it is changed or given to a second person. */
 export function userSellingAs(context: Context, { id, name = "" }: PersonJson): UserJson | undefined {
   const [user, ...others] = members(context).filter((member) => fold(member.name ?? "") === fold(name));
   const sellers = user && !others.length ? sellersOf(context, user) : [];
   return sellers.length === 1 && sellers[0]!.id === id ? user : undefined;
 }
 
-/** From now on the record says whose it is, and either name may change. */
+/** Stores the user in the seller's record, so that both names can change. */
 export function tieSeller(context: Context, person: PersonJson, user: UserJson): void {
   context.records(PersonSchema).update(person.id!, { ...person, usuarioId: user.id, usuarioNome: user.name });
 }

@@ -1,4 +1,4 @@
-/** Goods that come back from closed sales: never more than was sold, at what was paid for them. */
+/** Returns of closed sales: at most the sold quantity, at the price that was paid. */
 import {
   DevolucaoSchema,
   type DevolucaoJson,
@@ -31,7 +31,7 @@ export interface TakenBack {
   at: string;
   cents: Cents;
   record: DevolucaoJson;
-  /** Goods without a receipt have none. */
+  /** The sale; missing for goods returned without a receipt. */
   sale?: PedidoJson;
 }
 
@@ -41,7 +41,7 @@ const within = (fieldName: string, from: string, to: string) =>
     ["LTE", to],
   ].map(([operator, value]) => ({ fieldName, fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
 
-/** Goods that came back count from then on, at once and whole, whatever the customer does with his credit letter. */
+/** Finished returns in a period. They count fully on the day of finishing, even if the store credit is used later. */
 export function* takenBack(context: Context, from: string, to: string): Generator<TakenBack> {
   const found = returns(context).iterate({
     match: { situacao: "FINALIZADA" },
@@ -54,14 +54,14 @@ export function* takenBack(context: Context, from: string, to: string): Generato
 }
 
 export interface Refund {
-  /** As much of it as can be given in cash; a credit letter has the rest. */
+  /** The part that can be refunded in cash; the rest becomes store credit. */
   cash: Cents;
   whole: Cents;
-  /** What the customer still owes of the sale. */
+  /** Amount of the sale that the customer still owes. */
   owed: Cents;
 }
 
-/** What the customer gets for goods worth `value`: no more than he has given for the sale, and no more cash than was money. */
+/** The refund for goods worth `value`: at most what the customer has given for the sale, and in cash at most what he paid in money. */
 export function refundOf(context: Context, order: PedidoJson | undefined, value: Cents, except = ""): Refund {
   if (!order) return { cash: value, whole: value, owed: 0 };
   const given = givenFor(context, order);
@@ -79,7 +79,7 @@ export function refundOf(context: Context, order: PedidoJson | undefined, value:
 export const pendingReturnOf = (context: Context, orderId: string): DevolucaoJson | undefined =>
   returns(context).first({ match: { vendaId: orderId, situacao: "PENDENTE" } });
 
-/** Lent and hired things are not sold, so they are not returned as sold ones. */
+/** Lent and rented items were not sold, so they cannot be returned here. */
 const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson) =>
   !comodato && !locacao && Number(quantidade) > 0;
 
@@ -90,16 +90,16 @@ const paidFor = ({ valorTotal, descontoRateado }: PedidoProdutoJson): Cents =>
 interface Left {
   line: PedidoProdutoJson;
   quantity: number;
-  /** Of it on its way to the customer: nobody can give that back yet. */
+  /** Quantity on its way to the customer, which cannot be returned yet. */
   onRoad: number;
   cents: Cents;
-  /** What the sale's note charged on top of the line, and what is left of that. */
+  /** Taxes that the sale's note added to the line: the whole, and the part not refunded yet. */
   taxes: { whole: Cents; cents: Cents };
-  /** The pieces with serial numbers that are still with the customer. */
+  /** Ids of pieces with serial numbers that the customer still has. */
   serials: string[];
 }
 
-/** What is left of each line: goods count as returned once their return is finished. `except` names a return that does not count. */
+/** What can still be returned of each line, after all finished returns. `except` is the id of a return to ignore. */
 export function leftOf(context: Context, order: PedidoJson, except = ""): Map<string, Left> {
   const back = finishedReturnsOf(context, order.id!).flatMap(({ id, produtos = [] }) =>
     id === except ? [] : produtos,
@@ -126,7 +126,7 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
       return [line.id!, { line, quantity, onRoad, serials, cents, taxes: { whole: taxed, cents: taxesLeft } }];
     }),
   );
-  // A note in place of a cancelled one may tax the lines otherwise: what one got back beyond its new share, the others lack.
+  // A new note may distribute taxes differently: if more than a line's new share was refunded, reduce the others.
   for (const { taxes: own } of left.values()) {
     const missing = Math.min(surplus, own.cents);
     own.cents -= missing;
@@ -135,11 +135,11 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
   return left;
 }
 
-/** The last piece takes the odd cents, so that all returns together give back what was paid. */
+/** The refund for a quantity. The last piece gets the remaining cents, so that all returns add up to what was paid. */
 const worth = ({ line, quantity }: Left, wanted: number, whole: Cents, left: Cents): Cents =>
   wanted >= quantity ? left : Math.min(left, proportion(whole, wanted, line.quantidade));
 
-/** The finished return with what the sale's note has charged for its goods, where that note came only after them. */
+/** Adds taxes to a finished return if the sale's note was issued only after it. */
 export function withLateNote(context: Context, record: DevolucaoJson): DevolucaoJson {
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   if (!order || toCents(record.valorImpostos) > 0) return record;
@@ -160,7 +160,7 @@ export function withLateNote(context: Context, record: DevolucaoJson): Devolucao
 
 const unitPrice = (line: PedidoProdutoJson) => round(fromCents(paidFor(line)) / Number(line.quantidade), 4);
 
-/** What the customer can give back now. */
+/** Quantity that the customer can return now. */
 const returnable = ({ quantity, onRoad }: Left): number => Math.max(0, round(quantity - onRoad, 6));
 
 export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJson[] =>
@@ -201,13 +201,13 @@ export const customerOf = ({ pessoa = {} }: { pessoa?: PedidoPessoaJson }): Pess
     "endBairro",
   ]);
 
-/** The sale of a return, as long as goods can come back from it. */
+/** The sale of a return; refuses if nothing can be returned from it. */
 export function saleOf(context: Context, id: string): PedidoJson {
   const order = orders(context).find(id);
   if (!order) throw notFound("O pedido desta devolução não existe mais.");
   const { isOffer } = documentType(order.tipo);
   if (isOffer || order.situacao !== "FECHADO") {
-    // The sale's note may be too old to be cancelled.
+    // Name an alternative: the sale's note may be too old to be cancelled.
     const wayOut = order.situacao === "PENDENTE" && !isOffer ? " Feche-a com um pagamento, que pode ser a prazo." : "";
     throw invalid(
       `Só é possível devolver itens de uma venda fechada. ${documentLabel(order)} está ${isOffer ? "em orçamento" : order.situacao}.${wayOut}`,
@@ -225,11 +225,11 @@ const isSameItem = (line: PedidoProdutoJson, item: DevolucaoProdutoJson): boolea
 export interface Purchase {
   order: PedidoJson;
   line: PedidoProdutoJson;
-  /** What was paid for one. */
+  /** Price that was paid for one unit. */
   price: number;
 }
 
-/** The customer's latest sale from which one of the items may come: it knows what he paid, and what has come back already. */
+/** The customer's latest sale with one of these items, which has the paid price and earlier returns. */
 export function purchaseOf(
   context: Context,
   customerId: string | undefined,
@@ -255,7 +255,7 @@ export function purchaseOf(
 
 const amount = (value: number) => value.toLocaleString("pt-BR", { maximumFractionDigits: 6 });
 
-/** A line with serial numbers comes back piece by piece. */
+/** The returned pieces of a line with serial numbers. */
 function serialsBack({ line, quantity, serials }: Left, wanted: number, chosen: readonly string[] = []): string[] {
   if (!serials.length || wanted === quantity) return serials;
   const pieces = serials.filter((id) => chosen.includes(id));
@@ -286,7 +286,7 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
   const cents = worth(found, wanted, paidFor(line), found.cents);
   const taxes = worth(found, wanted, found.taxes.whole, found.taxes.cents);
   const serialIds = serialsBack(found, wanted, item.serialIds);
-  // A further entry of the same line gets what this one leaves.
+  // Reduce what is left, for further entries of the same line.
   left.set(line.id!, {
     ...found,
     quantity: round(quantity - wanted, 6),
@@ -320,7 +320,7 @@ function withBarcode(context: Context, item: DevolucaoProdutoJson): DevolucaoPro
   };
 }
 
-/** A pending return with its prices and totals as they follow from the sale. */
+/** Completes a pending return with prices and totals from its sale. */
 export function completed(context: Context, record: DevolucaoJson): DevolucaoJson {
   const order = record.vendaId ? saleOf(context, record.vendaId) : undefined;
   const left = order && leftOf(context, order);
@@ -332,7 +332,7 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
       .map((item) => ({ vendaItemId: item.line.id, quantidade: returnable(item) }));
   }
   const produtos = items.map((item): DevolucaoProdutoJson => {
-    // Rows of a page are numbered; two pages would give the same number.
+    // Replace short ids: pages number their rows, so two pages may use the same ones.
     const base = {
       ...item,
       id: item.id && item.id.length > 8 ? item.id : newId(),
@@ -359,6 +359,6 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
   };
 }
 
-/** The key of the note with which the goods were sold. */
+/** Key of the note with which the goods were sold. */
 export const saleKey = ({ nfeChave, nfeSituacao, nfceChave, nfceSituacao }: PedidoJson): string =>
   (nfeSituacao === "AUTORIZADA" && nfeChave) || (nfceSituacao === "AUTORIZADA" && nfceChave) || "";

@@ -1,4 +1,4 @@
-/** Who sold how much. A sale belongs to those whose goods and work are in it, and what is left to its seller. */
+/** Sales by seller. Each line counts for whoever sold it or did its work, the rest for the sale's own seller. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { share, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -39,7 +39,7 @@ export function partsOf(order: PedidoJson): SellersPart[] {
   return [...parts.values()].filter(({ cents, commission }) => cents || commission || parts.size === 1);
 }
 
-/** What came back of a sale, from each of those who had sold it. */
+/** Splits a return between the sellers of its lines. */
 export function partsBack({ cents, record: { produtos = [] }, sale = {} }: TakenBack): SellersPart[] {
   const parts = new Map<string, SellersPart>();
   const shares = share(
@@ -57,14 +57,14 @@ export function partsBack({ cents, record: { produtos = [] }, sale = {} }: Taken
 
 export interface Sold {
   cents: Cents;
-  /** Sales of his own. */
+  /** Number of sales of which he is the main seller. */
   count: number;
 }
 
 interface SoldQuery {
   tipo: readonly string[];
   situacao: readonly string[];
-  /** The moment that counts. */
+  /** The date that counts. */
   day: "dataHoraFechamento" | "createdAt";
   from: string;
   to: string;
@@ -75,7 +75,7 @@ export const within = (fieldName: string, { from, to }: { from: string; to: stri
   { fieldName, operator: "LTE", value: to },
 ];
 
-/** Closed sales of these types, less what came back in that time: an exchange counts once. */
+/** Closed sales of some types, minus returns in the same period; an exchange counts once. */
 export function soldIn(
   context: Context,
   tipo: readonly string[],
@@ -92,10 +92,10 @@ export function soldIn(
   return { cents, count };
 }
 
-/** Goods without a receipt were some order's. */
+/** Returns without a receipt count as those of orders. */
 export const isBackFrom = ({ sale }: TakenBack, tipo: readonly string[]): boolean => tipo.includes(sale?.tipo ?? "ped");
 
-/** What each seller sold in that time, less what came back in it. */
+/** Sales minus returns in a period, by seller. */
 export function soldBySeller(context: Context, { tipo, situacao, day, from, to }: SoldQuery): Map<string, Sold> {
   const sold = new Map<string, Sold>();
   const add = (id: string, cents: Cents, count: number) => {

@@ -1,4 +1,4 @@
-/** What belongs to the customer who asks. Whatever is somebody else's does not exist for him. */
+/** Records of the signed-in customer. Those of others are treated as missing. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isAreaOpen, showsHistory } from "../../../../src/core/config/portalAreas.ts";
 import { openPortal } from "../../../core/access/customers.ts";
@@ -6,17 +6,17 @@ import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { orders } from "../../orders/shared/orders.ts";
 
-/** Never empty: an account without a person has nothing, and not what has no customer. */
+/** Id of the customer's person. Never empty, because an empty id would match documents without a customer. */
 export function personId(context: Context): string {
   const id = context.customer.personId;
   if (!id) throw notFound("Seu cadastro ainda não foi ligado ao da empresa. Fale com ela.");
   return id;
 }
 
-/** Merged ones live on in the document that they became. */
+/** Merged documents are left out; the new one is shown. */
 const shown = ["PENDENTE", "FECHADO", "CANCELADO"];
 
-/** What strangers bought with his CPF is not his: they may be its owner, and he may not. */
+/** The customer's documents, without online purchases by strangers who typed his CPF. */
 export const ownDocuments = (context: Context, tipo: string | string[], situacao: string[] = shown) => ({
   match: { tipo, "pessoa.id": personId(context), "pessoa.digitado": false, situacao },
 });
@@ -29,7 +29,7 @@ export function ownDocument(context: Context, id: string | undefined, tipo: stri
   return order;
 }
 
-/** Whether the company shows an area, and in it what is over. */
+/** Whether the company shows an area, and its finished documents. */
 export const hasArea = (context: Context, area: string): boolean =>
   isAreaOpen(openPortal(context.store, context.orgId), area);
 export const hasHistory = (context: Context, area: string): boolean =>

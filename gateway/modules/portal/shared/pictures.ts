@@ -1,4 +1,4 @@
-/** Pictures that customers send: what they are is read from the content, not from the name. */
+/** Pictures sent by customers, whose type is checked by their content and not by their name. */
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
 import { invalid } from "../../../core/errors.ts";
 

@@ -1,4 +1,4 @@
-/** Customers of the sample companies who can sign in to the portal; they share the first user's password. */
+/** Sample customers who can sign in to the portal, with the first user's password. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -8,7 +8,7 @@ import { Context } from "../../../core/context.ts";
 import type { Store } from "../../../core/store.ts";
 import { accounts, createAccount, setPassword } from "../accounts.ts";
 
-/** A haulier looks after his trucks at the sample station. */
+/** Gives a haulier access to his trucks at the sample station. */
 function openFleet(context: Context): void {
   const [agreement] = context.records(ConvenioSchema).list({ limit: 1 });
   const owner = agreement?.pessoaId ? context.records(PersonSchema).find(agreement.pessoaId) : undefined;

@@ -1,4 +1,4 @@
-/** Records as customers see them: messages of their own, so that costs, commissions and internal notes never leave. */
+/** Converts records for customers. The portal has messages of its own, so that costs, commissions and internal notes are never sent. */
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -142,7 +142,7 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
 
 const momentOf = (day: Day | ""): string | undefined => (day ? startOf(day) : undefined);
 
-/** A membership card is a contract with a photo, which its holder renews himself. */
+/** A membership card: a contract with a photo, which the customer can renew. */
 function cardView(card: PedidoJson): PortalContractJson {
   const { podeRenovar, renovacaoDisponivelEm } = cardFacts(card);
   const photo = photoOf(card);
@@ -181,7 +181,7 @@ export function contractView(context: Context, order: PedidoJson): PortalContrac
   };
 }
 
-/** What whoever asks without an account reads of what he asked for. */
+/** The part of a request that a visitor without an account may see. */
 export const publicView = (context: Context, order: PedidoJson): PublicRequestViewJson => ({
   id: order.id,
   numero: order.numero,
@@ -205,12 +205,12 @@ export function titleView(title: ContasJson): PortalTitleJson {
     boletoVencimento,
   } = settled(title);
   const isExchanged = isForeign(title.tipoMoeda);
-  // A boleto of another day no longer says what is owed.
+  // A boleto that is past its due date no longer has the right amount.
   const hasBoleto = Boolean(boletoVencimento) && dayOf(boletoVencimento!) >= today();
   return {
     id,
     numero,
-    // Customers pay in reais.
+    // Show the amount in reais, in which customers pay.
     descricao: isExchanged ? `${descricao} (${formataDinheiro(divida, title.tipoMoeda)})` : descricao,
     parcela,
     vencimento,

@@ -1,7 +1,4 @@
-/**
- * Charges of a sales document, whoever asks for them: the till, the staff from afar, or the payer himself. Whoever calls
- * has made sure that the caller may charge the document.
- */
+/** Creates charges of a sales document, for the till, the staff, or the payer himself. The caller must have checked that he may charge it. */
 import { randomBytes } from "node:crypto";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -49,7 +46,7 @@ export function methodFor(
   throw invalid(`Escolha uma forma de pagamento do tipo "${paymentTypeText(type)}".`, "paymentMethodId");
 }
 
-/** All that is open, less what the method takes off; or a part of it. Whatever would refuse the payment refuses the charge. */
+/** The amount to charge: the whole open amount less the method's discount, or a part. Refuses if the payment would be refused. */
 export function amountFor(context: Context, order: PedidoJson, method: PaymentMethodJson, part?: number): Cents {
   const open = owedCents(order, { withEntered: true });
   if (open <= 0) throw new Refusal(409, "NADA_A_PAGAR", `${documentLabel(order)} não tem valor a receber.`);
@@ -66,10 +63,10 @@ interface Making {
   order: PedidoJson;
   method: PaymentMethodJson;
   amount: Cents;
-  /** End of the last day on which it can be paid. */
+  /** End of the last day on which the charge can be paid. */
   until: string;
   more?: TransactionJson;
-  /** The document has no other open charge: a payer who chooses anew has given up what he chose before. */
+  /** Ends other open charges of the document, for a payer who has chosen another method. */
   isOnly?: boolean;
 }
 
@@ -87,7 +84,7 @@ const unanswered = ({ number }: TransactionJson, isOnly: boolean) =>
       : `A cobrança Nº ${number} ainda espera a resposta do gateway. Sincronize antes de cobrar de novo.`,
   );
 
-/** Of the open charges the one that still says what is owed; the others end. Refuses while one of them may have been paid. */
+/** The open charge that still has the right amount; others are ended. Refuses while one of them may have been paid. */
 function keptCharge(context: Context, { order, method, amount, more, isOnly = false }: Making) {
   const match = {
     originId: order.id,
@@ -146,7 +143,7 @@ function newCharge(context: Context, { order, method, amount, until, more }: Mak
       installments: 1,
       testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO",
       expiration: until,
-      // A Pix is paid in the payer's own bank.
+      // Without a page for Pix, which is paid in the payer's own bank.
       ...(!more?.pixDetails && { url: publicAddress(`${CHARGE_PAGE}?c=${key}`) }),
       history: [
         { dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" },
@@ -159,7 +156,7 @@ function newCharge(context: Context, { order, method, amount, until, more }: Mak
   return charge;
 }
 
-/** One that still says what is owed serves again: two of them could both be paid. */
+/** Creates a charge, or reuses an open one with the same terms: two could both be paid. */
 export function chargeFor(context: Context, making: Making): Made {
   return context.transaction(() => {
     const { order } = making;
@@ -174,13 +171,13 @@ export function chargeFor(context: Context, making: Making): Made {
 
 const endOf = (day: string) => new Date(Date.parse(startOf(addDays(day, 1))) - 1000).toISOString();
 
-/** `part`: less than all that is open. */
+/** `part`: a part of the open amount. */
 interface Options {
   part?: number;
   isOnly?: boolean;
 }
 
-/** When a boleto of today would be due. */
+/** Due date of a boleto issued today. */
 export function boletoDay({ transactionsOnline }: PedidoJson, { integration }: PaymentMethodJson): Day {
   const wanted = transactionsOnline?.preferredDueDate ? dayOf(transactionsOnline.preferredDueDate) : "";
   return wanted >= today() ? wanted : addDays(today(), Number(integration?.gatewayDiasValidade) || USUAL_DAYS);
@@ -211,11 +208,11 @@ export function chargeBoleto(
   });
 }
 
-/** In how many parts the document's payer may pay with this card method. */
+/** Largest number of instalments by card for the document's payer. */
 export const cardInstalments = ({ transactionsOnline }: PedidoJson, { parcelas }: PaymentMethodJson): number =>
   transactionsOnline?.maxInstallments || parcelas?.length || 1;
 
-/** What a card will pay. It is charged by `authorize`, or on the page behind the charge's `url`. */
+/** Creates a charge for a card, which is then charged by `authorize`, or on the page at its `url`. */
 export function chargeCard(
   context: Context,
   order: PedidoJson,
@@ -246,7 +243,7 @@ interface PixFacts {
   expiration: string;
 }
 
-/** The code that the payer's bank reads. */
+/** The Pix code of a payment method. */
 export function pixFor(context: Context, method: PaymentMethodJson | undefined, amount: Cents): PixFacts {
   const { gatewayPix } = method?.integration ?? {};
   if (method?.tipoPagamento !== "PIX" || !gatewayPix?.chavePix)

@@ -1,4 +1,4 @@
-/** Payment methods that go through a connection of the company. */
+/** Payment methods that use one of the company's integrations. */
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -7,8 +7,8 @@ import { isActiveStatus } from "../../../../src/modules/integrations/shared/inte
 import { connectionTerms } from "../../../../src/modules/pos/shared/paymentMethods.ts";
 
 /**
- * The method as its connection stands now: provider, environment and key are read there, since a copy would send the
- * money to another account once the connection has changed. Nothing where the connection was deleted or switched off.
+ * The method with its integration's current provider, environment and key. These are never copied, since later payments could go to a wrong
+ * account. Nothing if the integration was deleted or switched off.
  */
 export function withConnection(context: Context, method: PaymentMethodJson): PaymentMethodJson | undefined {
   const { integration } = method;

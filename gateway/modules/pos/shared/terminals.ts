@@ -1,4 +1,4 @@
-/** The till at which somebody works: `seriesOfTill(context)` for the notes that are issued there. */
+/** The user's till, with the series of its notes: `seriesOfTill(context)`. */
 import { TerminalSchema, type TerminalJson } from "#schema/terminal/terminal_pb.js";
 import type { Context } from "../../../core/context.ts";
 
@@ -7,5 +7,5 @@ export function ownTerminal(context: Context): TerminalJson | undefined {
   return deviceId ? context.records(TerminalSchema).first({ match: { deviceId } }) : undefined;
 }
 
-/** Nothing where the company's usual series counts. */
+/** The till's own series; nothing if the company's default applies. */
 export const seriesOfTill = (context: Context): number | undefined => ownTerminal(context)?.serieNfce || undefined;

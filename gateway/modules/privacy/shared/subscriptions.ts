@@ -1,4 +1,4 @@
-/** Who wants no more mailings of a company, by e-mail address or number. The link at the foot of each message leads to the page that says so. */
+/** Unsubscribed e-mail addresses and numbers. A link at the end of each mailing leads to the page for it. */
 import type { SubscriptionJson } from "#schema/privacy/privacy_pb.js";
 import { makeLink, openLink } from "../../../core/access/links.ts";
 import { Context } from "../../../core/context.ts";
@@ -11,10 +11,7 @@ const PURPOSE = "mailing";
 
 const keyOf = addressKey;
 
-/**
- * Address of the client for the foot of a mailing; it stays good as long as the message is kept. It tells which mailing
- * made somebody leave.
- */
+/** Path of the unsubscribe page, valid as long as the message is kept. It includes the mailing, to show which one made people leave. */
 export function unsubscribePath(context: Context, address: string, campaignId = ""): string {
   const email = keyOf(address);
   const data = campaignId ? { email, campaignId } : { email };
@@ -24,20 +21,20 @@ export function unsubscribePath(context: Context, address: string, campaignId = 
 interface MailingRefusal {
   reason: string;
   at: string;
-  /** Whoever tells his reason afterwards, or leaves once more, has left at these times too. */
+  /** Earlier times at which the address was unsubscribed. */
   earlier?: string[];
   campaignId?: string;
-  /** Told to the staff, who can take it back. */
+  /** Unsubscribed by the staff, who can undo it. */
   byStaff?: boolean;
 }
 
 export const refusalOf = ({ store, orgId }: Context, email: string): MailingRefusal | undefined =>
   store.get(REFUSALS, orgId, keyOf(email))?.data as unknown as MailingRefusal | undefined;
 
-/** Mailings leave these addresses out; messages about somebody's own orders and accounts reach them still. */
+/** Whether an address has unsubscribed from mailings; messages on the customer's own orders and accounts are still sent. */
 export const refusesMailings = (context: Context, email: string): boolean => Boolean(refusalOf(context, email));
 
-/** Who left, and by which mailing. */
+/** All unsubscribed addresses, with the mailing that led to it. */
 export const refusals = ({ store, orgId }: Context): (MailingRefusal & { email: string })[] =>
   store.list(REFUSALS, orgId).map(({ id, data }) => ({ ...(data as unknown as MailingRefusal), email: id }));
 
@@ -47,7 +44,7 @@ export const followRefusals = (follower: Follower): void => void followers.push(
 
 export interface Reader {
   company: Context;
-  /** Or his number. */
+  /** E-mail address or phone number. */
   email: string;
   campaignId?: string;
   byStaff?: boolean;

@@ -1,4 +1,4 @@
-/** The legal texts in force, and who accepted them. Each acceptance names the exact content. */
+/** Current legal texts, and their acceptances, each of which includes a hash of the exact text. */
 import { createHash } from "node:crypto";
 import type { TermAcceptedJson } from "#schema/org/org_pb.js";
 import { AcceptanceSchema, TermSchema, type AcceptanceJson, type TermJson } from "#schema/privacy/privacy_pb.js";
@@ -6,7 +6,7 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
-/** A new version; whoever accepted the one before is asked again. */
+/** Publishes a new version, which all users must accept again. */
 export function publishTerm(context: Context, term: TermJson, publishedAt = new Date()): TermJson {
   const { slug = "", version = "", content = "" } = term;
   if (versionsOf(context, slug).some((known) => known.version === version))
@@ -50,7 +50,7 @@ export function acceptTerm(context: Context, userId: string, term: TermJson, sur
   return known ?? context.records(AcceptanceSchema, "").create(acceptance);
 }
 
-/** Whoever signs up or follows an invitation accepts all that a user has to accept. Answers the proof by text. */
+/** Accepts all required texts, at a registration or an invitation. Answers the proofs by text. */
 export function acceptRequiredTerms(
   context: Context,
   { id, name }: UserJson,
