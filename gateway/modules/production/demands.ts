@@ -1,4 +1,4 @@
-/** Sales that wait for production: who still lacks what, and what their pipelines are told. */
+/** Demands of sales on production: which items are still to be made, and the stages of the sales' pipelines. */
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type {
@@ -28,7 +28,7 @@ export const ordersForSale = (context: Context, saleId: string | undefined): Pro
   return ids.length ? productionOrders(context).list({ ids }) : [];
 };
 
-/** What an order does or did for a sale; what one that has ended still owed is free again, and what it made stays made. */
+/** The quantity that an order covers for a sale. An order that has ended covers only what it has made; the rest is open again. */
 const served = (order: ProductionOrderJson, { quantity = 0, fulfilledQuantity = 0 }: DemandJson): number =>
   isOpen(order) ? Math.max(quantity, fulfilledQuantity) : fulfilledQuantity;
 
@@ -47,7 +47,7 @@ export const isWaiting = ({ situacao, tipo }: PedidoJson): boolean =>
 export const madeProductId = ({ variationProductId, produtoId }: PedidoProdutoJson): string =>
   variationProductId || produtoId || "";
 
-/** The items of a sale with what nobody makes for them yet. */
+/** The items of a sale with the quantities that no order covers yet. */
 export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJson[] {
   const working = ordersForSale(context, sale.id);
   return (sale.produtos ?? []).map((line) => ({
@@ -66,7 +66,7 @@ export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJso
   }));
 }
 
-/** The order with further demands; a sale that is named twice has one demand for each item. */
+/** Adds demands to an order; each item of a sale has one demand. */
 export function withDemands(
   context: Context,
   order: ProductionOrderJson,
@@ -101,7 +101,7 @@ export function withDemands(
   return { ...order, demands };
 }
 
-/** What an order that goes on after all can still make for its sales: others may be making the rest by now. */
+/** The demands that a resumed order can still cover: other orders may have taken the rest meanwhile. */
 export const stillWanted = (context: Context, order: ProductionOrderJson): DemandJson[] =>
   (order.demands ?? []).flatMap((demand) => {
     const { saleOrderId = "", saleOrderItemId, quantity = 0, fulfilledQuantity = 0 } = demand;
@@ -114,7 +114,7 @@ export const stillWanted = (context: Context, order: ProductionOrderJson): Deman
     return wanted > 0 ? [{ ...demand, quantity: wanted }] : [];
   });
 
-/** What was made for a sale and has left with a truck was made. */
+/** Refuses to take back pieces that were made for a sale and have left with a truck. */
 export function demandNotSent(
   context: Context,
   { demands = [] }: ProductionOrderJson,
@@ -134,9 +134,9 @@ export function demandNotSent(
   }
 }
 
-/** A sale that was cancelled, or wants less now, lets go what was to be made for it. */
+/** Releases demands of a sale that was cancelled or reduced. */
 export function followSale(context: Context, sale: PedidoJson): void {
-  // What it waited for goes to the sale that it became part of.
+  // Its demands go to the merged sale.
   if (sale.situacao === "USADO EM MESCLAGEM") return;
   const working = ordersForSale(context, sale.id);
   for (const order of working.filter(isOpen)) {
@@ -166,7 +166,7 @@ export function followSale(context: Context, sale: PedidoJson): void {
   }
 }
 
-/** Sales became one: who worked for them works for that one, and nothing is made twice. */
+/** Moves the demands of merged sales to the new one, so that nothing is made twice. */
 export function followMerge(
   context: Context,
   sources: readonly PedidoJson[],
@@ -195,10 +195,7 @@ export function followMerge(
   }
 }
 
-/**
- * Whether all that is made here for the sale is there: what its lines were given, or else in stock. An order may be for a part of
- * a line alone.
- */
+/** Whether everything to be made for the sale is available: assigned to its lines, or in stock. An order may cover only a part of a line. */
 function isMade(context: Context, { id = "", produtos = [] }: PedidoJson): boolean {
   const demands = ordersForSale(context, id)
     .filter(({ status }) => status !== CANCELLED)
@@ -215,7 +212,7 @@ function isMade(context: Context, { id = "", produtos = [] }: PedidoJson): boole
   });
 }
 
-/** Moves the sales of an order to "in production" or "made", forwards only, where their pipeline has such a stage. */
+/** Moves the order's sales to the stage "in production" or "made"; only forwards, and if their pipeline has the stage. */
 export function moveSales(context: Context, order: ProductionOrderJson): void {
   for (const id of new Set(order.demands?.map(({ saleOrderId }) => saleOrderId!))) {
     const sale = context.records(PedidoSchema).find(id);

@@ -1,4 +1,4 @@
-/** What was made: inputs leave stock, the product enters it, and the sales that wait get theirs, all in one step. */
+/** Reports produced pieces: inputs leave stock, the product enters it, and waiting sales are served, in one transaction. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import {
@@ -32,7 +32,7 @@ const documentOf = (order: ProductionOrderJson): StockDocument => ({
   referencia: orderLabel(order),
 });
 
-/** The units that were named for the inputs; rows with the same product share them. */
+/** Serial numbers chosen for the inputs; rows with the same product share them. */
 type NamedUnits = ReadonlyMap<string, Required<SerialInfoJson>>;
 const namedUnits = (used: readonly UsedUnitsJson[] = []): NamedUnits =>
   new Map(
@@ -62,7 +62,7 @@ interface Source {
   units: NamedUnits;
 }
 
-/** Takes the input of so many pieces out of stock, and answers its row with what it came to. */
+/** Takes the input for so many pieces out of stock; answers its row with the consumed quantity and cost. */
 function consume(
   context: Context,
   order: ProductionOrderJson,
@@ -96,7 +96,7 @@ function consume(
       };
   }
   const consumedQuantity = round((input.consumedQuantity ?? 0) + quantity, 6);
-  // With its fractions: pieces that are reported one by one would lose or gain a cent each.
+  // Keep fractions of a cent: pieces reported one by one would add up to a wrong cost.
   const consumedCost = round((input.consumedCost ?? 0) + unitCost * quantity, 6);
   const consumedSerials = [...(input.consumedSerials ?? []), ...(movement?.serial?.serialNumbers ?? [])];
   return {
@@ -109,7 +109,7 @@ function consume(
   };
 }
 
-/** The chosen rows, or those that are due first. */
+/** Assigns pieces to the chosen demands, else to those that are due first. */
 function allocate(
   order: ProductionOrderJson,
   { goodQuantity, prioritizeStock, allocations = [] }: Made,
@@ -142,7 +142,7 @@ function allocate(
   return rows;
 }
 
-/** Costs beside the inputs, for the part of the order that was made so far. */
+/** Costs besides the inputs, for the pieces made so far. */
 function furtherCosts(order: ProductionOrderJson, pieces: number): number {
   const planned = order.plannedQuantity || pieces;
   const all = sum([order.laborCost, otherCosts(order)]);
@@ -152,7 +152,7 @@ function furtherCosts(order: ProductionOrderJson, pieces: number): number {
 const costOfInputs = (inputs: ProductionOrderJson["inputs"] = []) =>
   round(inputs.reduce((total, { consumedCost = 0 }) => total + consumedCost, 0));
 
-/** What the order has come to so far. */
+/** The order with its current cost and quantities. */
 export function withFigures(order: ProductionOrderJson): ProductionOrderJson {
   const { producedQuantity: good = 0, lostQuantity: lost = 0, inputs = [] } = order;
   const pieces = exactQuantity(good + lost);
@@ -167,7 +167,7 @@ export function withFigures(order: ProductionOrderJson): ProductionOrderJson {
   };
 }
 
-/** What each sale has got by now. */
+/** The demands with the pieces assigned to each sale. */
 const withAllocations = (demands: ProductionOrderJson["demands"], allocations: readonly AllocationJson[]) =>
   demands?.map((demand) => {
     const { quantity = 0 } = allocations.find(({ demandId }) => demandId === demand.id) ?? {};
@@ -175,7 +175,7 @@ const withAllocations = (demands: ProductionOrderJson["demands"], allocations: r
     return { ...demand, fulfilledQuantity: exactQuantity((demand.fulfilledQuantity ?? 0) + quantity) };
   });
 
-/** The good pieces of an entry enter stock at what the order has cost so far. */
+/** Adds the good pieces of an entry to stock, at the order's cost so far. */
 function storeGoods(
   context: Context,
   order: ProductionOrderJson,
@@ -204,7 +204,7 @@ function storeGoods(
   return { ...order, batchCode, batchId: movement?.lotes?.[0]?.id ?? order.batchId };
 }
 
-/** The order with one more entry. */
+/** Adds an entry to the order. */
 function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
   const [goodQuantity, lostQuantity] = [exactQuantity(made.goodQuantity), exactQuantity(made.lostQuantity)];
   const pieces = exactQuantity(goodQuantity + lostQuantity);
@@ -253,7 +253,7 @@ export function addEntry(context: Context, id: string | undefined, made: Made) {
   });
 }
 
-/** The row without what the entry had taken for it. */
+/** The input's row without the consumption of an entry. */
 function unconsumed(
   context: Context,
   order: ProductionOrderJson,
@@ -280,7 +280,7 @@ function unconsumed(
   };
 }
 
-/** The order without its last entry: the goods leave the stock again, and the inputs are back. */
+/** Removes the last entry: its pieces leave stock, and the inputs return. */
 function withoutEntry(
   context: Context,
   order: ProductionOrderJson,
@@ -289,7 +289,7 @@ function withoutEntry(
   demandNotSent(context, order, allocations);
   const inputs = order.inputs?.map((input) => unconsumed(context, order, input, id));
   const document = documentOf(order);
-  // Where sales wait for what is made, there may be less than nothing of it.
+  // Accept a negative balance if the company allows it: pieces may have been sold before.
   if (context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo)
     returnEntered(context, document, "O apontamento não pode ser desfeito", [id]);
   else reverseStock(context, document, [id]);
@@ -313,12 +313,12 @@ function withoutEntry(
   });
 }
 
-/** What was typed wrong is taken back and reported anew; an order that was finished with it goes on. */
+/** Undoes a wrong entry, so that it can be reported again; an order that it had finished is reopened. */
 export function undoEntry(context: Context, id: string | undefined, entryId = ""): ProductionOrderJson {
   return context.transaction(() => {
     const undo = (stored: ProductionOrderJson) => {
       const entry = stored.entries?.find((one) => one.id === entryId);
-      // A first answer may have been lost on its way.
+      // It is undone already, by a call whose answer was lost.
       if (!entry) return stored;
       if (entry !== stored.entries!.at(-1))
         throw invalid("Só o último apontamento pode ser desfeito. Abra a ordem de novo.", "entryId");
@@ -328,7 +328,7 @@ export function undoEntry(context: Context, id: string | undefined, entryId = ""
     const left = changeProductionOrder(context, id, undo, { anyState: true });
     if (left.entries?.length === before.entries?.length) return left;
     if (left.status !== FINISHED) {
-      // A sale may want less by now than had been made for it.
+      // Release demands of sales that were reduced since.
       for (const saleId of new Set(left.demands?.map(({ saleOrderId = "" }) => saleOrderId)))
         followSale(context, context.records(PedidoSchema).find(saleId) ?? { id: saleId, situacao: "CANCELADO" });
       return productionOrders(context).get(left.id!);
@@ -350,7 +350,7 @@ export interface Ending {
   usedUnits?: readonly UsedUnitsJson[];
 }
 
-/** Only now it is known what each piece has cost. */
+/** Corrects the cost of the pieces in stock, which is only known at the end. */
 function recostGoods(context: Context, order: ProductionOrderJson): void {
   const lines = order
     .entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0)
@@ -358,7 +358,7 @@ function recostGoods(context: Context, order: ProductionOrderJson): void {
   recostStock(context, documentOf(order), lines.reverse());
 }
 
-/** Somebody has reported pieces while the page still asked for all of them: what it brings would be lost. */
+/** Refuses to replace the whole quantity if somebody has reported pieces meanwhile, which would be lost. */
 function demandNothingMade(
   { entries = [], productUnit = "" }: ProductionOrderJson,
   { producedQuantity, lostQuantity }: Ending,
@@ -373,7 +373,7 @@ function demandNothingMade(
   );
 }
 
-/** Once there are entries, they alone say what was made and under which batch. */
+/** With entries, quantity and batch follow from them, whatever the page sends. */
 function ended(context: Context, stored: ProductionOrderJson, ending: Ending): ProductionOrderJson {
   const { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch } = ending;
   if (stored.status === FINISHED) {

@@ -1,4 +1,4 @@
-/** From a sale or a batch to the production orders that work for it or have used it, however many orders there are. */
+/** Links from sales and batches to the production orders that made or used them, as an index. */
 import { ProductionLinkSchema, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import type { Context } from "../../core/context.ts";
 
@@ -16,7 +16,7 @@ const keysOf = ({ saleOrderId, saleOrderNumber, demands = [], inputs = [] }: Pro
     ),
   ]);
 
-/** Makes the links say what the order says. */
+/** Updates the links from the order. */
 export function storeLinks(context: Context, order: ProductionOrderJson): void {
   const links = context.records(ProductionLinkSchema);
   const wanted = keysOf(order);

@@ -1,4 +1,4 @@
-/** Sales and production: what can still be made for them, and what is made and has not left yet. */
+/** Production and sales: open demands, and pieces that were made but have not left yet. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderService } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -21,7 +21,7 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
   const sales = saleOrderId ? [records.get(saleOrderId)] : records.iterate({ match: { situacao: "PENDENTE" } });
   const demands = [];
   for (const sale of sales) {
-    // Most sales have nothing that is made here.
+    // Return early: most sales have no products that are made here.
     if (!isWaiting(sale) || !sale.produtos?.some((line) => products.has(madeProductId(line)))) continue;
     for (const demand of openDemandsOf(context, sale)) {
       const product = products.get(demand.productId!);
@@ -40,7 +40,7 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
 
 const DAY = 86_400_000;
 
-/** Without stages, a sale that is paid has been handed over. */
+/** Without stages, a paid sale counts as handed over. */
 const hasLeft = ({ dataHoraEntrega, situacao, acompanhamento }: PedidoJson) =>
   Boolean(dataHoraEntrega) || (situacao === "FECHADO" && !acompanhamento?.id);
 
@@ -64,7 +64,7 @@ rule(ProductionOrderService.method.readySales, (_request, context) => {
     context,
     sales.map(({ id = "" }) => id),
   );
-  // All that was made for it has left with a truck.
+  // Whether everything that was made for the sale is on a truck.
   const isOnRoad = (sale: PedidoJson) => {
     const lines = (sale.produtos ?? []).filter(({ id }) => made.has(id!));
     const of = whereabouts(context, sale, { trucks });

@@ -1,4 +1,4 @@
-/** Production orders: planned, begun, reported piece by piece, and finished. */
+/** Production orders: planned, started, reported piece by piece, and finished. */
 import { EstoqueSchema, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -41,13 +41,13 @@ const { method } = ProductionOrderService;
 
 // --- The register
 
-/** Who chooses a last day means all of it. */
+/** A last day without a time includes the whole day. */
 function lastMoment(bound: string): string {
   const { start, end } = localDay(Date.parse(bound));
   return Date.parse(bound) === start ? new Date(end).toISOString() : bound;
 }
 
-/** Nothing: no order can match. */
+/** The filter of a list request; nothing if no order can match. */
 function listFilter(context: Context, request: ListRequestJson): FilterJson | undefined {
   const {
     filter = {},
@@ -63,7 +63,7 @@ function listFilter(context: Context, request: ListRequestJson): FilterJson | un
   const ask = (fieldName: string, value: string | undefined, operator: FilterConditionJson["operator"] = "EQUALS") => {
     if (value && value !== "0") conditions.push({ fieldName, operator, value });
   };
-  // The list may ask for several.
+  // Several states are possible.
   ask("status", request.status, "IN");
   ask("productId", request.productId);
   ask("productName", request.productName, "CONTAINS");
@@ -104,7 +104,7 @@ rule(method.get, ({ id = "" }, context) => ({
 
 const answered = (context: Context, order: ProductionOrderJson) => ({ productionOrder: shownOrder(context, order) });
 
-/** What a copy brings along of the first order's life. */
+/** The order without its history, for a copy. */
 const fresh = ({ batchId: _1, startDate: _2, finishDate: _3, ...order }: ProductionOrderJson): ProductionOrderJson =>
   order;
 
@@ -120,7 +120,7 @@ rule(method.update, ({ id, productionOrder, updateMask }, context) => {
     id || productionOrder.id,
     (stored) => {
       const next = changed(ProductionOrderSchema, stored, productionOrder, updateMask);
-      // Of an order that is over, only words about it change.
+      // Finished and cancelled orders can only change their notes.
       if (stored.finishDate || stored.status === CANCELLED) return { ...stored, notes: next.notes, tags: next.tags };
       const isOther = next.productId !== stored.productId;
       if (isOther && (stored.entries?.length || stored.demands?.length))
@@ -136,7 +136,7 @@ rule(method.update, ({ id, productionOrder, updateMask }, context) => {
         ...productFields(product),
         inputs: settledInputs(context, rows, product, stored.inputs),
       };
-      // The goods of earlier entries lie in their batch.
+      // Keep the batch once there are entries, since earlier pieces are in it.
       return stored.entries?.length ? withFigures({ ...settled, batchCode: stored.batchCode }) : settled;
     },
     { anyState: true },
@@ -144,7 +144,7 @@ rule(method.update, ({ id, productionOrder, updateMask }, context) => {
   return answered(context, order);
 });
 
-/** What has begun is cancelled: its sales are free for other orders, its goods stay where they are. */
+/** A started order is cancelled when it is deleted: its sales are free for other orders, and pieces in stock stay. */
 rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const records = productionOrders(context);
@@ -159,14 +159,14 @@ rule(method.delete, ({ id = "", hard }, context) =>
       throw invalid(
         `Esta ordem já foi ${order.status === CANCELLED ? "cancelada" : "finalizada"} e fica no histórico, com o que produziu.`,
       );
-    // Restored, it begins without them: others may be making the same by then.
+    // Restore it without demands, which other orders may have covered since.
     changeProductionOrder(context, id, (stored) => ({ ...stored, demands: [] }), { anyState: true, version: false });
     records.delete(id, hard);
     return {};
   }),
 );
 
-// --- Steps
+// --- Steps of an order
 
 rule(method.start, ({ id }, context) =>
   context.transaction(() => {
@@ -234,7 +234,7 @@ rule(method.estimate, ({ productId, explodeSubAssemblies, inputStockName }, cont
   estimate(context, madeProduct(context, productId), { explode: explodeSubAssemblies, stockName: inputStockName }),
 );
 
-// --- Sales that wait
+// --- Waiting sales
 
 rule(method.generate, ({ orders = [] }, context) =>
   context.transaction(() => ({
@@ -291,7 +291,7 @@ rule(method.removeDemand, ({ id, demandId }, context) =>
   ),
 );
 
-/** Whoever sees a sale sees how far its goods are; what they are made of and cost is production's business. */
+/** Users who may see the sale also see its progress, but not recipes and costs. */
 rule(method.listBySaleOrder, ({ saleOrderId = "" }, context) => {
   const found = ordersForSale(context, saleOrderId);
   if (context.can("producao.ordem.consulta"))
@@ -343,7 +343,7 @@ followLocationNames((context, before, after) => {
   }
 });
 
-/** The orders that made or used a batch are found by its number. */
+/** Update the batch number in orders that made or used the batch. */
 followRenamed((context, { id, batchNumber = "" }, number) => {
   const records = productionOrders(context);
   const makers = records.list({ match: { batchCode: batchNumber } }).filter(({ batchId }) => batchId === id);

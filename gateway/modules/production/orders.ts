@@ -1,4 +1,4 @@
-/** Production orders as all their rules read, make and store them. */
+/** Reads, creates and stores production orders for all rules. */
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import {
   ProductionOrderSchema,
@@ -23,11 +23,11 @@ export const productionOrders = (context: Context) => context.records(Production
 
 export const orderLabel = ({ number }: ProductionOrderJson): string => `Ordem de produção ${number}`;
 
-/** Late from the day after the expected one. */
+/** An order is late from the day after the expected one. */
 const isLate = (order: ProductionOrderJson): boolean =>
   Boolean(order.expectedDate) && isOpen(order) && Date.parse(order.expectedDate!) < localDay(Date.now()).start;
 
-/** What follows from today and from the stock is reckoned for every answer. */
+/** Adds values that depend on today and on the stock, which are never stored. */
 export function shownOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
   const products = context.records(ProdutoSchema);
   const limitsOf = stockLimits(context);
@@ -58,7 +58,7 @@ function demandOpenOrder(order: ProductionOrderJson): void {
     );
 }
 
-/** Changes an order that is still open; a change that answers the order itself stores nothing. */
+/** Changes an open order; if the change returns the same object, nothing is stored. */
 export function changeProductionOrder(
   context: Context,
   id: string | undefined,
@@ -83,7 +83,7 @@ export function storeProductionOrder(
   return stored;
 }
 
-/** Rows as they are kept: the product's own name, unit and cost, and only what production itself has counted. */
+/** Prepares inputs for storing: name, unit and cost come from the product, and consumed quantities only from entries. */
 export function settledInputs(
   context: Context,
   inputs: readonly ProductionInputJson[],
@@ -94,7 +94,7 @@ export function settledInputs(
   const settled = inputs.map((input): ProductionInputJson => {
     const { productId = "" } = input;
     const same = stored.find((row) => row.id === input.id);
-    // What has gone into the goods stays in a row of its own when another product takes its place.
+    // If another product replaces an input that was used already, the used quantity keeps a row of its own.
     const isOther = Boolean(same?.consumedQuantity) && same!.productId !== productId;
     const known = isOther ? undefined : same;
     const id = isOther ? newId() : (input.id ?? newId());
@@ -112,7 +112,7 @@ export function settledInputs(
       consumedSerials: known?.consumedSerials ?? [],
     };
   });
-  // What has gone into the goods cannot be taken off the list.
+  // Keep removed inputs that were used already.
   const kept = stored.filter((row) => row.consumedQuantity && !settled.some(({ id }) => id === row.id));
   return [...settled, ...kept.map((row) => ({ ...row, requiredQuantity: 0 }))];
 }
@@ -124,7 +124,7 @@ export const productFields = (product: ProdutoJson): ProductionOrderJson => ({
   productCode: ownCode(product),
 });
 
-/** The costs that join by themselves an order for this product. */
+/** Standard costs that are added to each order for this product. */
 export const standardCosts = (context: Context, product: ProdutoJson, plannedQuantity = 0) =>
   context
     .records(ProductionCostSchema)
@@ -132,13 +132,13 @@ export const standardCosts = (context: Context, product: ProdutoJson, plannedQua
     .filter((cost) => suits(cost, product))
     .map((cost) => extraCostOf(cost, plannedQuantity, newId()));
 
-/** A new order, not begun. Without inputs it takes those of the recipe. */
+/** Creates an order that is not started yet. Without inputs it gets those of the recipe. */
 export function createProductionOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
   const { user } = context.caller;
   const product = madeProduct(context, order.productId, { withInputs: Boolean(order.inputs?.length) });
   if (!(Number(order.plannedQuantity) > 0))
     throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
-  // Asked for in any case: a recipe that contains itself is refused.
+  // Read the recipe in any case, which refuses one that contains itself.
   const { inputs: recipe } = estimate(context, product, { explode: order.explodeSubAssemblies });
   const inputs = order.inputs?.length ? order.inputs : recipe.map(asInput);
   return context.transaction(() => {
@@ -155,7 +155,7 @@ export function createProductionOrder(context: Context, order: ProductionOrderJs
         inputs: settledInputs(context, inputs, product),
         demands: [],
         entries: [],
-        // Only entries count what was made, and what it came to.
+        // Quantities and costs come only from entries.
         producedQuantity: 0,
         lostQuantity: 0,
         lossPercentage: 0,

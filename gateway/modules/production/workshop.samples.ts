@@ -1,4 +1,4 @@
-/** A small jam kitchen beside the shop: recipes, what they take, sales that wait, and orders in every state. */
+/** Sample of a small jam kitchen: recipes, ingredients, waiting sales, and orders in every state. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";

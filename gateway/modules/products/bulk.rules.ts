@@ -1,4 +1,4 @@
-/** Changes of many products at once. */
+/** Changes many products at once. */
 import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import {
   ProdutoService,
@@ -22,7 +22,7 @@ import { saleRates } from "../tax/shared/profiles.ts";
 import { listProducts } from "./products.rules.ts";
 import { storeProduct } from "./storing.ts";
 
-/** The costs and margins that the change brings; a percentage that is missing leaves the product's own. */
+/** Applies new costs and margins; without a percentage, the product keeps its own. */
 function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): ProdutoJson {
   const { margemSobreVenda, reajusteCustoPercentual, margemComissao } = changes;
   const profit =
@@ -51,7 +51,7 @@ const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
 
 const scaled = (price = 0, factor: number) => round(price * factor);
 
-/** Without a profit margin to go by, prices follow the cost: a product must not fall to what it was bought for. */
+/** Products without a margin: change their prices in proportion to the cost, so that they do not fall to it. */
 function pricesAlongCost(
   stored: ProdutoJson,
   { margemLucroAprazo, margemDescontoAtacado }: ProdutoJson,
@@ -68,7 +68,7 @@ function pricesAlongCost(
   };
 }
 
-/** New prices on top of the cost; nothing without a cost. Variations with prices of their own move as their parent does. */
+/** Recalculates prices from the cost; nothing without one. Variations with own prices change in proportion to their parent. */
 function repriced(
   stored: ProdutoJson,
   product: ProdutoJson,
@@ -117,14 +117,14 @@ function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasReques
   return reprecificacao ? withMargins(next, reprecificacao) : next;
 }
 
-/** The costs of variations that were bought at one of their own: they move by the same percentage as their product's. */
+/** Changes own costs of variations by the same percentage as that of their product. */
 function ownCosts(context: Context, { precoCusto, variations = {} }: ProdutoJson, percent = 0): Map<string, number> {
   const children = Object.values(variations).map(({ id = "" }) => context.records(ProdutoSchema).find(id) ?? {});
   const own = percent ? children.filter((child) => child.precoCusto && child.precoCusto !== precoCusto) : [];
   return new Map(own.map(({ id, precoCusto: cost }) => [id!, scaled(cost, 1 + percent / 100)]));
 }
 
-/** Answers nothing for a product that is gone. */
+/** Answers nothing for a deleted product. */
 const changeProducts = inPieces(
   "products",
   "Alteração conjunta de produtos",
@@ -135,7 +135,7 @@ const changeProducts = inPieces(
     const taxesOf = saleRates(context);
     return (id): { withoutCost?: string } | undefined => {
       const stored = context.records(ProdutoSchema).find(id);
-      // A variation goes along with its parent.
+      // A variation changes with its parent.
       if (!stored || named.has(stored.variation?.parentId ?? "")) return stored && {};
       const next = changedProduct(stored, request);
       const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven, taxesOf) : next;
@@ -170,7 +170,7 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
   const ids = [...new Set(filtro.ids)];
   const { results, refused } = await changeProducts(context, ids, request);
   const found = results.filter((result) => result !== undefined);
-  // A colleague may have deleted one since the list was made.
+  // Some may have been deleted since the list was made.
   const gone = found.length < results.length ? ids.filter((id) => !context.records(ProdutoSchema).find(id)) : [];
   const nameOf = (id: string) =>
     (context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data as ProdutoJson)?.nome;
@@ -190,11 +190,11 @@ type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "desc
   members: PriceMember[];
 };
 
-/** Children first: their parent, which keeps a copy of their prices, is read anew. */
+/** Change variations before their parent, which keeps a copy of their prices. */
 const findPriced = inReaderThread(
   "products with a price",
   (context, { fabricante, categoria, descricao, members, ids: named = [] }: Selection) => {
-    // Variations go along with the product that was chosen.
+    // Include the variations of chosen products.
     const ids = (named.length ? listProducts(context, { ids: named }) : []).flatMap(({ id, variations = {} }) => [
       id!,
       ...Object.values(variations).flatMap((own) => own.id || []),

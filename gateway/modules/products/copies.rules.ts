@@ -1,4 +1,4 @@
-/** A product that another company of the group has written, as it belongs here. */
+/** Converts a product from another company of the group. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -7,7 +7,7 @@ import { fold } from "../../core/filter.ts";
 import type { Store } from "../../core/store.ts";
 import { settleCopies } from "../../core/access/orgGroups.ts";
 
-/** The company's own record of this name; a register that the group shares has the same id in both. */
+/** Finds the company's own record with the same name. A register shared by the group has the same ids. */
 function idByName(store: Store, org: string, desc: DescMessage, id = "", name = ""): string {
   if (!id || store.get(desc.typeName, org, id)) return id;
   return String(store.live(desc.typeName, org).find(({ nome }) => fold(String(nome)) === fold(name))?.id ?? "");

@@ -1,4 +1,4 @@
-/** Families of products: the parent holds the combinations, and one child product stands for each of them. */
+/** Products with variations: the parent lists the combinations, each of which has a product of its own. */
 import {
   ProdutoSchema,
   type ProdutoJson,
@@ -21,7 +21,7 @@ import { newId } from "../../core/records.ts";
 import { bookCounted } from "../stock/shared/openCounts.ts";
 import { settleProduct, withPriceChanges } from "./settle.ts";
 
-/** What a variation keeps for itself; everything else is its parent's. */
+/** Members that a variation has of its own; all others are copied from its parent. */
 const own = [
   "id",
   "situacao",
@@ -47,7 +47,7 @@ const own = [
 const pickOwn = (product: ProdutoJson): ProdutoJson =>
   Object.fromEntries(own.map((member) => [member, product[member]]));
 
-/** The combinations under the keys that their values give; two of the same are refused. */
+/** The combinations by a key made of their values; duplicates are refused. */
 function keyed(variations: Record<string, VariationEntryJson>): Map<string, VariationEntryJson> {
   const entries = new Map<string, VariationEntryJson>();
   for (const entry of Object.values(variations)) {
@@ -71,7 +71,7 @@ type Recipe = Pick<ProdutoJson, "composto" | "composicaoFixa" | "composicao" | "
 const recipeOf = ({ composto, composicaoFixa, composicao = [], rendimento }: ProdutoJson = {}): Recipe | undefined =>
   composto && composicao.length ? { composto, composicaoFixa, composicao, rendimento } : undefined;
 
-/** What variations take from their product. Those of a kit are goods themselves, not put together at the sale. */
+/** The recipe that variations take over. Those of a kit are ordinary goods, without a composition. */
 const recipeForAll = (parent: ProdutoJson) => (isKit(parent) ? undefined : recipeOf(parent));
 
 const amountsOf = ({ composicao = [], rendimento }: Recipe) => [
@@ -79,7 +79,7 @@ const amountsOf = ({ composicao = [], rendimento }: Recipe) => [
   composicao.map(({ itemId, quantidade, perdaPercentual }) => [itemId, quantidade, perdaPercentual || 0]),
 ];
 
-/** A variation is made as its product is, and costs the same, until it has a recipe or a cost of its own: a larger size takes more cloth. */
+/** Recipe and cost of a variation: copied from its product until it has its own, for instance because a larger size needs more cloth. */
 function makingOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson = {}): ProdutoJson {
   const [own, followed] = [recipeOf(stored), recipeForAll(before)];
   const isOwn = own && !(followed && isDeepStrictEqual(amountsOf(own), amountsOf(followed)));
@@ -130,11 +130,11 @@ function childOf(
 const isAlike = (a: ProdutoJson, b: ProdutoJson) => {
   const { fields: _1, ...left } = a;
   const { fields: _2, ...right } = b;
-  // A member that is missing and one that nobody filled are the same.
+  // Compare as JSON, so that missing and undefined members are equal.
   return isDeepStrictEqual(JSON.parse(JSON.stringify(left)), JSON.parse(JSON.stringify(right)));
 };
 
-/** Variations that were taken out of the family, for new entries: who enters a combination again means the same goods. */
+/** Removed variations by combination: if one is entered again, it gets its old product back. */
 function leftOut(context: Context, { id = "" }: ProdutoJson, wanted: readonly VariationEntryJson[]): ProdutoJson[] {
   if (!id || wanted.every((entry) => entry.id)) return [];
   const kept = new Set(wanted.map((entry) => entry.id));
@@ -144,7 +144,7 @@ function leftOut(context: Context, { id = "" }: ProdutoJson, wanted: readonly Va
     .filter((child) => !kept.has(child.id));
 }
 
-/** A variation comes back with its codes, which are on the goods. */
+/** A restored variation keeps its barcode and codes, which are on the goods. */
 const broughtBack = (entry: VariationEntryJson, { codigoBarra, variation }: ProdutoJson): VariationEntryJson => ({
   ...entry,
   barcode: entry.barcode || codigoBarra,
@@ -153,8 +153,8 @@ const broughtBack = (entry: VariationEntryJson, { codigoBarra, variation }: Prod
 });
 
 /**
- * Brings the children of a parent in line with its combinations. A child is found by the entry's id, so that it stays the
- * same product when "M" becomes "G"; one whose entry is gone stays in documents and stock, but is no longer sold.
+ * Updates the variations after a change of their parent. They are found by the entry's id, so that a renamed one stays the same product. Removed
+ * ones stay in documents and stock, but are no longer sold.
  */
 export function settleFamily(context: Context, parent: ProdutoJson, stored: ProdutoJson = {}): ProdutoJson {
   const before = stored.variations ?? {};
@@ -196,7 +196,7 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
   return records.get(parent.id!);
 }
 
-/** What somebody has counted comes into the balance as the difference. */
+/** Books a counted quantity as a difference to the balance. */
 function count(context: Context, parent: ProdutoJson, id: string, quantity: number): void {
   const { quantidadeEstoqueTotal = 0 } = context.records(ProdutoSchema).get(id);
   const document = {
@@ -210,7 +210,7 @@ function count(context: Context, parent: ProdutoJson, id: string, quantity: numb
   ]);
 }
 
-/** A child that was changed on its own form, back in its parent's combinations. */
+/** Copies changes of a variation, made on its own form, to its parent's list. */
 export function mirrorChild(context: Context, child: ProdutoJson): void {
   const records = context.records(ProdutoSchema);
   const { parentId = "", variationKey = "", sku, code } = child.variation ?? {};

@@ -1,4 +1,4 @@
-/** Products from files, and files of products: tables, and what label scales load. */
+/** Import and export of products: tables, and files for label scales. */
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -46,7 +46,7 @@ import { storeProduct } from "./storing.ts";
 
 const plain = (text: string) => fold(text).replace(/[^a-z0-9]/g, "");
 
-/** What the file calls by name; categories and makers that are missing are made, where the user wants that. */
+/** Finds categories and makers by name; missing ones are created if the user wants that. */
 function makeNamer(context: Context, { importCategoria, importFabricante }: ImportRequestJson) {
   const registers = {
     categoria: { schema: CategoriaSchema, mayCreate: importCategoria, what: "a categoria" },
@@ -79,16 +79,16 @@ function makeNamer(context: Context, { importCategoria, importFabricante }: Impo
 const isEmpty = (value: unknown) =>
   value == null || value === "" || value === 0 || (Array.isArray(value) && !value.length);
 
-/** An empty member and one that is not there are the same. */
+/** Compares values; missing and empty ones are equal. */
 const isSame = (one: unknown, other: unknown) => (isEmpty(one) && isEmpty(other)) || isDeepStrictEqual(one, other);
 
-/** The stored product with what the file brings: all of it, or only what was missing. */
+/** Completes a stored product with the file: all values, or only missing ones. */
 function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolean): ProdutoJson {
   const missing = Object.entries(brought).filter(([member]) => isEmpty(stored[member as keyof ProdutoJson]));
   return { ...stored, ...(overwrites ? brought : Object.fromEntries(missing)) };
 }
 
-/** A product's places in each stock location with those of the file: "A-12" is in the standard one, "Loja 2: B-3" in the other. */
+/** Joins shelf positions by stock location with those of the file: "A-12" is in the standard location, "Loja 2: B-3" in the other. */
 function makePlacer(context: Context) {
   const locations = context.records(EstoqueSchema).list();
   return (stored: ProdutoJson | undefined, places: ProdutoLocalizacaoJson[]) => {
@@ -103,7 +103,7 @@ function makePlacer(context: Context) {
 
 const codeMembers = ["codigoBarra", "codigoProduto"] as const;
 
-/** A code as it may have been written before a spreadsheet took the zeros in front away. */
+/** Variants of a code with leading zeros, which spreadsheets remove. */
 function withZeros(code = ""): string[] {
   const short = withoutZeros(code);
   return /^\d{1,14}$/.test(short)
@@ -111,7 +111,7 @@ function withZeros(code = ""): string[] {
     : [];
 }
 
-/** The one that is meant: products that are not used any more count only where there is no other. */
+/** The only match. Inactive products count only if there is no active one; refuses if there are several. */
 function theOnly(found: readonly ProdutoJson[], refusal: string): ProdutoJson | undefined {
   const inUse = found.filter(({ situacao }) => situacao !== "INATIVO");
   const [one, other] = inUse.length ? inUse : found;
@@ -119,7 +119,7 @@ function theOnly(found: readonly ProdutoJson[], refusal: string): ProdutoJson | 
   return one;
 }
 
-/** The product that a line speaks of: by its codes as they stand, else the one of its name whose codes don't say otherwise. */
+/** Finds the product of a line: by its codes, else by its name, unless the codes contradict. */
 function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefined {
   const records = context.records(ProdutoSchema);
   const isNamesake = ({ nome = "" }: ProdutoJson) => fold(nome) === fold(product.nome ?? "");
@@ -128,7 +128,7 @@ function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefi
     if (!code) continue;
     const found = findByOwnCode(context, code);
     const same = found.filter((other) => fold(other[member]?.trim() ?? "") === fold(code));
-    // Who scans into the column of codes means a barcode. A line that has both says which is which.
+    // If a line has only one code, it may be the barcode or the product code; with both, each is taken as such.
     const isAlone = codeMembers.every((other) => other === member || !product[other]);
     const bearers = same.length || !isAlone ? same : found;
     const named = bearers.filter(isNamesake);
@@ -161,7 +161,7 @@ function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefi
   );
 }
 
-/** By its number; where the file knows none, by its last day. */
+/** Finds a batch by number; without one, by its expiry date. */
 function findBatch(
   context: Context,
   { id: productId }: ProdutoJson,
@@ -201,7 +201,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     if (isKept && (!batch || known)) return "unchanged";
     if (batch) brought.hasBatchControl = true;
     if (brought.localizacoes) brought.localizacoes = place(stored, brought.localizacoes);
-    // Zeros that a spreadsheet took away stay in the register.
+    // Keep leading zeros that only the spreadsheet has removed.
     for (const member of codeMembers) {
       const [code = "", own = ""] = [brought[member], stored?.[member]];
       if (own.length > code.length && withZeros(code).includes(own)) delete brought[member];
@@ -213,12 +213,12 @@ async function importProducts(context: Context, request: ImportRequestJson) {
       !next || Object.entries(next).some(([member, value]) => !isSame(value, stored[member as keyof ProdutoJson]));
     const kept = !next ? createProduct(context, brought) : isNews ? storeProduct(context, stored, next) : stored;
     const before = (known ? known.quantity : kept.quantidadeEstoqueTotal) ?? 0;
-    // Stock that was sold out is not missing.
+    // A stock of 0 counts as a value, and is not filled in.
     const isNewCount =
       wanted !== undefined &&
       wanted !== before &&
       (!stored || overwriteIfExists || (!batch && !hasMoved(context, kept.id!)));
-    // Batches are refused with their lines: without its quantity one would be nothing.
+    // A batch without a quantity would be empty, so refuse its line if stock cannot be changed.
     const isCounted = isNewCount && (mayCount || Boolean(batch));
     if (isNewCount && !isCounted) {
       uncounted.push({
@@ -236,7 +236,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     return !stored ? "created" : isNews || isCounted || (batch && !known) ? "updated" : "unchanged";
   };
 
-  // A product may bring several batches, each in a line. When the next one is checked, what the first has made is gone.
+  // Several lines may bring batches of one product. A dry run undoes each line, so remember the products that earlier ones would create.
   const openers = new Map<string, ImportedProduct>();
   const markOf = ({ codigoProduto, codigoBarra, nome = "" }: ImportedProduct) =>
     codigoProduto || codigoBarra || fold(nome);
@@ -255,7 +255,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     if (!stored && !record.nome && !problems.length)
       problems.push("falta preencher Nome: nenhum produto tem este código");
     if (!problems.length && (!stored || updateIfExists || overwriteIfExists)) name(record, problems);
-    // A product whose stock is refused is not kept without it.
+    // One transaction: if the stock is refused, the product is not stored either.
     return problems.length ? undefined : context.transaction(() => take(record, stored, line));
   };
   const { created, updated, unchanged, refused } = await takeManyLines(context, lines, takeLine, { validateOnly });
@@ -307,7 +307,7 @@ const metadataColumns: TableColumn<ProdutoJson>[] = [
 ];
 
 rule(ProdutoService.method.export, ({ format, filter = {}, includeMetadata }, context) => {
-  // The whole selection, whatever page of it a list shows.
+  // All matching products, not only the page that the list shows.
   const products = listProducts(context, { filter: { ...filter, limit: 0, page: 0, skip: 0 } });
   const columns = [...productColumns, exportedStock, ...(includeMetadata ? metadataColumns : [])];
   return {

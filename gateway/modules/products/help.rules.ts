@@ -1,4 +1,4 @@
-/** Help with filling a product: by photo, by its fiscal data, by texts and by public databases. */
+/** Suggestions for products: by photo, fiscal data, texts, and public databases. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import type { SugestaoFiscalJson } from "#schema/produto/ai_pb.js";
@@ -49,11 +49,11 @@ rule(ProdutoService.method.leFotoIa, async ({ imagem = "", mimeType = "image/jpe
   };
 });
 
-/** So many products are classified in one call. */
+/** Number of products classified in one call. */
 const MOST_PRODUCTS = 20;
 const MOST_CODES = 25;
 
-/** Rows of a table with a word of the product's name or category. The stem also finds the plural of the official text. */
+/** Rows of a table with a word from the product's name or category. Words are shortened to their stem, which also matches the plural. */
 function rowsLike<Row extends object>(table: StandardTable<Row>, { nome = "", categoriaNome = "" }: ProdutoJson) {
   const words = [...new Set(`${nome} ${categoriaNome}`.match(/[\p{L}]{4,}/gu) ?? [])].slice(0, 6);
   return words.flatMap((word) => table.list({ main: word.slice(0, Math.max(4, word.length - 1)), limit: MOST_CODES }));
@@ -70,7 +70,7 @@ function ncmsFor(context: Context, product: ProdutoJson): AskedProduct["ncms"] {
     .map(({ codigo = "", descricao = "", cests = [] }) => ({ codigo, descricao, cests }));
 }
 
-/** What has an NCM is no service. */
+/** Products with an NCM are no services. */
 function servicesFor(context: Context, product: ProdutoJson): AskedProduct["servicos"] {
   if (product.ncm) return [];
   const found = rowsLike(serviceCodeTable(context), product);
@@ -79,11 +79,11 @@ function servicesFor(context: Context, product: ProdutoJson): AskedProduct["serv
     .map(([codigo, nome]) => ({ codigo, nome }));
 }
 
-/** Goods whose ICMS was charged for the whole chain, or is charged so with this sale. */
+/** Whether the profile is for goods with ICMS charged in advance for the whole chain. */
 const isSubstituted = ({ icmsPorRegime = {} }: TributacaoJson): boolean =>
   Object.values(icmsPorRegime).some(({ cst = "" }) => substituting.has(cst) || withheld.has(cst));
 
-/** The tax profile that most products of the same category have. */
+/** The most frequent tax profile in the product's category. */
 function usualProfile(context: Context, { categoriaId }: ProdutoJson): string {
   if (!categoriaId) return "";
   const [usual] = context.records(ProdutoSchema).countValues({ fieldName: "tributacaoId" }, { match: { categoriaId } });
@@ -103,7 +103,7 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
   );
   const asked = products.map((product, index) => {
     const usual = usualProfile(context, product);
-    // Profiles are found by their folded id.
+    // Ids are compared without case.
     const tributacaoUsual = [...profiles.keys()].find((id) => fold(id) === fold(usual)) ?? "";
     return {
       id: String(index),
@@ -127,7 +127,7 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
     const known = ncmTable(context).find(code);
     const profile = profiles.get(answer?.tributacaoId ?? "");
     const service = !known && answer?.servico ? serviceCodeTable(context).find(answer.servico) : undefined;
-    // A code that the table does not know would have notes refused.
+    // Do not take over unknown codes, with which notes would be rejected.
     const aviso = code && !known ? `A IA sugeriu o NCM ${code}, que não está na tabela.` : answer?.aviso;
     return {
       produtoId: product.id,
@@ -190,7 +190,7 @@ rule(
   },
 );
 
-/** Stands in for the public databases of products. */
+/** Simulates the public databases of products. */
 rule(ProdutoService.method.consultaDadosPublicos, ({ codigoBarra = "", nome = "" }) => {
   const words = fold(nome).split(/\s+/).filter(Boolean);
   const produtos = publicProducts.filter((product) =>

@@ -1,6 +1,6 @@
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 
-/** A kit is put together at the sale and has no stock of its own; what is made by a recipe has. */
+/** Condition for kits, which are composed at the sale and have no stock. Products made by a recipe have. */
 export function kitMeaning(condition: FilterConditionJson): FilterConditionJson[] {
   if (condition.fieldName !== "kit") return [condition];
   if (condition.value === "true")

@@ -1,4 +1,4 @@
-/** The label models with which every company starts. */
+/** Label models that every company has from the start. */
 import { EtiquetaSchema, type EtiquetaJson } from "#schema/etiqueta/etiqueta_pb.js";
 import { type LabelField, writeTemplate } from "../../../src/modules/products/shared/labelTemplate.ts";
 import type { Context } from "../../core/context.ts";
@@ -86,7 +86,7 @@ const layout = (nome: string, descricao: string, largura: number, altura: number
   ),
 });
 
-/** Once: a company that started without examples gets them when it first looks for models, and may try the examples later. */
+/** Adds the models, once: either with the examples, or when the company first lists its models. */
 export function addLabelModels(context: Context): void {
   const records = context.records(EtiquetaSchema);
   if (records.exists({ match: { registroPadrao: true } })) return;

@@ -1,15 +1,15 @@
-/** Label pages: HTML with a few actions, filled with label rows. Nothing else of a template is run here. */
+/** Fills label templates: HTML with a few allowed actions. No other code in a template is run. */
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { escapeHtml } from "../../core/pages.ts";
 
 type Row = JsonObject;
-/** "." and the names that ranges give. */
+/** Variables of a template: "." and the names given by ranges. */
 type Scope = Record<string, unknown>;
 type Part = (scope: Scope) => string;
 
-/** The rows in lines of so many labels. */
+/** Splits the rows into lines of so many labels. */
 function inLines<T>(rows: readonly T[], columns: number): T[][] {
   const size = Math.max(1, Math.trunc(columns) || 1);
   return Array.from({ length: Math.ceil(rows.length / size) }, (_, line) => rows.slice(line * size, (line + 1) * size));
@@ -17,14 +17,14 @@ function inLines<T>(rows: readonly T[], columns: number): T[][] {
 
 function valueOf(scope: Scope, name: string, key: string): unknown {
   const row = scope[name];
-  // Only what the row holds itself: "constructor" is no key of a label.
+  // Only own members, so that "constructor" and the like are not accessible.
   return typeof row === "object" && row !== null && Object.hasOwn(row, key) ? (row as Row)[key] : "";
 }
 
 const money = (value: unknown) =>
   typeof value === "string" && !/^-?\d+(\.\d+)?$/.test(value) ? value : formataDinheiro(value);
 
-/** Texts and "{{ … }}" by turns. */
+/** Splits a template into texts and "{{ … }}" actions. */
 function tokensOf(template: string): { text: string; action?: string }[] {
   const tokens: { text: string; action?: string }[] = [];
   for (let place = 0; place < template.length;) {
@@ -47,7 +47,7 @@ const DEEPEST = 20;
 const tooMuch = () =>
   invalid("O modelo repete demais as etiquetas. Confira os comandos range dentro de outros.", "template");
 
-/** So many pieces a page may have, and so many more for each label. */
+/** Limit of parts on a page, plus some for each label. */
 const MOST = 100_000;
 const MOST_OF_EACH = 500;
 
@@ -63,7 +63,7 @@ export function fillTemplate(template: string, rows: readonly Row[], columns: nu
     left -= text.length / 1000;
     return text;
   };
-  /** Reads up to the end of the range that it stands in. */
+  /** Parses up to the end of the current range. */
   const compile = (depth: number): Part[] => {
     if (depth > DEEPEST) throw tooMuch();
     const parts: Part[] = [];

@@ -1,4 +1,4 @@
-/** Label models. Those of the system stay as they are; copies are the company's own. */
+/** Label models. Those of the system cannot be changed; copies belong to the company. */
 import { EtiquetaSchema, EtiquetaService } from "#schema/etiqueta/etiqueta_pb.js";
 import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -22,10 +22,10 @@ rule(EtiquetaService.method.list, ({ modulo, ...request }, context) => {
 rule(EtiquetaService.method.update, ({ id = "", etiqueta = {}, updateMask }, context) => {
   const records = context.records(EtiquetaSchema);
   const stored = records.get(id || etiqueta.id || "");
-  // Who offers a model from a list that is some minutes old must not bring its old template back.
+  // Merge with the stored model: an old list must not bring back its old template.
   const sent = besideColleagues(context, EtiquetaSchema, stored, etiqueta, updateMask ?? wholeRecord(EtiquetaSchema));
   const next = changed(EtiquetaSchema, stored, sent, updateMask);
-  // Whether a model of the system is offered is each company's choice; the rest comes with the system.
+  // Companies may only choose whether a model of the system is offered.
   return {
     etiqueta: records.update(stored.id!, stored.registroPadrao ? { ...stored, disponivel: next.disponivel } : next),
   };
@@ -52,7 +52,7 @@ rule(EtiquetaService.method.gera, ({ modelo = "", template = "", colunas = 0, da
   return { html: data.length ? fillTemplate(page, data as JsonObject[], columns) : "" };
 });
 
-/** Where this installation names no site, the client looks for the connector's installer here. */
+/** The installer of the connector, for installations that have no other address for it. */
 definePage("/corvane/CorvaneInstalacao.exe", () =>
   demoPage({
     title: "Programa Corvane",

@@ -1,4 +1,4 @@
-/** Labels can be printed in a new company from the first day on. */
+/** Label models for a new company. */
 import type { Sample } from "../../core/samples/samples.ts";
 import { addLabelModels } from "./labelModels.ts";
 

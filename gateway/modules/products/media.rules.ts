@@ -6,7 +6,7 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 
-/** Own files, and pictures from the web; no other kind of address becomes part of a page. */
+/** Allows only own files and web pictures as addresses. */
 function checkAddress({ url = "" }: ProdutoMediaJson): void {
   if (!/^(https?:\/\/|\/api\/filemanager\/)/.test(url))
     throw invalid("O endereço da imagem deve começar com http.", "media.url");

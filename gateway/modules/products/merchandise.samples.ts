@@ -1,4 +1,4 @@
-/** A shop of regional goods: products combined by code, barcodes that scan, costs and margins that fit the prices. */
+/** Sample of a shop with regional goods: generated products with valid barcodes, and matching costs and margins. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
@@ -21,7 +21,7 @@ export const after = ["grupoPessoa"];
 
 const split = (text: string) => text.split(",").map((part) => part.trim());
 
-/** A package: what stands behind the name, and its price against that of the whole measure. */
+/** Size of a package: its text, and its price in proportion to the full measure. */
 type Size = [label: string, share: number, weight?: number];
 const byWeight: Size[] = [["kg", 1]];
 const cheese: Size[] = [
@@ -56,13 +56,13 @@ interface Line {
   kinds: string;
   ncm: string;
   sizes: Size[];
-  /** Of the whole measure. */
+  /** Price of the full measure. */
   price: number;
 }
 
 interface Section {
   category: string;
-  /** Percent on the cost. */
+  /** Margin on the cost in percent. */
   margin: number;
   makers: string;
   lines: Line[];
@@ -218,7 +218,7 @@ const sections: Section[] = [
 
 const GIFTS = "Presentes e cestas";
 
-/** Prices of a shop end in ,90; the cost is what the margin leaves of them. */
+/** Rounds a price to ,90, and derives the cost from the margin. */
 function priced(price: number, margin: number): ProdutoJson {
   const valorUnitario = Math.max(Math.round(price) - 0.1, 1.9);
   const precoCusto = round(valorUnitario / (1 + margin / 100));
@@ -266,14 +266,14 @@ class Shop {
     return { categoriaId: id, categoriaNome: nome };
   }
 
-  /** Barcodes as shops get them: country, maker, product, check digit. */
+  /** A valid barcode: country, maker, product, check digit. */
   barcode(): string {
     const digits = `789${String(65000 + (this.count % 40)).padStart(5, "0")}${String(this.count).padStart(4, "0")}`;
     return digits + eanDigit(digits);
   }
 
   add(product: ProdutoJson, quantity: number): ProdutoJson {
-    // The company may have kept some of earlier examples.
+    // Find the next free code: the company may still have products of earlier examples.
     do this.count++;
     while (this.context.records(ProdutoSchema).exists({ match: { codigoProduto: String(1000 + this.count) } }));
     const codigoProduto = String(1000 + this.count);
@@ -291,7 +291,7 @@ class Shop {
     return added;
   }
 
-  /** What was there when the shop began: most of it in the store, full boxes in the depot. */
+  /** Initial stock: mostly in the store, full boxes in the depot. */
   stock(product: ProdutoJson, quantity: number, child?: string): void {
     const document = {
       origem: "MANUAL" as const,
@@ -353,7 +353,7 @@ class Shop {
   }
 }
 
-/** What people look for by name when they try things out. */
+/** Products that people search for by name when they try the system. */
 function addSpecials(context: Context, shop: Shop): void {
   const categories = new Map(
     context
@@ -502,7 +502,7 @@ function addTables(
 }
 
 const sample: Sample = (context, size) => {
-  // Nobody buys coffee at the optician's.
+  // Not for opticians and fuel stations.
   if (isOptician(context) || isFuelStation(context)) return;
   const shop = new Shop(context);
   if (size === "full") {

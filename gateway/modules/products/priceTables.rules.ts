@@ -1,4 +1,4 @@
-/** Price tables, and the prices that follow from them. */
+/** Price tables. */
 import { TabelaPrecoSchema, TabelaPrecoService, type TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -8,7 +8,7 @@ import { rule } from "../../core/rules.ts";
 import { demandLiving } from "../../core/uses.ts";
 import { resolvePrices, tablesOf } from "./shared/prices.ts";
 
-/** As it is kept: captioned, and each entry for one product or one maker alone. */
+/** Prepares a table for storing: with captions, and each entry for either a product or a maker. */
 function settleTable(context: Context, table: TabelaPrecoJson, stored?: TabelaPrecoJson): TabelaPrecoJson {
   demandLiving(context, TabelaPrecoSchema, table, stored);
   const seen = new Set<string>();

@@ -1,4 +1,4 @@
-/** What an AI is asked about products. */
+/** Questions on products for an AI. */
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineAi } from "../ai/shared/askAi.ts";
@@ -51,7 +51,7 @@ export interface FiscalQuestion {
     nome: string;
     categoria: string;
     ncms: { codigo: string; descricao: string; cests: string[] }[];
-    /** Codes for the note of services: software and the like have one, and no NCM. */
+    /** Codes for notes of services, for products such as software that have no NCM. */
     servicos: { codigo: string; nome: string }[];
     tributacaoUsual: string;
   }[];

@@ -7,7 +7,7 @@ import { kitMeaning } from "./kits.ts";
 
 const units = ["UN", "KG", "CX", "LT", "M", "M2", "M3", "ML", "CM"];
 
-/** The list shows products in use, unless it is asked for others. */
+/** The list shows active products by default. */
 const inUse = { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "ATIVO" } as const;
 
 const catalog: Catalog = {

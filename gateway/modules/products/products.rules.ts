@@ -1,4 +1,4 @@
-/** The product register. */
+/** The register of products. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService, type ListProdutoRequestJson } from "#schema/produto/service_pb.js";
@@ -26,7 +26,7 @@ import { storeProduct } from "./storing.ts";
 
 // --- The list
 
-/** Each member of the request as a condition, when it asks for something. */
+/** Converts the request's members into conditions. */
 function conditionsOf(request: ListProdutoRequestJson): FilterConditionJson[] {
   const equal = (fieldName: string, value?: string) => (value ? [{ fieldName, value }] : []);
   const among = (fieldName: string, values: readonly string[] = []): FilterConditionJson[] =>
@@ -66,7 +66,7 @@ type Test = (product: ProdutoJson) => boolean;
 
 const MONTH = 30 * 24 * 60 * 60 * 1000;
 
-/** What no single member of a product tells. */
+/** Tests that need several members of a product. */
 function testsOf({
   markupGte = 0,
   markupLte = 0,
@@ -100,7 +100,7 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
   const tests = testsOf(request);
   const asksMore =
     wanted.length || tests.length || filter.main || filter.conditions?.length || filter.orConditions?.length;
-  // Products that somebody names are wanted whatever their situation, and however many.
+  // Products requested by id are returned in any state, and without a page limit.
   if (ids.length && !asksMore && !includeDeleted) return [...new Set(ids)].flatMap((id) => records.find(id) ?? []);
 
   const isEverySituation = ignoreSituacaoPadrao || situacao || ids.length || speaksOf(filter, "situacao");
@@ -123,10 +123,10 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
     );
     return [...pageOf(found, filter)];
   };
-  // A code names one product; as a text it may also stand inside the codes of others. The code of a variation finds its family.
+  // Searches a code exactly first; as text it may also be part of other codes. The code of a variation finds its parent.
   const family = (product: ProdutoJson) =>
     includeVariationChildren || parentProductId ? product : (parentOf(context, product) ?? product);
-  // Whoever scans a size that is no longer sold must not be led to the others.
+  // Keep the conditions on the state: the code of a discontinued size must not find the others.
   const aboutSale = conditions.filter(({ fieldName }) => fieldName === "situacao");
   const wants = (state: string) =>
     applyFilter(ProdutoSchema, [{ situacao: state }], { conditions: aboutSale }).length > 0;
@@ -149,7 +149,7 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
 
 const MOST_RANKED = 500;
 
-/** "mel" finds honey before "café vermelho", which comes first by name. */
+/** Sorts matches by relevance: "mel" finds honey before "café vermelho", which comes first by name. */
 function bestFirst(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
   const { main = "", limit = 50 } = request.filter ?? {};
   const typed = fold(main.trim());
@@ -199,7 +199,7 @@ export function createProduct(context: Context, product: ProdutoJson): ProdutoJs
   });
 }
 
-/** Replaces a product but for what only the gateway writes, such as its stock. */
+/** Replaces a product, except members that only the gateway changes, such as its stock. */
 export function updateProduct(context: Context, id: string, product: ProdutoJson): ProdutoJson {
   return context.transaction(() => {
     const stored = context.records(ProdutoSchema).get(id);
@@ -228,7 +228,7 @@ const withoutQuantities = ({ variations = {}, ...product }: ProdutoJson): Produt
   ),
 });
 
-/** Parts as a form sends them, beside what a colleague made of them: their costs and totals follow by themselves. */
+/** Takes over calculated costs and totals of the parts, so that only real changes differ from a colleague's. */
 const withKnownCosts = ({ composicao, ...product }: ProdutoJson, stored: ProdutoJson): ProdutoJson => {
   const known = new Map(stored.composicao?.map((part) => [part.id, part]));
   return {
@@ -243,7 +243,7 @@ const withKnownCosts = ({ composicao, ...product }: ProdutoJson, stored: Produto
 rule(ProdutoService.method.update, ({ id = "", produto, updateMask }, context) => {
   if (!produto) throw invalid('A chamada não traz o registro em "produto".', "produto");
   const stored = context.records(ProdutoSchema).get(id || produto.id || "");
-  // A whole record was read some time ago: what it says of quantities is no count, and must not bring sold goods back.
+  // Ignore quantities in a whole record: they may be outdated, and are no count.
   const sent = updateMask?.paths?.length
     ? besideColleagues(context, ProdutoSchema, stored, withKnownCosts(produto, stored), updateMask, ["variations"])
     : withoutQuantities(produto);
@@ -255,7 +255,7 @@ const isMoved = (context: Context, id: string) =>
     context.records(MovimentoEstoqueSchema).exists({ match: { [field]: id } }),
   );
 
-/** What is missing of one size does not make up for what is there of another. */
+/** Refuses if any stock is left, checked for each variation: a negative balance must not cancel out a positive one. */
 function demandNoneLeft(context: Context, id: string, company = ""): void {
   const products = context.records(ProdutoSchema);
   const { nome, un = "", variations = {}, quantidadeEstoqueTotal = 0 } = products.find(id) ?? {};
@@ -292,7 +292,7 @@ rule(ProdutoService.method.delete, (request, context, generic) => {
   });
 });
 
-/** A family that was deleted together comes back together. */
+/** Restores the variations that were deleted together with their product. */
 beforeRestoring(ProdutoSchema, (context, product) => {
   demandOwnCodes(context, product);
   const products = context.records(ProdutoSchema);
@@ -306,7 +306,7 @@ rule(ProdutoService.method.clone, ({ id = "" }, context) => {
   const parent = parentOf(context, stored);
   const copy = {
     ...product,
-    // A variation has the prices that it lacks from its product.
+    // Missing prices of a variation are those of its product.
     valorUnitario: product.valorUnitario || parent?.valorUnitario,
     precoVendaAprazo: product.precoVendaAprazo || parent?.precoVendaAprazo,
     precoVendaAtacado: product.precoVendaAtacado || parent?.precoVendaAtacado,
@@ -315,7 +315,7 @@ rule(ProdutoService.method.clone, ({ id = "" }, context) => {
     codigoBarra: "",
     codes: [],
     variations: {},
-    // Nobody sells it under this name: its address in the store is its own, once it is offered there.
+    // A copy gets its own address in the store once it is offered there.
     ...(ecommerce && { ecommerce: { ...ecommerce, slug: "", availableOnline: false } }),
   };
   return { produto: createProduct(context, copy) };

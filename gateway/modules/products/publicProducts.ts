@@ -3,7 +3,7 @@ import { eanDigit } from "../../../src/modules/products/shared/barcodes.ts";
 
 type Row = [digits: string, nome: string, marca: string, quantidade: string, pesoLiquido: number, categoria: string];
 
-/** Made-up goods that a public database would know, with barcodes that scan. */
+/** Made-up products of the simulated public database, with valid barcodes. */
 const rows: Row[] = [
   ["789650090001", "Café torrado e moído Aurora da Serra 500 g", "Aurora da Serra", "500 g", 0.5, "Cafés"],
   ["789650090002", "Mel silvestre Flor do Ipê 300 g", "Flor do Ipê", "300 g", 0.3, "Méis"],

@@ -1,4 +1,4 @@
-/** Categories, makers and what products vary in. Products bear the names of the first two. */
+/** Categories, makers and attributes of variations. Products store the names of the first two. */
 import type { MessageJsonType } from "@bufbuild/protobuf";
 import { CategoriaSchema, CategoriaService, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema, FabricanteService, type FabricanteJson } from "#schema/fabricante/fabricante_pb.js";
@@ -24,7 +24,7 @@ interface Named {
   nome?: string;
 }
 
-/** An update names its record beside it or in it. */
+/** The record of an update, whose id may be beside it or inside. */
 const namedBy = (id?: string, record?: Named): Named => ({ id: id || record?.id, nome: record?.nome });
 
 function checkName(records: readonly Named[], { id, nome = "" }: Named, what: string, field: string): void {
@@ -45,7 +45,7 @@ const findProducts = inReaderThread(
   },
 );
 
-/** Each product gets the name that stands in the register by then. Nobody changed the product, so its history does not tell of it. */
+/** Copies a new name to all products, in parts, without a change in their history. */
 const renameProducts = inPieces(
   "names",
   "Troca de nome nos produtos",
@@ -62,13 +62,13 @@ const renameProducts = inPieces(
     },
 );
 
-/** Of each renaming that is still looking for its products: what others write meanwhile. */
+/** For each running renaming, the ids of products that are saved meanwhile. */
 const writtenMeanwhile = new Set<Set<string>>();
 followRecords((_store, { typeName }, { id }) => {
   if (typeName === ProdutoSchema.typeName) for (const written of writtenMeanwhile) written.add(id);
 });
 
-/** Saves changes of a register. New names go on into the products, also of companies that share the register. */
+/** Saves changes of a register, and copies new names to the products, also of companies that share the register. */
 async function saveNames<Saved>(
   context: Context,
   register: Register,
@@ -105,7 +105,7 @@ async function saveNames<Saved>(
 
 // --- Categories
 
-/** A category that is inside itself would never end in the store's menu. */
+/** Refuses a category inside itself, which would make an endless menu in the store. */
 function checkParent(records: readonly CategoriaJson[], { id, parentId }: CategoriaJson): void {
   for (let above = parentId, steps = 0; above; steps++) {
     if (above === id || steps > 20)
@@ -193,7 +193,7 @@ rule(FabricanteService.method.batchUpdateFabricante, async ({ requests = [] }, c
   };
 });
 
-/** Counted at each answer; the register would have to follow every product otherwise. */
+/** Adds the number of products, which is never stored. */
 function withCounts(context: Context, makers: readonly FabricanteJson[]): FabricanteJson[] {
   const conditions = [{ fieldName: "variation.isVariationChild", value: "true", not: true }];
   const counts = context.records(ProdutoSchema).countValues({ fieldName: "fabricanteId" }, { conditions });
@@ -208,7 +208,7 @@ rule(FabricanteService.method.get, (request, context, generic) => ({
   fabricante: withCounts(context, [generic(request).fabricante!])[0],
 }));
 
-// While it was deleted, somebody may have made it anew.
+// Refuse if a category with this name was created since.
 beforeRestoring(CategoriaSchema, (context, category) =>
   checkName(context.records(CategoriaSchema).list(), category, "a categoria", "categoria.nome"),
 );
@@ -216,7 +216,7 @@ beforeRestoring(FabricanteSchema, (context, maker) =>
   checkName(context.records(FabricanteSchema).list(), maker, "o fabricante", "fabricante.nome"),
 );
 
-// --- Variations
+// --- Attributes of variations
 
 const filled = (texts: readonly string[] = []) =>
   [...new Map(texts.map((text) => [fold(text.trim()), text.trim()])).values()].filter(Boolean);
@@ -234,7 +234,7 @@ rule(VariationService.method.create, ({ variation = {} }, _context, generic) =>
 );
 type Attributes = VariationJson["attributes"];
 
-/** Attributes that go on under another name: what varied by "Tam" varies by "Tamanho". */
+/** Renamed attributes: what was called "Tam" is now "Tamanho". */
 function renamedIn(before: Attributes = {}, after: Attributes = {}): Record<string, string> {
   const gone = Object.keys(before).filter((name) => !after[name]);
   const added = Object.keys(after).filter((name) => !before[name]);
@@ -253,7 +253,7 @@ const findFamilies = inReaderThread("products of a variation template", (context
   ).flat(),
 );
 
-/** Else the same goods could be entered once more, under the new name. */
+/** Renames them in the products too; otherwise the same variation could be created again under the new name. */
 const renameAttributes = inPieces(
   "variationNames",
   "Troca de nome nas variações",

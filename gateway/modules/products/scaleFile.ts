@@ -1,4 +1,4 @@
-/** Load files of label scales: lines of fixed places. */
+/** Files for label scales, with lines of fixed columns. */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
@@ -15,7 +15,7 @@ export interface ScaleOptions {
 
 const CODE_LENGTH = 6;
 const digits = (value: number | string, length: number) => String(value).padStart(length, "0");
-/** Scales know neither accents nor line breaks. */
+/** Text without accents and line breaks, which scales do not support. */
 const plain = (text = "", length: number) =>
   text
     .normalize("NFD")
@@ -27,11 +27,11 @@ const plain = (text = "", length: number) =>
 
 const isWeighed = (product: ProdutoJson, { tipoVenda }: ScaleOptions) =>
   tipoVenda ? tipoVenda === "peso" : isByWeight(product);
-/** By weight, scales want the price of a kilo. */
+/** For goods sold by weight, scales need the price per kilo. */
 const priceOf = (product: ProdutoJson, options: ScaleOptions) =>
   toNumber(product.valorUnitario) * (isWeighed(product, options) ? fromKilos(1, product) : 1);
 
-/** Why a scale cannot take the product. */
+/** Why a product cannot be exported to a scale. */
 export function scaleFault(product: ProdutoJson, options: ScaleOptions): string | undefined {
   const { codigoProduto = "" } = product;
   const price = priceOf(product, options);
@@ -44,10 +44,10 @@ export function scaleFault(product: ProdutoJson, options: ScaleOptions): string 
 }
 
 /**
- * ITENS.CAD: code (6), "P" by weight or "U" by unit, description (22), price in cents (7), days of validity (3).
- * ITENSMGV.TXT: department (2), 0 by weight or 1 by unit, code (6), price in cents (6), days (3), description in two
- * lines of 25, further information (6), picture (4), nutrition (6), whether validity and packing dates are printed (1, 1),
- * supplier (4), batch (12), further barcode (11), version of the price (1).
+ * Formats of the lines. ITENS.CAD: code (6), "P" by weight or "U" by unit, description (22), price in cents (7), days of validity (3).
+ * ITENSMGV.TXT: department (2), 0 by weight or 1 by unit, code (6), price in cents (6), days (3), description in two lines of 25, further
+ * information (6), picture (4), nutrition (6), whether validity and packing dates are printed (1, 1), supplier (4), batch (12), further barcode
+ * (11), version of the price (1).
  */
 export function scaleLine(product: ProdutoJson, options: ScaleOptions): string {
   const { codigoProduto = "", nome } = product;

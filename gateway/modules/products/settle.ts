@@ -1,4 +1,4 @@
-/** A product as it is kept: what follows from its data, and what must not be in it. */
+/** Prepares a product for storing: calculates derived values, and removes what it must not have. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
@@ -21,7 +21,7 @@ import { findByOwnCode } from "./shared/find.ts";
 
 const trimmed = (texts: readonly string[] = []) => [...new Set(texts.map((text) => text.trim()).filter(Boolean))];
 
-/** The last entry of a list wins, and one without a place is gone. */
+/** Shelf positions by location: the last entry counts, and an empty one removes it. */
 export const shelves = (places: ProdutoJson["localizacoes"] = []) =>
   [
     ...new Map(
@@ -37,7 +37,7 @@ function partOf(part: ComposicaoItemJson, stored: ComposicaoItemJson[] = []): Co
 const MOST_CHANGES = 200;
 const prices = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
 
-/** The price history with what this change adds to it. */
+/** Adds changed prices to the price history. */
 export function withPriceChanges(product: ProdutoJson, stored: ProdutoJson, context: Context): ProdutoJson {
   const { id: userId = "", name: userNome = "Sistema" } = context.caller.user ?? {};
   const changes = Object.entries(prices).flatMap(([tipoPreco, member]): HistoricoPrecoJson[] => {
@@ -49,7 +49,7 @@ export function withPriceChanges(product: ProdutoJson, stored: ProdutoJson, cont
   return { ...product, historicoPreco: [...(stored.historicoPreco ?? []), ...changes].slice(-MOST_CHANGES) };
 }
 
-/** Names in the record are those of the registers, whatever an old form still holds. */
+/** Takes the names of category, maker and the like from their registers, since an old form may send others. */
 function named(product: ProdutoJson, context: Context): Partial<ProdutoJson> {
   const { categoriaId, fabricanteId } = product;
   const category = categoriaId ? context.records(CategoriaSchema).find(categoriaId) : undefined;
@@ -60,7 +60,7 @@ function named(product: ProdutoJson, context: Context): Partial<ProdutoJson> {
   };
 }
 
-/** The company wants costs to come from recipes. */
+/** Whether the company calculates costs from recipes. */
 export const followsRecipes = (context: Context): boolean =>
   Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.propagaCustoFichaTecnica);
 
@@ -95,7 +95,7 @@ export function settleProduct(product: ProdutoJson, context: Context, stored: Pr
   return settled;
 }
 
-/** Whether a product goes into another one, also by way of its parts. */
+/** Whether a product contains another one, directly or in its parts. */
 function contains(context: Context, productId: string, wanted: string, seen = new Set<string>()): boolean {
   if (seen.has(productId)) return false;
   seen.add(productId);
@@ -106,7 +106,7 @@ function contains(context: Context, productId: string, wanted: string, seen = ne
   );
 }
 
-/** Each code is that of one product. What an earlier import brought does not keep the rest from being changed. */
+/** Refuses codes that another product has. Unchanged ones are not checked: imported duplicates must not block other changes. */
 export function demandOwnCodes(context: Context, product: ProdutoJson, stored: ProdutoJson = {}): void {
   for (const [member, caption] of [
     ["codigoBarra", "código de barras"],

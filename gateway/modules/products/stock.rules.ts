@@ -1,4 +1,4 @@
-/** A product's stock: movements by hand, adjustments, its history, and what the other companies of the group have. */
+/** Stock of a product: manual movements, adjustments, history, and the stock of other companies in the group. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -65,7 +65,7 @@ rule(ProdutoService.method.ajustarEstoque, (request, context) => {
   return { status: posted.length === 1 ? "1 produto ajustado." : `${posted.length} produtos ajustados.` };
 });
 
-/** Of more products one list is quicker than one for each. */
+/** Up to this number, separate queries are faster than one for all. */
 const MOST_APART = 50;
 
 rule(
@@ -87,7 +87,7 @@ rule(
     if (ids.length === 1 || ids.length > MOST_APART || filter.orderBy?.length) {
       return { movimentoList: movements.list({ ...filter, match: { produtoId: ids }, limit, conditions, orderBy }) };
     }
-    // The latest of each one are found at once, however much has moved of everything else.
+    // Query the latest movement of each product, which the index finds at once.
     const latest = ids.flatMap((id) =>
       movements.list({ ...filter, match: { produtoId: id }, limit: limit * page, page: 1, conditions, orderBy }),
     );
@@ -103,7 +103,7 @@ rule(ProdutoService.method.getEstoqueGrupo, ({ id = "" }, context) => {
   return {
     empresas: group.orgIds!.map((orgId) => {
       const products = context.records(ProdutoSchema, orgId);
-      // Registered before the companies shared: the same barcode is the same product.
+      // Products created before the companies shared their register are matched by barcode.
       const twin = (): ProdutoJson | undefined =>
         codigoBarra
           ? products.list({ conditions: [{ fieldName: "codigoBarra", value: codigoBarra }], limit: 1 })[0]

@@ -1,4 +1,4 @@
-/** A changed product with everything that hangs on it. */
+/** Stores products, and updates everything that depends on them. */
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { custoNaReceita } from "../../../src/modules/products/shared/costs.ts";
 import { inReaderThread } from "../../core/threads.ts";
@@ -12,8 +12,8 @@ import { mirrorChild, settleFamily } from "./family.ts";
 import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
 
 /**
- * The products with what is made of them, also through a dough: each behind all that it is made of. `made` are those among
- * them that have one of the others in their recipe. Recipes may go in circles.
+ * Finds all products made of the given ones, also indirectly, sorted so that each comes after its parts. `made` are those with one of the others
+ * in their recipe. Recipes may contain circles.
  */
 const withMade = inReaderThread(
   "what is made of products",
@@ -45,7 +45,7 @@ const withMade = inReaderThread(
   },
 );
 
-/** Each recipe gets what those of its parts cost by then that may have another cost now. */
+/** Updates the costs in recipes, in parts. */
 const followCosts = inPieces(
   "recipeCosts",
   "Custos pela ficha técnica",
@@ -67,16 +67,16 @@ const followCosts = inPieces(
   },
 );
 
-/** Costs that recipes have still to follow: they are stored with the change, so that a stop forgets none. */
+/** Changed costs that recipes have not followed yet, stored so that a crash forgets none. */
 const CHANGED = "gateway.ChangedCosts";
 const changesOf = ({ store, orgId }: Context) => store.list(CHANGED, "").filter(({ data }) => data.orgId === orgId);
 
-/** Companies whose recipes are about to follow. */
+/** Companies with a running update of costs. */
 const waiting = new WeakMap<Store, Set<string>>();
 
 /**
- * What is made of a product costs more or less with it. A note brings many products, and a thousand breads are made of
- * flour: they follow together once all is stored, and nobody waits for them.
+ * Updates the costs of products made of a changed one. It runs once after the request, in the background, since a delivery note may change many
+ * products at once.
  */
 function passOnCosts(context: Context): void {
   const { store, orgId } = context;
@@ -85,7 +85,7 @@ function passOnCosts(context: Context): void {
   if (orgs.has(orgId)) return;
   orgs.add(orgId);
   const follow = async () => {
-    // Where all costs rise by a tenth, flour and bread do so once: the bread's recipe waits until both have.
+    // Wait for running bulk changes, so that each recipe is updated only once.
     await earlierPieces(context, "products");
     orgs.delete(orgId);
     const changes = changesOf(context);
@@ -116,7 +116,7 @@ function write(context: Context, stored: ProdutoJson, next: ProdutoJson): Produt
   return settleFamily(context, { ...updated, variations: settled.variations }, stored);
 }
 
-/** Writes the product with its price history, its variations or its parent's copy of it. What is made of it follows its cost. */
+/** Stores a product with its price history, and its variations or its parent's copy. Recipes with it are updated later. */
 export function storeProduct(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
   const updated = write(context, stored, next);
   const cost = custoNaReceita(updated);

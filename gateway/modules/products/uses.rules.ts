@@ -1,4 +1,4 @@
-/** What products, prices and recipes live on. */
+/** Keeps products, price tables and recipes in use from being deleted. */
 import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
@@ -41,7 +41,7 @@ livesOn({
 });
 
 const sales = ["a venda nº", "vendas em aberto"] as const;
-// What is gone from the store leaves its carts by itself, and most of them stay open for good.
+// Ignore carts, which stay open for ever and drop deleted products by themselves.
 const open = [
   { fieldName: "situacao", value: "PENDENTE" },
   { fieldName: "tipo", value: "cart", not: true },
@@ -71,7 +71,7 @@ livesOn({ of: VariationSchema, by: ProdutoSchema, at: "variation.templateId", wo
 livesOn({ of: ProdutoSchema, by: TanqueSchema, at: "produtoId", words: ["o tanque", "tanques"] });
 livesOn({ of: ProdutoSchema, by: BicoSchema, at: "produtoId", words: ["o bico", "bicos"] });
 
-// Notes take their taxes from the register. Of the quotes only those that still hold count: many stay open for good.
+// Documents to be invoiced need the products' taxes. Of the quotes only valid ones count, since many stay open for ever.
 const toInvoice = [...open, { fieldName: "tipo", value: "orc", not: true }];
 const offered = [...open, { fieldName: "tipo", value: "orc" }];
 const holds = ({ validade = "" }: PedidoJson) => validade >= new Date().toISOString();
@@ -85,7 +85,7 @@ for (const [of, at] of [
   livesOn({ of, by: PedidoSchema, at, words: quotes, only: offered, where: holds });
 }
 
-// What is on its way into stock needs its product when it comes.
+// Goods that are expected in stock need their product.
 const among = (...states: string[]) => [
   { fieldName: "status", operator: "IN" as const, value: states.map((state) => `'${state}'`).join() },
 ];

@@ -1,4 +1,4 @@
-/** Who wins a quotation, and the orders that follow. */
+/** Awards a quotation to suppliers, and creates the orders. */
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import {
   QuotationService,
@@ -23,7 +23,7 @@ const { method } = QuotationService;
 
 rule(method.compare, ({ id = "" }, context) => ({ comparison: compareProposals(quotations(context).get(id)) }));
 
-/** What a supplier has changed since the buyer looked is not bought unseen. */
+/** Refuses an award if a supplier has changed his proposal since the buyer looked. */
 function demandSeen(proposals: readonly ProposalJson[], seenUntil: string | undefined): void {
   const changed = proposals.find(
     ({ receivedDate = "" }) => seenUntil && Date.parse(receivedDate) > Date.parse(seenUntil),
@@ -36,7 +36,7 @@ function demandSeen(proposals: readonly ProposalJson[], seenUntil: string | unde
     );
 }
 
-/** The latest award counts: it takes the place of an earlier one, of either kind. */
+/** Awards the quotation; a new award replaces the former one. */
 const award = (
   context: Context,
   id: string | undefined,
@@ -129,7 +129,7 @@ interface Win {
   itemIds: string[];
 }
 
-/** What each winner delivers: all that he quoted, or the items that he won. */
+/** The items that each winner delivers: all of his proposal, or those that he won. */
 function winsOf(quotation: QuotationJson): Win[] {
   const { approvedProposalId, winners = [], proposals = [] } = quotation;
   if (approvedProposalId) {
@@ -144,7 +144,7 @@ function winsOf(quotation: QuotationJson): Win[] {
   });
 }
 
-/** A draft with the winner's terms and his whole freight. */
+/** A draft order with the winner's terms and his full freight. */
 function orderOf(context: Context, quotation: QuotationJson, { proposal, itemIds }: Win): GeneratedPurchaseOrderJson {
   const { vendorId = "", vendorName, deliveryDays = 0, paymentTerms, freightAmount, notes, items = [] } = proposal;
   const person = context.records(PersonSchema).find(vendorId);
@@ -169,7 +169,7 @@ function orderOf(context: Context, quotation: QuotationJson, { proposal, itemIds
   return { orderId: id, orderNumber: number, vendorId, vendorName };
 }
 
-/** While it was deleted, the goods may have been ordered anew, also from somebody else: the quotation names the orders that count. */
+/** Refuse to restore an order if its goods were ordered again since: the quotation names the valid orders. */
 beforeRestoring(PurchaseOrderSchema, (context, { id, status, quotationId = "" }) => {
   const quotation = quotationId ? quotations(context).find(quotationId) : undefined;
   if (!quotation || status === "PURCHASE_ORDER_STATUS_CANCELED") return;
@@ -196,14 +196,14 @@ rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
       throw invalid("Escolha a proposta vencedora, ou o fornecedor de cada item, antes de gerar os pedidos.");
     const standing = standingOrders(context, stored);
     const missing = wins.filter(({ proposal }) => !standing.some(({ vendorId }) => vendorId === proposal.vendorId));
-    // Asked again, the quotation answers the orders that it has.
+    // All orders exist already: answer them.
     if (!missing.length && standing.length === stored.generatedOrders?.length) return stored;
     made = missing.map((win) => orderOf(context, stored, win));
     const generatedOrders = [...standing, ...made];
     const [{ orderId, orderNumber }] = generatedOrders as [GeneratedPurchaseOrderJson];
     return { ...stored, generatedOrders, generatedOrderId: orderId, generatedOrderNumber: orderNumber };
   });
-  // Told are those that are new; asked again, the ones that are there.
+  // Answer the new orders or, for a repeated call, the existing ones.
   const purchaseOrders = made.length ? made : (quotation.generatedOrders ?? []);
   const { orderId, orderNumber } = purchaseOrders[0] ?? {};
   return { quotation, purchaseOrderId: orderId, purchaseOrderNumber: orderNumber, purchaseOrders };

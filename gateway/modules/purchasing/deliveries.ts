@@ -1,7 +1,6 @@
 /**
- * Goods come with a receipt of their order and with the supplier's note, in any order, and enter stock once: whichever is
- * second brings only what the first has not brought. Both know each other by the note's access key, or by its number and
- * the supplier's CPF or CNPJ.
+ * Goods arrive with a receipt of their order and with the supplier's note, in any order, but enter stock once: the second adds only what the
+ * first has not. They are matched by the note's access key, or by its number and the supplier's document.
  */
 import type {
   PurchaseOrderJson,
@@ -37,16 +36,16 @@ import { orderLabel, purchaseOrders } from "./shared/orders.ts";
 
 const RECEIVED = "PURCHASE_ORDER_STATUS_RECEIVED";
 
-/** Which orders have receipts of a note. */
+/** Index of orders by the note of their receipts. */
 const KIND = "gateway.Delivery";
 
-/** The supplier may have got his CPF or CNPJ after the order was made. */
+/** Use the supplier's current document, which may have been added after the order. */
 const taxIdOf = (context: Context, { vendorTaxId, vendorId = "" }: PurchaseOrderJson) =>
   onlyCpfCnpj(vendorTaxId || context.records(PersonSchema).find(vendorId)?.cpfCnpj);
 
 const ofNumber = (number: number) => (number ? `nota ${number}` : "");
 
-/** By this, receipts of one note find each other. */
+/** Key by which receipts of the same note are found. */
 export const keyOfReceipt = (context: Context, order: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson) =>
   cleanKey(invoiceKey) ||
   (noteNumber(invoiceNumber) ? `${taxIdOf(context, order) || order.vendorName} ${noteNumber(invoiceNumber)}` : "");
@@ -56,7 +55,7 @@ interface Arrival {
   receipt: ReceiptJson;
 }
 
-/** Whether the receipt is that of the note. Where nothing names the supplier for sure, number and goods leave a doubt. */
+/** Whether a receipt belongs to the note. If the supplier is not certain, number and goods can only suggest it. */
 function isReceiptOf(
   context: Context,
   { id, chave = "", numero = 0, pessoa = {}, produtos = [] }: NfeJson,
@@ -75,7 +74,7 @@ function isReceiptOf(
   return (order.vendorId && order.vendorId === pessoa.id) || isNamed || "perhaps";
 }
 
-/** The receipts of a note, the oldest first. Those in doubt count where somebody has said so. */
+/** Receipts of a note, the oldest first. Uncertain ones count only if a user has confirmed them. */
 function arrivalsOf(context: Context, note: NfeJson, isSame?: boolean): Arrival[] {
   const { store, orgId } = context;
   const byTaxId =
@@ -111,7 +110,7 @@ function remember(
   }
 }
 
-/** `orPerhaps`: also one of which somebody may have said that it is the same delivery. */
+/** The accepted note of a receipt. `orPerhaps` includes one that a user may have confirmed as the same delivery. */
 function acceptedNote(
   context: Context,
   order: PurchaseOrderJson,
@@ -144,13 +143,13 @@ const itemOf = ({ items = [] }: PurchaseOrderJson, { itemId }: ReceiptItemJson) 
 const stockedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) =>
   itemOf(order, line).variationProductId || line.productId!;
 
-/** Quantities by product, from which others are taken one after the other. */
+/** Quantities by product, from which others are subtracted. */
 class Amounts extends Map<string, number> {
   add(id: string, quantity: number): void {
     this.set(id, exactQuantity((this.get(id) ?? 0) + quantity));
   }
 
-  /** As much of the quantity as there is. */
+  /** Subtracts up to the available quantity; answers how much it was. */
   take(id: string, quantity: number): number {
     const taken = Math.max(0, Math.min(this.get(id) ?? 0, quantity));
     this.add(id, -taken);
@@ -163,13 +162,13 @@ const inWords = (context: Context, id: string, quantity: number) => {
   return `${nome ?? "Produto excluído"}: ${quantityText(quantity)} ${un ?? ""}`.trim();
 };
 
-/** What a receipt brings into stock, by its lines in `stockedQuantity`, at the order's prices where no note tells the cost. */
+/** Stock entries of a receipt. Their cost is the order's price, unless a note has the real one. */
 const linesOf = (
   order: PurchaseOrderJson,
   { id, items = [] }: ReceiptJson,
   costs?: ReadonlyMap<string, number>,
 ): StockLine[] => {
-  // The order's freight, charges and discount belong to what its goods cost.
+  // Spread the order's freight, charges and discount over the goods.
   const { subtotalAmount = 0, totalAmount = 0 } = withTotals(order);
   const share = subtotalAmount > 0 ? totalAmount / subtotalAmount : 1;
   return items.map((line) => {
@@ -187,7 +186,7 @@ const linesOf = (
   });
 };
 
-/** Moves the lines, or tells what they have cost. */
+/** Moves the lines, or only corrects their cost. */
 function stock(
   context: Context,
   order: PurchaseOrderJson,
@@ -202,7 +201,7 @@ function stock(
   );
 }
 
-/** What a unit of each product costs in these lines: a note may have bags of 25 kg and, cheaper, of 50. */
+/** Average cost of each product in these lines: a note may have bags of different sizes and prices. */
 function costsOf(lines: readonly StockLine[]): Map<string, number> {
   const byProduct = Map.groupBy(
     lines.filter(({ quantidade }) => quantidade > 0),
@@ -222,7 +221,7 @@ function costsOf(lines: readonly StockLine[]): Map<string, number> {
   );
 }
 
-/** Brings the goods of a new receipt into stock, but for those that its note has brought already; `told` says which. */
+/** Adds the goods of a receipt to stock, except those that its note has brought already, which are listed in `told`. */
 export function receiveGoods(
   context: Context,
   order: PurchaseOrderJson,
@@ -238,7 +237,7 @@ export function receiveGoods(
   const brought = new Amounts();
   const lines = note ? stockLines(note) : [];
   for (const line of lines) brought.add(line.variationProductId || line.produtoId, line.quantidade);
-  // What earlier receipts of the same note have counted is not there a second time.
+  // Subtract what earlier receipts of the same note have counted.
   for (const arrival of note ? arrivalsOf(context, note, false) : []) {
     for (const line of arrival.receipt.items ?? []) brought.take(stockedAs(arrival.order, line), line.quantity ?? 0);
   }
@@ -261,7 +260,7 @@ export function receiveGoods(
   return { receipt: received, note, told };
 }
 
-/** The order without its last receipt, whose goods leave the stock again. */
+/** Removes the last receipt from an order, and its goods from stock. */
 export function withoutReceipt(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): PurchaseOrderJson {
   const note = acceptedNote(context, order, receipt, true);
   if (note) throw invalid(`A nota ${note.numero} foi aceita com estas mercadorias. Desfaça antes o aceite dela.`);
@@ -282,21 +281,21 @@ export function withoutReceipt(context: Context, order: PurchaseOrderJson, recei
   };
 }
 
-/** Goods that the note asks more for than was agreed: whoever pays it should know. Freight and taxes are told apart on both. */
+/** Lists items whose price in the note is higher than agreed. Freight and taxes are compared separately. */
 function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: NfeJson): string[] {
   return order.items!.flatMap((item) => {
     const id = item.variationProductId || item.productId!;
     const own = produtos.filter((one) => (one.variationProductId || one.produtoId) === id);
     const quantity = own.reduce((total, one) => total + stockQuantity(one), 0);
     const asked = quantity > 0 ? sum(own.map(({ total }) => total)) / quantity : 0;
-    // What rounding makes of a price per box is no other price.
+    // Ignore differences from rounding a price per box.
     if (!item.unitPrice || asked <= item.unitPrice * 1.01) return [];
     const { nome } = context.records(ProdutoSchema).find(id) ?? {};
     return `${nome ?? item.productName} custa ${formataDinheiro(asked)} por ${item.unit} nesta nota, e ${formataDinheiro(item.unitPrice)} no ${orderLabel(order).toLowerCase()}.`;
   });
 }
 
-/** Orders that wait for goods of this supplier. Which of them the note fulfils, only the receipt tells: few notes name their order. */
+/** Open orders with goods of this supplier. Notes rarely name their order, so only the receipt tells which one is fulfilled. */
 function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]): string[] {
   const { pessoa, numero } = note;
   const arrived = new Set(
@@ -316,7 +315,7 @@ function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]
   const fulfilled = waiting.filter((order) =>
     order.items!.some((item) => openQuantity(item) > 0 && arrived.has(item.variationProductId || item.productId!)),
   );
-  // Purchase suggestions go on counting what will never come.
+  // Nothing that was expected has come: say so, because purchase suggestions go on expecting it.
   if (!fulfilled.length && waiting.length)
     return [
       `Nada do que se espera deste fornecedor (pedido de compra ${waiting.map(({ number }) => number).join(", ")}) veio nesta nota. Se ela traz outros produtos no lugar, encerre o pedido.`,
@@ -327,10 +326,7 @@ function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]
   ]);
 }
 
-/**
- * A note with more than its receipts tell: what an order still waits for came with it as well. Answers the lines' goods that
- * no order has taken.
- */
+/** Assigns goods of a note beyond its receipts to the same orders, which still expect them. Answers the lines without an order. */
 function receiveRest(context: Context, note: NfeJson, arrivals: readonly Arrival[], rest: readonly StockLine[]): void {
   const left = new Amounts();
   for (const line of rest) left.add(line.variationProductId || line.produtoId, line.quantidade);
@@ -375,7 +371,7 @@ function receiveRest(context: Context, note: NfeJson, arrivals: readonly Arrival
   }
 }
 
-/** The order with these lines received, or given back. */
+/** Adds received quantities to an order, or subtracts them. */
 function withReceived(order: PurchaseOrderJson, lines: readonly ReceiptItemJson[], sign: 1 | -1): PurchaseOrderJson {
   const items = order.items!.map((item) => {
     const quantity = lines.reduce((sum, line) => (line.itemId === item.id ? sum + line.quantity! : sum), 0);
@@ -391,7 +387,7 @@ function withReceived(order: PurchaseOrderJson, lines: readonly ReceiptItemJson[
 followDeliveries({
   entering(context, note, lines, isSame) {
     const arrived = new Amounts();
-    /** The same by product and batch. */
+    /** Quantities by product and batch. */
     const inBatches = new Amounts();
     const batchKey = (id: string, batch?: BatchInfoJson) => `${id} ${batch?.batchNumber?.toLowerCase() ?? ""}`;
     const numbers = new Set<string>();
@@ -405,7 +401,7 @@ followDeliveries({
     }
     const there = new Amounts();
     const idOf = (line: StockLine) => line.variationProductId || line.produtoId;
-    // Goods of the same batch are the same goods; only what is left is taken off the others.
+    // Match goods of the same batch first, then the rest.
     const ofBatch = lines.map((line) =>
       arrived.take(idOf(line), inBatches.take(batchKey(idOf(line), line.batch), line.quantidade)),
     );
@@ -418,7 +414,7 @@ followDeliveries({
       ...line,
       quantidade: exactQuantity(line.quantidade - taken[index]!.quantidade),
     }));
-    // The note knows what the goods cost in the end.
+    // Use the final cost, which the note has.
     const costs = costsOf(taken);
     for (const { order, receipt } of arrivals) stock(context, order, linesOf(order, receipt, costs), recostStock);
     const told = [...there].map(
@@ -435,7 +431,7 @@ followDeliveries({
       order: { id = "" },
       receipt: { id: receiptId, fromNote, items: lines = [] },
     } of arrivalsOf(context, note, true)) {
-      // Read anew: several receipts of the note may belong to one order.
+      // Read the order again, since several receipts of the note may belong to it.
       const order = purchaseOrders(context).get(id);
       if (fromNote) {
         const receipts = order.receipts!.filter((receipt) => receipt.id !== receiptId);

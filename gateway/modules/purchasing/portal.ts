@@ -1,4 +1,4 @@
-/** Links with which suppliers answer a quotation without an account: each opens one proposal, as long as prices are taken. */
+/** Public links for suppliers' proposals. Each opens a single proposal while the quotation is open. */
 import type { ProposalJson, QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
@@ -8,14 +8,14 @@ import { localDay } from "../../core/zone.ts";
 import { quotations } from "./shared/quotations.ts";
 
 const PURPOSE = "quotation";
-/** The quotation itself says how long prices are taken. */
+/** Long enough: the quotation has its own deadline. */
 const VALID_DAYS = 730;
 
-/** `to`: the supplier's address. Who was invited by mistake sees and sends no prices once it was corrected. */
+/** `to` is the supplier's address; after its correction, the link at the wrong one shows nothing. */
 export const portalPath = (context: Context, quotationId: string, proposalId: string, to: string): string =>
   `/cotacao/${makeLink(context, PURPOSE, { quotationId, proposalId }, { days: VALID_DAYS, same: `${quotationId}/${proposalId}`, to })}`;
 
-/** Why no prices are taken any more; empty while they are. */
+/** Why proposals are no longer accepted; empty while they are. */
 export function closedText({ status, expirationDate }: QuotationJson): string {
   if (status === "QUOTATION_STATUS_APPROVED") return "O comprador já escolheu os fornecedores desta cotação.";
   if (status === "QUOTATION_STATUS_CANCELED") return "Esta cotação foi cancelada.";
@@ -31,7 +31,7 @@ export interface Portal {
   proposal: ProposalJson;
 }
 
-/** What the link opens, in the name of the supplier. */
+/** Opens a link with the supplier's rights. */
 export function openPortal({ store }: Context, token: string): Portal {
   const { context, data } = openLink<{ quotationId: string; proposalId: string }>(store, PURPOSE, token);
   const quotation = quotations(context).find(data.quotationId);

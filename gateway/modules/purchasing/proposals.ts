@@ -1,4 +1,4 @@
-/** Suppliers' answers to a quotation, whoever writes them down. */
+/** Stores suppliers' proposals, typed by themselves or by the company. */
 import type { ProposalJson, QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { isQuoted } from "../../../src/modules/purchasing/shared/comparison.ts";
@@ -7,7 +7,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { quotationLabel, quotations, settledQuotation, shownQuotation } from "./shared/quotations.ts";
 
-/** Prices are asked for and taken. */
+/** States in which proposals are accepted. */
 export const OPEN = ["QUOTATION_STATUS_DRAFT", "QUOTATION_STATUS_REQUESTED", "QUOTATION_STATUS_IN_PROGRESS"];
 
 export function changeQuotation(
@@ -50,7 +50,7 @@ export const replaceProposal = (quotation: QuotationJson, proposal: ProposalJson
   proposals: quotation.proposals!.map((other) => (other.id === proposal.id ? proposal : other)),
 });
 
-/** The quotation with what a supplier answers. Of the lines only prices and notes count. */
+/** Adds a supplier's proposal; of its lines only prices and notes are taken. */
 export function withAnswer(
   quotation: QuotationJson,
   proposal: ProposalJson,
@@ -62,7 +62,7 @@ export function withAnswer(
     const given = lines.find(({ quotationItemId }) => quotationItemId === line.quotationItemId);
     return given ? { ...line, unitPrice: given.unitPrice, notes: given.notes } : line;
   });
-  // Two answers never bear the same time: it tells one from the other.
+  // Make the time unique, since it identifies the version of a proposal.
   const receivedDate = new Date(Math.max(Date.now(), (Date.parse(proposal.receivedDate ?? "") || 0) + 1)).toISOString();
   const answered = {
     ...proposal,

@@ -1,4 +1,4 @@
-/** Orders to suppliers: written, issued, confirmed, and what comes of them. */
+/** Orders to suppliers: created, issued, confirmed, and closed. */
 import {
   PurchaseOrderSchema,
   PurchaseOrderService,
@@ -39,7 +39,7 @@ const { method } = PurchaseOrderService;
 
 // --- The register
 
-/** Who chooses a last day means all of it. */
+/** A last day without a time includes the whole day. */
 function lastMoment(bound: string): string {
   const { start, end } = localDay(Date.parse(bound));
   return Date.parse(bound) === start ? new Date(end).toISOString() : bound;
@@ -72,7 +72,7 @@ rule(method.list, (request, context) => {
 
 rule(method.create, ({ purchaseOrder }, context) => {
   if (!purchaseOrder) throw invalid('A chamada não traz o registro em "purchaseOrder".', "purchaseOrder");
-  // A copy brings its items, and nothing of what happened to the first one.
+  // Copy the items only, without the order's history.
   const {
     confirmationDate: _1,
     cancelReason: _2,
@@ -84,7 +84,7 @@ rule(method.create, ({ purchaseOrder }, context) => {
   return { purchaseOrder: createPurchaseOrder(context, order) };
 });
 
-/** What a supplier was told with the order. */
+/** Members that cannot change once the order was sent to the supplier. */
 const CLOSED = [
   "vendorId",
   "freightMode",
@@ -119,7 +119,7 @@ rule(method.delete, ({ id = "", hard }, context) => {
 
 // --- Items
 
-/** The order with the item in its place, or at the end. One that is sent again after a lost answer is still the same. */
+/** Adds or replaces an item. The page sends its id, so that a retry adds nothing twice. */
 const withItem = (context: Context, order: PurchaseOrderJson, item: PurchaseOrderItemJson): PurchaseOrderJson => {
   demandDraft(order);
   const { items = [] } = order;
@@ -165,7 +165,7 @@ rule(method.deleteItem, ({ purchaseOrderId, itemId }, context) => ({
 const APPROVAL = "compras.pedido.aprovacao";
 const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
-/** What is agreed to: no other supplier and no other goods, and no more than this amount. */
+/** Scope of an approval: this supplier, these goods, and at most this amount. */
 const agreedOn = ({ vendorId = "", items = [], totalAmount: valor = 0 }: PurchaseOrderJson): Measures => {
   const goods = items.map(
     ({ variationProductId, productId, productName }) => variationProductId || productId || productName,
@@ -196,7 +196,7 @@ defineApproval({
   },
 });
 
-/** For what is ordered, and for what arrives beyond it. */
+/** Requires approval, for the order and for later deliveries beyond it. */
 export function demandConsent(context: Context, order: PurchaseOrderJson): void {
   const { emissaoPedidoExigeAprovacao, emissaoPedidoValorMinimoAprovacao = 0 } =
     context.records(ConfigSchema).find(context.orgId)?.compras ?? {};
@@ -208,7 +208,7 @@ export function demandConsent(context: Context, order: PurchaseOrderJson): void 
   demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: agreedOn(order) });
 }
 
-/** What the supplier is asked for. */
+/** Members that the supplier sees, for detecting changes. */
 const contentsOf = ({ vendorId, items = [], ...order }: PurchaseOrderJson) => ({
   vendorId,
   items: items.map(({ productId, variationProductId, quantity, unitPrice }) => [
@@ -221,7 +221,7 @@ const contentsOf = ({ vendorId, items = [], ...order }: PurchaseOrderJson) => ({
 
 rule(method.issue, ({ id, shown }, context) => ({
   purchaseOrder: changePurchaseOrder(context, id, (order) => {
-    // A first answer may have been lost on its way.
+    // It is issued already, by a call whose answer was lost.
     if (order.status === "PURCHASE_ORDER_STATUS_ISSUED") return order;
     demandDraft(order);
     if (shown)
@@ -258,7 +258,7 @@ const demandReason = (reason = "") => {
   return reason.trim();
 };
 
-/** Ends an order; asked again, it answers the order as it stands. */
+/** Ends an order; if it has ended already, answers it unchanged. */
 const ending =
   (
     status: PurchaseOrderStatusJson,
@@ -293,7 +293,7 @@ rule(
   ),
 );
 
-/** The supplier sends the rest after all. */
+/** Reopens an order whose rest is delivered after all. */
 rule(method.reopen, ({ id }, context) => ({
   purchaseOrder: changePurchaseOrder(context, id, (order) => {
     if (AWAITED.includes(order.status!) || order.status === "PURCHASE_ORDER_STATUS_RECEIVED") return order;
@@ -308,7 +308,7 @@ rule(method.reopen, ({ id }, context) => ({
   }),
 }));
 
-// --- Paper
+// --- Printing
 
 rule(method.report, async ({ id = "" }, context) => ({
   response: await reportAnswer(context, { modulo: "purchase_order_impressao", data: purchaseOrders(context).get(id) }),

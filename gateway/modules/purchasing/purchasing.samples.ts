@@ -1,4 +1,4 @@
-/** Purchases at every stage: orders from the draft to the last delivery, and quotations with and without answers. */
+/** Samples of purchases at every stage: orders and quotations, with and without proposals. */
 import {
   PurchaseOrderService,
   type PurchaseOrderJson,
@@ -60,7 +60,7 @@ class Buyer {
     }));
   }
 
-  /** Issued `daysAgo` days ago; one from today is a draft. */
+  /** Creates an order issued `daysAgo` days ago; one from today is a draft. */
   order(daysAgo: number): PurchaseOrderJson {
     const { context, dice } = this;
     const order = createPurchaseOrder(context, {
@@ -83,7 +83,7 @@ class Buyer {
     callRuleNow(orders.registerReceipt, { purchaseOrderId: id, receipt }, this.context);
   }
 
-  /** With this many answers to it; the last vendor leaves an item out. */
+  /** Creates a quotation with so many proposals; the last one lacks an item. */
   quotation(title: string, answers: number, daysAgo: number): QuotationJson {
     const { context, dice } = this;
     const asked = makeQuotation(context, this.goods(3), {

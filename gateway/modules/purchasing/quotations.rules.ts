@@ -1,4 +1,4 @@
-/** Quotations: what is asked for, of whom, and what they answer. */
+/** Quotations: items, invited suppliers, and their proposals. */
 import {
   QuotationSchema,
   QuotationService,
@@ -84,7 +84,7 @@ rule(method.delete, ({ id = "", hard }, context) => {
 
 // --- Items
 
-/** The quotation with the item in its place, or at the end. One that is sent again after a lost answer is still the same. */
+/** Adds or replaces an item. The page sends its id, so that a retry adds nothing twice. */
 function withItem(context: Context, quotation: QuotationJson, item: QuotationItemJson): QuotationJson {
   demandOpen(quotation);
   const { items = [], proposals } = quotation;
@@ -96,7 +96,7 @@ function withItem(context: Context, quotation: QuotationJson, item: QuotationIte
   return {
     ...quotation,
     items: items.map((other) => (other === stored ? next : other)),
-    // A price was given for one product, and says nothing of another.
+    // If the product changes, clear the item's prices, which were for the former one.
     proposals: isSame
       ? proposals
       : proposals?.map((proposal) => ({
@@ -143,7 +143,7 @@ rule(method.deleteItem, ({ quotationId, itemId }, context) => ({
 
 const emailOf = ({ contacts = [] }: PersonJson) => contacts.find(({ email }) => email)?.email ?? "";
 
-/** Mails the link to a supplier's own proposal. Answers his address, or nothing. */
+/** Mails a supplier the link to his proposal. Answers his address, or nothing. */
 function invite(context: Context, quotation: QuotationJson, proposalId: string, vendorId = ""): string {
   const person = context.records(PersonSchema).find(vendorId);
   const to = person ? emailOf(person) : "";
@@ -179,7 +179,7 @@ rule(method.requestQuotation, ({ id, vendorIds = [] }, context) => ({
     const added = [...new Set(vendorIds)]
       .filter((vendorId) => !known.some((proposal) => proposal.vendorId === vendorId))
       .map((vendorId) => newProposal(vendorOf(context, vendorId)));
-    // Whoever was invited before is not written to again: that is what sending once more is for.
+    // Invite only new suppliers; the others can be reminded by a separate command.
     const proposals = [...known, ...added].map((proposal) => {
       if (!vendorIds.includes(proposal.vendorId!) || proposal.lastInvitationSentAt) return proposal;
       return invite(context, quotation, proposal.id!, proposal.vendorId)
@@ -267,7 +267,7 @@ rule(method.analyticReport, async ({ tipoRelatorio, listRequest = {} }, context)
   }),
 }));
 
-// --- The supplier's own page
+// --- The supplier's page
 
 function shown({ context, quotation, proposal }: Portal): PortalQuotationJson {
   const { name, name2, logoLink } = context.orgs.get(context.orgId);

@@ -1,4 +1,4 @@
-/** A supplier's offer or confirmation, read by an AI, as the draft of an order. */
+/** Reads a supplier's offer or confirmation with an AI, as a draft order. */
 import { PurchaseOrderService } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { lineTotal, toCents, fromCents } from "../../../src/core/money/money.ts";
 import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";

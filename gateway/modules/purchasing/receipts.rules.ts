@@ -1,4 +1,4 @@
-/** Goods arrive for an order: counted, brought into stock, and their note expected. */
+/** Receipts of orders: counts the goods, adds them to stock, and expects their note. */
 import {
   PurchaseOrderService,
   type PurchaseOrderItemJson,
@@ -27,7 +27,7 @@ import { changePurchaseOrder, orderLabel, quantitiesOnOrder, settledOrder } from
 
 const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
 
-/** What arrived of each item, once. */
+/** The counted quantities, one line for each item. */
 function countedLines(
   { items: ordered = [] }: PurchaseOrderJson,
   lines: readonly ReceiptItemJson[] = [],
@@ -60,7 +60,7 @@ function excessOf(items: readonly PurchaseOrderItemJson[]): string {
     .join("; ");
 }
 
-/** By key or number the supplier's note finds the receipt later, and brings nothing in twice. */
+/** Checks the note's key or number, by which the supplier's note later finds the receipt, so that nothing enters stock twice. */
 function demandInvoice({
   invoiceKey = "",
   invoiceNumber = "",
@@ -77,7 +77,7 @@ function demandInvoice({
   return { invoiceKey: key, invoiceNumber: number };
 }
 
-/** Until the note tells what the goods cost in the end, the order does. */
+/** Uses the order's prices as last purchase prices, until the note has the real ones. */
 function keepLastPrices(context: Context, { items = [] }: PurchaseOrderJson, lines: readonly ReceiptItemJson[]): void {
   for (const { itemId } of lines) {
     const { productId = "", variationProductId, unitPrice } = items.find(({ id }) => id === itemId)!;
@@ -85,7 +85,7 @@ function keepLastPrices(context: Context, { items = [] }: PurchaseOrderJson, lin
   }
 }
 
-/** The incoming note of what arrived with it, in one receipt or several, and its part of the order's freight, charges and discount. */
+/** Creates the incoming note for one or several receipts, with its share of the order's freight, charges and discount. */
 function noteOfReceipts(context: Context, order: PurchaseOrderJson, receipts: readonly ReceiptJson[]): string {
   const { invoiceKey, invoiceNumber } = receipts.at(-1)!;
   const items = receipts.flatMap((receipt) => receipt.items ?? []);
@@ -143,7 +143,7 @@ function noteOfReceipts(context: Context, order: PurchaseOrderJson, receipts: re
   return note.id!;
 }
 
-/** Two people may count the same delivery: the second sees first what the other has entered. */
+/** Refuses if a colleague has entered a receipt meanwhile, which may be for the same delivery. */
 function demandNothingNew({ receipts = [] }: PurchaseOrderJson, known = receipts.length): void {
   const latest = receipts.at(-1);
   if (!latest || known >= receipts.length) return;
@@ -152,7 +152,7 @@ function demandNothingNew({ receipts = [] }: PurchaseOrderJson, known = receipts
   throw new Refusal(409, "RECEIPT_MEANWHILE", text);
 }
 
-/** Somebody may have deleted the note that a receipt had got. */
+/** Whether the receipt's note still exists. */
 const hasNote = (context: Context, { nfeId = "" }: ReceiptJson) => Boolean(nfeId && notes(context).find(nfeId));
 
 function demandAwaited(order: PurchaseOrderJson): void {
@@ -204,7 +204,7 @@ rule(
       const { receipt: kept, note, told } = receiveGoods(context, order, entered);
       avisos.push(...told);
       if (!note) keepLastPrices(context, order, lines);
-      // What came with the same note before, and was in none yet, belongs to it too.
+      // Include earlier receipts of the same note that have none yet.
       const together =
         generateNfeEntrada && !note
           ? [
@@ -230,16 +230,16 @@ rule(
   },
 );
 
-/** What was counted wrong is taken back and received anew. */
+/** Undoes a wrong receipt, so that it can be entered again. */
 rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, context) => ({
   purchaseOrder: changePurchaseOrder(context, purchaseOrderId, (order) => {
     const receipt = order.receipts?.find(({ id }) => id === receiptId);
-    // A first answer may have been lost on its way.
+    // It is undone already, by a call whose answer was lost.
     if (!receipt) return order;
     if (receipt !== order.receipts!.at(-1))
       throw invalid("Só o último recebimento pode ser desfeito. Abra o pedido de novo.", "receiptId");
     const left = withoutReceipt(context, order, receipt);
-    // One that the supplier has sent stands for itself.
+    // A note made from the receipt must be deleted first; the supplier's own may stay.
     if (notes(context).find(receipt.nfeId ?? "")?.entradaSemXml)
       throw invalid(`Este recebimento gerou a nota de entrada ${receipt.invoiceNumber}. Exclua-a antes.`);
     const bought = (receipt.items ?? []).map(({ itemId }) => order.items!.find(({ id }) => id === itemId)!);
@@ -251,7 +251,7 @@ rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, c
   }),
 }));
 
-// --- What was bought of a product
+// --- Purchases of a product
 
 const PAGE = 50;
 
@@ -266,7 +266,7 @@ rule(PurchaseOrderService.method.productPurchases, ({ productId = "", page = 1 }
       estornoDeId: "",
       estornadoPorId: "",
     },
-    // Goods that came from nobody were there, or found.
+    // Leave out entries without a supplier, such as found goods.
     conditions: [{ fieldName: "pessoaId", operator: "NOT_NULL" }],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: PAGE + 1,

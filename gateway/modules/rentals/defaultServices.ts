@@ -1,4 +1,4 @@
-/** The services under which a rental's car, extras and charges stand in documents and fiscal notes. */
+/** Services for a rental's car, extras and charges in documents and fiscal notes. */
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { chargeTypeOptions } from "../../../src/modules/rentals/shared/charges.ts";
 import type { Context } from "../../core/context.ts";
@@ -18,7 +18,7 @@ const defaults: readonly [code: string, name: string][] = [
 
 const find = (context: Context, codigo: string) => context.records(ServicoSchema).first({ match: { codigo } });
 
-/** Has no price of its own: each rental says it. */
+/** Creates a service without a price, which each rental sets itself. */
 const make = (context: Context, codigo: string, nome: string): ServicoJson =>
   context
     .records(ServicoSchema)

@@ -1,4 +1,4 @@
-/** Plays the outside system in which a rental company kept its reservations before. */
+/** Simulates the external system with a rental company's earlier reservations. */
 import { VehicleSchema } from "#schema/produto/produto_pb.js";
 import { toDayText } from "../../../src/core/format/dates.ts";
 import type { Context } from "../../core/context.ts";
@@ -20,7 +20,7 @@ export interface HqReservation {
   renter: { name: string; email: string; phone: string; licence: string; licenceEnd: string; birth: string };
   car: { id: string; make: string; model: string; year: number; plate: string };
   dailyRate: number;
-  /** The renter keeps the car a day longer, once we have asked for it. */
+  /** Simulates a renter who keeps the car a day longer after the first import. */
   grows?: boolean;
 }
 
@@ -46,7 +46,7 @@ const spare = [
   ["Renault", "Duster"],
 ] as const;
 
-/** A dozen reservations, from three weeks after the first question on. */
+/** Sample reservations, from three weeks after the first query on. */
 function reservationsOf(context: Context): HqReservation[] {
   const { store, orgId } = context;
   const known = store.list(KIND, orgId).map(({ data }) => data as unknown as HqReservation);
@@ -90,10 +90,10 @@ function reservationsOf(context: Context): HqReservation[] {
 export interface HqQuestion {
   ids?: readonly string[];
   numbers?: readonly string[];
-  /** Days on which the car is picked up. */
+  /** First day of the pick-up. */
   from?: string;
   to?: string;
-  /** The rentals are taken over: the outside system goes on with them. */
+  /** The rentals are imported: the external system continues them. */
   isTaken?: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** Reservations of the outside system become rentals. What was changed here since stays: only dates, places, car and renter follow it. */
+/** Imports reservations of the external system as rentals. Later imports update only dates, places, car and renter; changes made here stay. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import { VehicleSchema } from "#schema/produto/produto_pb.js";
@@ -46,7 +46,7 @@ async function ask(context: Context, question: HqQuestion): Promise<HqReservatio
   }
 }
 
-/** The car by which our fleet knows it; one that it doesn't have keeps its name. */
+/** The matching car of our fleet; without one, only its name. */
 function carHere(context: Context, { car }: HqReservation): RentCarJson {
   const fleet = context.records(VehicleSchema);
   const known =
@@ -97,7 +97,7 @@ const shown = (context: Context, one: HqReservation): PedidoJson => ({
 const knownAs = (context: Context, hqRentalId: string) =>
   orders(context).first({ match: { tipo: TYPE, "rentCar.hqRentalId": hqRentalId } });
 
-/** Deleted and taken over anew, it is another rental by now. */
+/** Refuse to restore a rental whose reservation was imported again since. */
 beforeRestoring(PedidoSchema, (context, { id, tipo, rentCar }) => {
   const match = { tipo: TYPE, "rentCar.hqRentalId": rentCar?.hqRentalId };
   const other =
@@ -109,7 +109,7 @@ beforeRestoring(PedidoSchema, (context, { id, tipo, rentCar }) => {
   if (other) throw invalid(`Esta reserva do HQ Rental já é a Locação Nº ${other.numero}.`);
 });
 
-/** Whom somebody has looked up in the register since stays, as long as he has the same name. */
+/** Keep a customer who was linked by hand, as long as the name is the same. */
 const isSameRenter = ({ pessoa }: PedidoJson, { renter }: HqReservation) =>
   fold(pessoa?.nome ?? "") === fold(renter.name);
 

@@ -1,4 +1,4 @@
-/** What a rental costs stands in its lines of services, which totals, payments and notes are made of; extras and charges name them by their ids. */
+/** The costs of a rental are lines of services, from which totals, payments and notes are made. Extras and charges refer to their lines by id. */
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ChargeSchema, ExtraSchema, type ChargeJson, type ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
@@ -87,7 +87,7 @@ export function chargeOf(
   };
 }
 
-/** The car's own lines for the rented days. */
+/** The lines for the rented days of the car. */
 export function rateLines(
   context: Context,
   { rentCar = {} }: PedidoJson,
@@ -111,7 +111,7 @@ export function rateLines(
   }));
 }
 
-/** Whoever changes or takes out a line in the list of services means the extra or charge too. */
+/** Updates extras and charges after their lines were changed in the list of services. */
 export function followLines({ servicos = [], rentCar }: PedidoJson): PedidoJson["rentCar"] {
   const lines = new Map(servicos.map((line) => [line.id, line]));
   const extras = rentCar?.extras?.flatMap((extra) => {

@@ -19,7 +19,7 @@ const rental: FilterFieldJson[] = [
 const catalog: Catalog = {
   module: "rentcar",
   record: PedidoSchema,
-  // People look for rentals by their days, and not by who sold them when.
+  // Rentals are filtered by their own dates, not by seller and date of sale.
   fields: [...orderFields.map((field) => ({ ...field, pin: field.fieldName === "situacao" })), ...rental],
   where: (context) => ofType(context, "TIPO_RENT_CAR"),
   presets: [

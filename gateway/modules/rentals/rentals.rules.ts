@@ -39,7 +39,7 @@ import { conflictsOf, OUT_OF_USE, reservations, reserve, untilOf } from "./reser
 const TYPE = "TIPO_RENT_CAR";
 const method = RentCarService.method;
 
-// --- What a page may say
+// --- Members that a page can set
 
 const typed = [
   "reference",
@@ -65,7 +65,7 @@ const ofCar = typed.filter((name) => name.startsWith("vehicle"));
 const isSame = (a: RentCarJson, b: RentCarJson, members: readonly (keyof RentCarJson)[]) =>
   members.every((name) => (a[name] || "") === (b[name] || ""));
 
-/** The car as the fleet knows it when it is chosen. One that has left the fleet since stays in its old rentals. */
+/** Data of the chosen car from the fleet. A rental keeps a car that has left the fleet since. */
 function chosenCar(context: Context, block: RentCarJson, before: RentCarJson): RentCarJson {
   if (!block.vehicleId || isSame(block, before, ofCar)) return {};
   const vehicle = context.records(VehicleSchema).find(block.vehicleId);
@@ -82,7 +82,7 @@ const carName = ({ vehicleMake, vehicleModel, vehicleLicensePlate }: RentCarJson
 const isPickedUp = ({ vehicleId, startDate, notPickedUp }: RentCarJson): boolean =>
   Boolean(vehicleId && startDate) && Date.parse(startDate!) <= Date.now() && !notPickedUp;
 
-/** A car on the road would go to somebody else, and days that were used would be given away. */
+/** Refuses to delete or cancel a rental whose car is out or was used. */
 function demandUnused(order: PedidoJson): void {
   const { startDate, returnedAt } = order.rentCar ?? {};
   const isOut = isPickedUp(order.rentCar ?? {});
@@ -100,7 +100,7 @@ function demandUnused(order: PedidoJson): void {
   );
 }
 
-// Restored, it is stored again, and needs its car to be free.
+// A restored rental is stored again, which requires its car to be free.
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "REMOVE")) return;
   const records = reservations(new Context(store, { orgId: org }));
@@ -111,7 +111,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
 
 joinSales("rentals", {
   of: [TYPE],
-  /** Extras and charges of a stored rental have operations of their own; a new one brings them along. */
+  /** Extras and charges of an existing rental are changed by separate calls; a new one includes them. */
   rental: (next = {}, { id, rentCar }) => ({
     ...rentCar,
     ...pick(next, [...typed, ...(id ? [] : (["extras", "charges"] as const))]),
@@ -138,7 +138,7 @@ joinSales("rentals", {
     const stored = before?.rentCar ?? {};
     const block = order.rentCar ?? {};
     const { startDate, endDate } = block;
-    // Without its car the rental could be cancelled, and somebody else would get what is on the road.
+    // Refuse to remove the car: it could be reserved by others while it is out.
     if (stored.vehicleId && !block.vehicleId && order.situacao !== "CANCELADO")
       demandUnused({ ...order, rentCar: stored });
     const hasNewPeriod = !isSame(block, stored, ["startDate", "endDate"]);
@@ -160,7 +160,7 @@ joinSales("rentals", {
     if (order.tipo === TYPE) demandUnused(order);
     return order;
   },
-  /** A copy is another rental: same renter and car, with neither its days nor what happened on the way. */
+  /** A copy keeps renter and car, without dates and history. */
   clone: (context, order, useCurrentPrices) => {
     const { extras = [], ...block } = order.rentCar ?? {};
     const rentCar: RentCarJson = {
@@ -182,7 +182,7 @@ joinSales("rentals", {
   },
 });
 
-// --- Lines that come and go
+// --- Extras and charges
 
 function rentalOf(context: Context, id: string): PedidoJson {
   const order = readOrder(context, id, "altera");
@@ -190,7 +190,7 @@ function rentalOf(context: Context, id: string): PedidoJson {
   return order;
 }
 
-/** What a note says of a line stays as it is. */
+/** Refuses changes of lines that are on a fiscal note. */
 function demandUnbilled(before: PedidoJson, after: PedidoJson): void {
   const [note] = sentNotes(before);
   if (!note) return;
@@ -205,7 +205,7 @@ function demandUnbilled(before: PedidoJson, after: PedidoJson): void {
     );
 }
 
-/** What the renter owes for the way, or for more days, comes up after he has paid: the rental opens again for it. */
+/** Changes a rental. A paid one is reopened if the renter owes more, such as for additional days. */
 function changeRental(context: Context, id: string, change: (order: PedidoJson) => PedidoJson): PedidoJson {
   return context.transaction(() => {
     if (rentalOf(context, id).situacao !== "FECHADO") return changeSale(context, id, change);
@@ -237,7 +237,7 @@ function withLine(context: Context, order: PedidoJson, sent: PedidoServicoJson):
 
 function withoutLine(context: Context, order: PedidoJson, id: string): PedidoJson {
   const line = order.servicos?.find((other) => other.id === id);
-  // Somebody else was quicker.
+  // A colleague has deleted it already.
   if (!line) return order;
   return withAlteration(
     context,
@@ -249,13 +249,13 @@ function withoutLine(context: Context, order: PedidoJson, id: string): PedidoJso
   );
 }
 
-/** An entry that is sent again replaces the first. */
+/** Adds or replaces an entry by its id, so that a retry adds nothing twice. */
 const placed = <Entry extends { id?: string }>(entries: readonly Entry[] = [], entry: Entry): Entry[] =>
   entries.some(({ id }) => id === entry.id)
     ? entries.map((other) => (other.id === entry.id ? entry : other))
     : [...entries, entry];
 
-/** Taken out meanwhile, it does not come back with a late repetition. */
+/** Whether an entry was deleted since, so that a late retry does not restore it. */
 const isGone = (order: PedidoJson, id = "") =>
   Boolean(id) && hasEntered(order, id) && !order.servicos?.some((line) => line.id === id);
 
@@ -324,16 +324,16 @@ rule(method.syncDefaultServices, ({ orgId = "" }, context) => {
   };
 });
 
-// --- Cancelled and returned
+// --- Cancellation and return of the car
 
 rule(method.cancelReservation, ({ id = "", reason = "" }, context) => {
   rentalOf(context, id);
   return { reservation: cancelOrder(context, id, reason) };
 });
 
-/** The charge for days beyond those agreed on; a rental has one at most. */
+/** Id of the charge for additional days, of which a rental has at most one. */
 const LATE = "atraso";
-/** So far ahead it matters who has been promised a car. */
+/** Number of days ahead for which other reservations of the car are checked. */
 const PROMISED_DAYS = 30;
 
 const lateCharge = ({ days, cents }: { days: number; cents: number }): ChargeJson => ({
@@ -345,7 +345,7 @@ const lateCharge = ({ days, cents }: { days: number; cents: number }): ChargeJso
 
 const km = (value: unknown) => `${Number(value).toLocaleString("pt-BR")} km`;
 
-/** The car comes back: it is free from now on, and the fleet knows how far it has gone. What is owed stays owed. */
+/** Records the return of the car: it becomes free, and the fleet gets its mileage. Debts stay. */
 rule(method.completeReservation, (request, context) => {
   const { id = "", finalOdometer = 0, finalFuelLevel = "", notes = "", chargesLateDays } = request;
   rentalOf(context, id);
@@ -360,7 +360,7 @@ rule(method.completeReservation, (request, context) => {
     if (isRepeated) return order;
     const fleet = context.records(VehicleSchema);
     const vehicle: VehicleJson | undefined = rentCar.vehicleId ? fleet.find(rentCar.vehicleId) : undefined;
-    // What this rental itself has written may be corrected.
+    // Whether the fleet's mileage comes from this rental, so that it may be corrected.
     const wroteLast = Boolean(rentCar.returnedAt) && vehicle?.odometer === rentCar.finalOdometer;
     const least = Math.max(Number(rentCar.vehicleOdometer ?? 0), wroteLast ? 0 : Number(vehicle?.odometer ?? 0));
     if (finalOdometer < least)
@@ -399,7 +399,7 @@ rule(method.completeReservation, (request, context) => {
   return { reservation };
 });
 
-/** Returned in the wrong rental: the car is out again, and whoever has been promised it since is named. */
+/** Undoes a wrong return: the car is out again. Names renters who have reserved it since. */
 rule(method.undoReturn, ({ id = "" }, context) => {
   rentalOf(context, id);
   const reservation = changeOrder(context, id, (order) => {
@@ -449,7 +449,7 @@ rule(method.setNotPickedUp, ({ id = "", notPickedUp = false }, context) => {
   return { reservation };
 });
 
-// --- Which cars there are
+// --- Available cars
 
 rule(method.listVehicles, ({ startDate, endDate, reservationId = "" }, context) => {
   const fleet = context

@@ -1,4 +1,4 @@
-/** Six weeks of rentals: past ones, cars that are out, one that is late, and those to come. */
+/** Samples of six weeks of rentals: past ones, cars that are out, a late one, and future ones. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";

@@ -1,4 +1,4 @@
-/** Whether a car is free, and reservations without a rental, such as for an event of the company. */
+/** Availability of cars, and reservations without a rental, such as for an event of the company. */
 import { ReservationSchema, ReservationService, type ReservationJson } from "#schema/reservation/reservation_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -23,7 +23,7 @@ rule(
       except: [excludeSourceId, excludeReservationId],
       status,
     });
-    // Conflicts name other renters.
+    // Show conflicts only with the permission, since they name other renters.
     return { available: !conflicts.length, conflicts: context.can("vendas.rentcar.consulta") ? conflicts : [] };
   },
 );

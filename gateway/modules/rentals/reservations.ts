@@ -1,4 +1,4 @@
-/** Who has which car, and when. A rental keeps its reservation up to date; nobody else changes it. */
+/** Reservations of cars. That of a rental is updated only by the rental itself. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ReservationSchema, type ReservationJson } from "#schema/reservation/reservation_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
@@ -7,7 +7,7 @@ import { Refusal } from "../../core/errors.ts";
 
 const VEHICLE = "vehicle";
 export const BLOCKING: readonly string[] = ["PENDING", "CONFIRMED"];
-/** Of a car: it has left the fleet. */
+/** State of a car that has left the fleet. */
 export const OUT_OF_USE = 4;
 const DAY = 86_400_000;
 
@@ -15,7 +15,7 @@ export const reservations = (context: Context) => context.records(ReservationSch
 
 const moment = (text?: string) => Date.parse(text ?? "");
 
-/** A car that is not back in time stays taken, and nobody can have it before tomorrow. */
+/** End of a reservation. A car that is late stays reserved at least until tomorrow. */
 function takenUntil({ endDate, startDate }: ReservationJson, now = Date.now()): number {
   const isOut = moment(startDate) <= now;
   return isOut && moment(endDate) <= now ? now + DAY : moment(endDate);
@@ -26,12 +26,12 @@ export interface Wanted {
   type?: string;
   startDate?: string;
   endDate?: string;
-  /** Reservations and documents that don't count. */
+  /** Ids of reservations and documents to ignore. */
   except?: readonly (string | undefined)[];
   status?: readonly string[];
 }
 
-/** Where one ends another may begin. */
+/** Other reservations in the period. One may begin when another ends. */
 export function conflictsOf(
   context: Context,
   { id, type = VEHICLE, startDate, endDate, except = [], status = BLOCKING }: Wanted,
@@ -58,8 +58,8 @@ function statusOf({ situacao, rentCar }: PedidoJson): string {
 const shortDate = (text?: string) => formatDatetime(text, "DD/MM HH:mm");
 
 /**
- * Tests the car's calendar and writes the rental into it, both in the transaction that stores the rental. A car that turns out
- * to be on the road is taken, whoever was promised it.
+ * Checks the car's calendar and adds the rental, in the transaction that stores it. A car that is out is always entered, even if others have
+ * reserved it.
  */
 export function reserve(context: Context, order: PedidoJson, { isOut = false } = {}): void {
   const { id = "", numero, pessoa, rentCar = {} } = order;

@@ -1,4 +1,4 @@
-/** The fleet: each car stands in it once. */
+/** The fleet of cars, without duplicates. */
 import { FleetService } from "#schema/fleet/fleet_pb.js";
 import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -17,7 +17,7 @@ function demandOwnPlate(context: Context, { id, licensePlate }: VehicleJson): vo
 }
 beforeRestoring(VehicleSchema, demandOwnPlate);
 
-/** Whoever has reserved the car expects it. */
+/** Refuses a step for a car with future reservations. */
 function demandUnreserved(context: Context, id: string, done: string): void {
   const [next] = conflictsOf(context, { id, startDate: new Date().toISOString(), endDate: "9999-12-31T00:00:00Z" });
   if (next)

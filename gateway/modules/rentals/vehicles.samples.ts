@@ -1,4 +1,4 @@
-/** A dozen cars, as a small rental company has them. */
+/** Sample cars of a small rental company. */
 import { VehicleSchema } from "#schema/produto/produto_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
 

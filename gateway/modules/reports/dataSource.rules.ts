@@ -1,4 +1,4 @@
-/** Trying a data source outside the system, and asking it. Failures are answers here, with their reason. */
+/** Tests and queries external data sources. Failures are part of the answer, with their reason. */
 import { DataSourceSchema, DataSourceService } from "#schema/datasource/datasource_pb.js";
 import { Refusal } from "../../core/errors.ts";
 import { ReportSchema } from "#schema/report/report_pb.js";
@@ -8,7 +8,7 @@ import { MOST_RECORDS, reach, readOutside } from "./shared/outsideSources.ts";
 
 livesOn({ of: DataSourceSchema, by: ReportSchema, at: "datasource", words: ["o relatório", "relatórios"] });
 
-/** What went wrong out there, in words. */
+/** Message for an error of the external source. */
 function reasonOf(error: unknown): string {
   if (error instanceof Refusal) return error.message;
   throw error;

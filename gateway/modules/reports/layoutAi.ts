@@ -15,7 +15,7 @@ interface Column {
 const title = (name: string) =>
   name.replace(/([a-z])([A-Z])/g, "$1 $2").replace(/^./, (letter) => letter.toUpperCase());
 
-/** A page from the data alone: their texts and numbers, then each list as a table. */
+/** Makes a simple layout from the data: texts and numbers first, then a table for each list. */
 function firstLayout(data: Record<string, unknown>) {
   const content: object[] = [];
   for (const [name, value] of Object.entries(data)) {
@@ -31,7 +31,7 @@ function firstLayout(data: Record<string, unknown>) {
   return { page: { size: "A4" }, content: content.slice(0, 30) };
 }
 
-/** The same as a page: each value by its name, each list as a table. */
+/** The same as an HTML page. */
 const pageOf = (data: Record<string, unknown>): string =>
   Object.entries(data)
     .map(([name, value]) => {
@@ -45,13 +45,13 @@ const pageOf = (data: Record<string, unknown>): string =>
     })
     .join("");
 
-/** Records alone stand under "data", as layouts name them. */
+/** The data by name; a plain list gets the name "data", which layouts use. */
 function membersOf(text: string): Record<string, unknown> {
   const data = JSON.parse(text || "{}") as unknown;
   return Array.isArray(data) ? { data } : ((data ?? {}) as Record<string, unknown>);
 }
 
-/** Whether a page shows anything of its data. */
+/** Whether a page uses any of its data. */
 export function namesData(template: string, text: string): boolean {
   const named = new Set([...template.matchAll(/\{#?([\p{L}\d_]+)[^{}]*\}/gu)].map(([, name]) => name));
   const names = Object.keys(membersOf(text));

@@ -1,6 +1,6 @@
 /**
- * The database outside that reports can read, as a program of its own: a query that never ends is ended with it. It gets
- * the tables and the question on its standard input, and answers the records.
+ * Queries the simulated external database in a separate process, so that a query without end can be killed. Tables and query come by standard
+ * input, the records go to standard output.
  */
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";

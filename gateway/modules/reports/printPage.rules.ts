@@ -1,7 +1,4 @@
-/**
- * The page in which documents print that bring scripts along. It stands under a host name of its own, at which neither
- * the client nor the API answers: whatever the scripts do, they find nothing there.
- */
+/** Page for printing documents that contain scripts. It has a host name of its own, without client and API, so that the scripts can reach nothing. */
 import { clientSettings, defineHost } from "../../core/pages.ts";
 
 const HOST = "impressao.localhost";
@@ -19,7 +16,7 @@ const policy = [
   "font-src * data:",
   "connect-src 'none'",
   "frame-ancestors http://localhost:* http://127.0.0.1:* http://*.localhost:*",
-  // Also when somebody opens it by itself.
+  // Sandbox it even if it is opened directly.
   "sandbox allow-scripts allow-modals",
 ].join("; ");
 

@@ -1,4 +1,4 @@
-/** Layouts of reports: the system's own never change, companies keep their copies beside them. */
+/** Layouts of reports. Those of the system cannot be changed; companies have copies. */
 import { ReportSchema, ReportService, type ReportJson } from "#schema/report/report_pb.js";
 import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
 import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
@@ -18,7 +18,7 @@ import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, mayRead, readSource, reportOrg } from "./shared/sources.ts";
 import { allReports, chooseDefault, findReport } from "./shared/store.ts";
 
-/** Refuses a layout that nobody could print, and a name that another one has. */
+/** Checks a layout: it must be printable, and its name unique. */
 function settle(context: Context, report: ReportJson, own = ""): ReportJson {
   const nome = report.nome?.trim() ?? "";
   if (allReports(context).some((other) => other.nome === nome && other.id !== own)) {
@@ -35,10 +35,10 @@ function settle(context: Context, report: ReportJson, own = ""): ReportJson {
   return { ...report, nome, framework, tipo, padraoSistema: false, padrao: false };
 }
 
-/** Deleted, its name may have gone to another one, by which prints and schedules find that. */
+/** Refuse if the name was given to another layout since. */
 beforeRestoring(ReportSchema, (context, report) => void settle(context, report, report.id));
 
-/** "Pedido_copia", "Pedido_copia2", … */
+/** An unused name for a copy: "Pedido_copia", "Pedido_copia2", … */
 function freeName(context: Context, nome: string): string {
   const names = new Set(allReports(context).map((report) => report.nome));
   const base = `${nome.replace(/_copia\d*$/, "")}_copia`;
@@ -67,7 +67,7 @@ rule(
 );
 
 rule(ReportService.method.getReport, ({ id, reportName }, context) => {
-  // Print calls know the name alone.
+  // Print calls pass the name in place of the id.
   return { report: findReport(context, { id, nome: reportName || id }) };
 });
 
@@ -105,7 +105,7 @@ rule(ReportService.method.updateReport, ({ id = "", report = {}, updateMask }, c
   });
 });
 
-/** Views, favourites and subscriptions find reports by name: they follow. */
+/** Updates the layout's name in views, favourites and subscriptions. */
 function rename(context: Context, before: string, after: string): void {
   const renamed = (names: readonly string[] = []) => names.map((name) => (name === before ? after : name));
   const views = context.records(ReportViewSchema);
@@ -140,9 +140,9 @@ rule(ReportService.method.setDefaultReport, ({ id = "", module = "" }, context) 
 
 const SAMPLE = 50;
 
-/** Thousands of records travel without the members that the layout does not name. */
+/** Removes members that the layout does not use, since a report may have thousands of records. */
 function trim(data: unknown, { template = "" }: ReportJson): unknown {
-  // Whatever looks like a name in the layout: too much is harmless, too little would leave empty places.
+  // Collect every word in the layout: a member too many does no harm.
   const named = new Set([...BESIDE_AMOUNTS, ...(template.match(/[\p{L}\d_]+/gu) ?? [])]);
   const keep = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(keep);
@@ -156,7 +156,7 @@ function trim(data: unknown, { template = "" }: ReportJson): unknown {
 
 rule(ReportService.method.getReportData, async ({ datasource = "", reportName, filter = {}, sample }, context) => {
   const report = reportName ? findReport(context, { nome: reportName }) : undefined;
-  // Without a source it is the company alone that is asked for.
+  // A layout without a data source needs only the company's data.
   const data = datasource ? await readSource(context, datasource, filter) : undefined;
   const shown = sample && Array.isArray(data) ? data.slice(0, SAMPLE) : report ? trim(data, report) : data;
   return {
@@ -179,9 +179,9 @@ rule(ReportService.method.generateReport, async ({ reportName = "", data = "", o
 rule(
   ReportService.method.sendByEmail,
   async ({ email = "", subject = "", message = "", format, fileName = "", data = "", reportName = "" }, context) => {
-    // Known before the file is made, which takes its time.
+    // Check the address before making the file, which takes a while.
     if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
-    // Words and file are the caller's: to others they go in the company's name.
+    // Sending to others needs permission, because text and file go out in the company's name.
     if (email.trim().toLowerCase() !== context.user.email) context.demand("comunicacao.mensagem.cria");
     const report = reportName ? findReport(context, { nome: reportName }) : undefined;
     const file = await makeReportFile(context, { report, data, format: formatOf(format), name: fileName });
@@ -190,7 +190,7 @@ rule(
   },
 );
 
-/** Nothing is stored: the user looks at the proposal first. */
+/** Proposes a layout by an AI. Nothing is stored until the user accepts it. */
 rule(
   ReportService.method.editLayoutWithAi,
   async (

@@ -1,4 +1,4 @@
-/** Plans that send each customer a report about himself. Each closed period goes out once. */
+/** Plans that regularly send each customer a report about himself, once for each closed period. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -27,9 +27,9 @@ import { everyMinute } from "../../core/starting.ts";
 import { send } from "../messages/shared/sending.ts";
 import { findPlanReport, planReports, type PlanReport } from "./shared/planReports.ts";
 
-/** So many customers are the most of one send. */
+/** Largest number of customers for one run. */
 const MOST = 500;
-/** So many of them a simulation names. */
+/** Number of customers listed in a simulation. */
 const NAMED = 50;
 
 interface Recipient {
@@ -54,7 +54,7 @@ function recipientsOf(context: Context, { filtro = {} }: ReportPlanJson): Recipi
 
 const channelsOf = ({ canais = [] }: ReportPlanJson): CanalJson[] => (canais.length ? canais : ["CANAL_EMAIL"]);
 
-/** Where the customer is reached: by his first address on each channel of the plan. */
+/** The customer's first address on each channel of the plan. */
 const addressesOf = (plan: ReportPlanJson, { emails, telefones }: Recipient) =>
   channelsOf(plan).flatMap((channel) => {
     const address = channel === "CANAL_EMAIL" ? emails[0] : telefones[0];
@@ -66,7 +66,7 @@ interface Letter {
   message: NonNullable<ReturnType<PlanReport["build"]>>;
 }
 
-/** One letter for each person for whom the report has something to say: the others get none, and are nowhere counted. */
+/** The messages of a period; customers without data get none. */
 function lettersOf(context: Context, plan: ReportPlanJson, period: Period): { letters: Letter[]; failed: number } {
   const report = demandReport(plan);
   let failed = 0;
@@ -89,7 +89,7 @@ function demandReport({ relatorio }: ReportPlanJson): PlanReport {
   return report;
 }
 
-/** Marks of the gateway's own: no version in the plan's history, and no quarrel with whoever edits it meanwhile. */
+/** Stores the plan's progress, without a version in its history, or a conflict with users who edit it. */
 function mark(context: Context, id: string, marks: ReportPlanJson): void {
   const stored = context.records(ReportPlanSchema).find(id);
   if (stored)
@@ -107,7 +107,7 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
   }
   if (plan.ultimoPeriodo === period.from && !again)
     throw new Refusal(409, "ALREADY_SENT", `O período ${periodo} já foi enviado por este plano`);
-  // Before the first message goes: whoever asks meanwhile, or after a stop in between, does not send it all again.
+  // Mark the period before sending, so that a second call or a restart does not send it again.
   mark(context, id, { ultimoPeriodo: period.from, ultimoEnvio: new Date().toISOString(), ultimosEnviados: 0 });
   let [enviados, falhas, semContato] = [0, failed, 0];
   for (const { recipient, message } of letters) {
@@ -132,7 +132,7 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
       falhas++;
     }
   }
-  // What reached nobody has not gone out: the next try is the first one.
+  // If nothing could be sent, reset the mark, so that the next run tries again.
   const isLost = falhas > 0 && !enviados;
   mark(context, id, { ultimosEnviados: enviados, ...(isLost && { ultimoPeriodo: plan.ultimoPeriodo ?? "" }) });
   const parts = [
@@ -146,7 +146,7 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
 const scheduled = ({ situacao, periodicidade, hora, diaDaSemana, diaDoMes }: ReportPlanJson = {}) =>
   JSON.stringify([situacao, periodicidade, hora, diaDaSemana, diaDoMes]);
 
-/** Whoever comes back to the periods of before finds which of them went out last. */
+/** Remembers the last period by kind, in case the plan returns to it. */
 const otherPeriod = (
   { periodicidade = "PERIODICIDADE_MENSAL" }: ReportPlanJson,
   { periodicidade: was = "PERIODICIDADE_MENSAL", ultimoPeriodo = "", enviadosAntes = {} }: ReportPlanJson,
@@ -155,10 +155,10 @@ const otherPeriod = (
   enviadosAntes: { ...enviadosAntes, [was]: ultimoPeriodo },
 });
 
-/** A new schedule does not bring back what was due before it. */
+/** Skips periods before a change of schedule. */
 function noteSchedule(context: Context, plan: ReportPlanJson, before?: ReportPlanJson): ReportPlanJson {
   if (before && scheduled(before) === scheduled(plan)) return plan;
-  // The last day sent says nothing about months: the month of which it is one has not gone out.
+  // After a change from days to months, the current month has not been sent yet.
   const isOtherPeriod = before && before.periodicidade !== plan.periodicidade;
   mark(context, plan.id!, { agendadoEm: new Date().toISOString(), ...(isOtherPeriod && otherPeriod(plan, before)) });
   return context.records(ReportPlanSchema).get(plan.id!);
@@ -170,7 +170,7 @@ rule(ReportPlanService.method.createReportPlan, (request, context, generic) => {
 });
 
 rule(ReportPlanService.method.updateReportPlan, (request, context, generic) =>
-  // What is refused is not stored.
+  // A transaction, so that a refused plan is not stored.
   context.transaction(() => {
     const before = context.records(ReportPlanSchema).get(request.id || request.reportPlan?.id || "");
     const { reportPlan = {} } = generic(request);
@@ -194,7 +194,7 @@ rule(ReportPlanService.method.simulaReportPlan, ({ reportPlan: plan = {} }, cont
     totalDestinatarios: letters.length,
     semContato: letters.length - reached.length,
     limiteExcedido: letters.length > MOST,
-    // The message that is shown is that of the first one.
+    // Put customers with an address first, since the first one's message is shown.
     destinatarios: [...reached, ...letters.filter((letter) => !reached.includes(letter))]
       .slice(0, NAMED)
       .map(({ recipient: { person, emails, telefones } }) => ({
@@ -234,7 +234,7 @@ everyMinute((store) => {
         (plan.ultimoPeriodo ?? "") >= period.from
       )
         continue;
-      // The next minute would only fail in the same way; whoever keeps the plan hears why, and can send it by hand.
+      // Stop after an error, which would repeat every minute. Its owner is notified, and can send the report by hand.
       const tellFault = (title: string, body: string) => {
         mark(context, plan.id!, { agendadoEm: now.toISOString() });
         notifyKeeper(context, { event: unsent, title, body, actionUrl: "/planos-relatorio" }, plan.fields?.userId);

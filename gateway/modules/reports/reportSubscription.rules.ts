@@ -1,4 +1,4 @@
-/** Reports that users have sent to themselves. They see what the user may see on the day of the send. */
+/** Reports that users subscribe to. The permissions on the day of sending apply. */
 import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
@@ -51,7 +51,7 @@ async function settle(context: Context, given: ReportSubscriptionJson): Promise<
   const report = findReport(context, { nome: given.reportName });
   if (report.nome !== given.reportName || !report.datasource)
     throw invalid("Este relatório não busca os próprios dados, e não pode ser agendado.", "subscription.reportName");
-  // Refused now rather than on the day of the first send.
+  // Test the report now, so that errors do not appear only when it is sent.
   await tryOut(context, { datasource: report.datasource, filter: given.filter ?? {} });
 }
 
@@ -123,7 +123,7 @@ const sendSubscription = inReaderThread(
   },
 );
 
-/** The user's own address is that of today. One that he typed beside it stays. */
+/** Uses the user's current address, unless he typed another one. */
 function addressNow({ users }: Context, { userId = "", email = "" }: ReportSubscriptionJson): string {
   const had = (user: UserJson) => user.email?.toLowerCase() === email.trim().toLowerCase();
   const user = users.get(userId);
@@ -138,7 +138,7 @@ const unsent = defineEvent({
   group: "relatorios",
 });
 
-/** Whoever waits for the report hears that it does not come, and why. */
+/** Notifies the subscriber if a report could not be sent. */
 function tellFault(context: Context, subscription: ReportSubscriptionJson, lastError: string): void {
   const { id = "", reportName = "", userId = "" } = subscription;
   if (!context.records(ReportSubscriptionSchema).find(id)) return;
@@ -154,13 +154,13 @@ everyMinute(async (store) => {
     if (data.status !== "STATUS_ACTIVE") continue;
     const system = new Context(store, { orgId });
     for (const { id } of system.records(ReportSubscriptionSchema).list()) {
-      // The subscriptions before it took their time: meanwhile it may have been deleted, or sent to another address.
+      // Read it again: it may have been deleted or changed while others were sent.
       const subscription = system.records(ReportSubscriptionSchema).find(id!);
       if (!subscription) continue;
       const due = lastDue(scheduleOf(subscription), now).toISOString();
       const last = [subscription.scheduledAt ?? "", subscription.lastSentAt ?? ""].sort().at(-1)!;
       if (due <= last) continue;
-      // Once, also when the gateway stops in the middle of it.
+      // Mark it first, so that it is sent only once, even after a crash.
       mark(system, id!, {
         lastSentAt: now.toISOString(),
         nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(),

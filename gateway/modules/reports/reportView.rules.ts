@@ -2,7 +2,7 @@ import { ReportViewService } from "#schema/reportview/reportview_pb.js";
 import { rule } from "../../core/rules.ts";
 import { allReports } from "./shared/store.ts";
 
-/** A view has no category of its own: it has those of its reports. */
+/** Views are filtered by the categories of their reports. */
 rule(ReportViewService.method.list, ({ category = "", ...request }, context, generic) => {
   const { reportViewList = [] } = generic(request);
   if (!category) return { reportViewList };

@@ -1,8 +1,8 @@
-/** Counters: handing out the next numbers, and starting again each day or month. */
+/** Counters with consecutive numbers, which can restart each day or month. */
 import { SequencialSchema, SequencialService, type SequencialJson } from "#schema/sequencial/sequencial_pb.js";
 import { rule } from "../../core/rules.ts";
 
-/** The last number in use at this moment; 0 when the count starts again. */
+/** The last used number; 0 if the counter has restarted. */
 export function countedSoFar(
   { currentSequence = 0, dailyReset, monthlyReset, lastUsedAt }: SequencialJson,
   now: Date,

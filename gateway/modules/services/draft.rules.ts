@@ -1,4 +1,4 @@
-/** A daily report from notes of the crew, as a draft that the user looks at first. */
+/** Proposes a daily report from notes of the crew, which the user checks before it is saved. */
 import { RdoDraftService } from "#schema/rdo/draft_pb.js";
 import type { RdoEquipeJson, SituacaoServicoJson } from "#schema/rdo/rdo_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
@@ -65,7 +65,7 @@ const draft = defineAi({
 
 const situations = new Set(["EM_ANDAMENTO", "PARCIAL", "CONCLUIDO", "IMPEDIDO"]);
 
-/** The moment at which the clock shows this on that day; an end before its beginning is the next day's. */
+/** Timestamp for a time of day; an end before the beginning is on the next day. */
 const momentOf = (day: string, time: string, later = false): string | undefined => {
   const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(time) ?? [];
   return hour && Number(hour) < 24

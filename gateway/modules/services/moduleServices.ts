@@ -1,4 +1,4 @@
-/** The modules of this application as the maker and its resellers sell them, with their price a month. */
+/** This application's modules as products of its maker and resellers, with monthly prices. */
 import type { ModuleJson } from "#schema/servico/servico_pb.js";
 
 const categories = {

@@ -1,11 +1,11 @@
-/** Which of the worked hours are overtime, and which lie in the night. A suggestion: the user has the last word. */
+/** Suggests overtime and night hours; the user can change them. */
 import type { HorasSugeridasJson, RdoEquipeJson } from "#schema/rdo/rdo_pb.js";
 import { nationalHoliday } from "../../../src/core/brazil/holidays.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
 import { mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 
-/** What is beyond it in a day is paid at 50 %. */
+/** Minutes of a regular day; overtime is paid with 50 % extra. */
 const DAY_MINUTES = 8 * 60;
 
 /** Minutes between 22:00 and 05:00. */
@@ -22,7 +22,7 @@ function nightMinutes(from: Date, to: Date): number {
   return minutes;
 }
 
-/** For each row, in their order. Whoever comes twice in a day has one working day; the day on which a shift begins decides. */
+/** Suggested hours for each row. Several rows of a person on one day are added up; a shift counts for the day on which it begins. */
 export function suggestHours(equipe: readonly RdoEquipeJson[]): HorasSugeridasJson[] {
   const soFar = new Map<string, number>();
   const suggested = new Map<RdoEquipeJson, HorasSugeridasJson>();

@@ -1,4 +1,4 @@
-/** Service orders that customers ask for in the portal, and the daily reports that they write of the work. */
+/** Service orders that customers request in the portal, and the daily reports that they write. */
 import { PersonSchema } from "#schema/person/person_pb.js";
 import {
   PortalService,
@@ -81,7 +81,7 @@ const crewMember = ({
   observacao,
 });
 
-/** Reports that customers write themselves, of their own hours; by those of the company's people they are billed. */
+/** Whether a customer wrote the report himself; only reports of the company's people are billed. */
 const isOfCustomer = ({ fields: { userId, userName } = {} }: RdoJson): boolean => !userId && isPortalAuthor(userName);
 
 const reportView = (context: Context, rdo: RdoJson): PortalDailyReportJson => {
@@ -112,7 +112,7 @@ const reportView = (context: Context, rdo: RdoJson): PortalDailyReportJson => {
   };
 };
 
-/** First whose it is: a stranger's report does not exist, whatever the company allows. */
+/** Check the owner first: reports of others are treated as missing. */
 function ownOrder(context: Context, id: string | undefined) {
   const order = ownDocument(context, id, "os");
   if (!openPortal(context.store, context.orgId).allowDailyReport) throw closed();
@@ -143,7 +143,7 @@ function written(
     situacaoServico,
     servicoRealizado,
     impedimentos,
-    // Who the worker is in the company's register stays beside his name.
+    // Keep the worker's link to the register, which the page does not know.
     equipe: equipe.map(({ id, nome, ...row }) => {
       const stored = known.get(id);
       return {
@@ -193,7 +193,7 @@ rule(PortalService.method.updateDailyReport, ({ id, ...given }, context) =>
 rule(PortalService.method.finalizeDailyReport, ({ id }, context) =>
   context.transaction(() => {
     const stored = ownReport(context, id);
-    // A second click, or one whose answer was lost, finds it done.
+    // It is finished already: a double click, or a retry after a lost answer.
     if (stored.status === "RDO_STATUS_FINALIZADO") return { report: reportView(context, stored) };
     demandOwnDraft(context, stored);
     if (!stored.equipe?.length) throw invalid("Adicione quem trabalhou no dia antes de finalizar.", "equipe");

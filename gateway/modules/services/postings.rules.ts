@@ -1,4 +1,4 @@
-/** Posted hours in their order: how they leave it, and that they don't leave it alone. */
+/** Hours that were posted to an order: how they are removed, and that this happens only as a whole. */
 import { RdoService } from "#schema/rdo/rdo_pb.js";
 import { fromCents, proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -37,7 +37,7 @@ rule(method.desfazLancamento, ({ id = "" }, context) => {
 });
 
 joinSales("postedHours", {
-  /** A line that is taken out by itself would leave hours that nobody pays and nobody can bill any more. */
+  /** Refuse to remove such a line by itself: its hours could not be billed any more. */
   check: (context, order, before) => {
     const left = new Set(order.servicos?.map(({ id }) => id));
     const gone = new Map(before?.servicos?.filter(({ id }) => !left.has(id)).map((line) => [line.id, line]));
@@ -50,8 +50,8 @@ joinSales("postedHours", {
     }
   },
   /**
-   * A copy of the order would bill the hours a second time; that of a cancelled one bills them for the first. Their share of
-   * its discount stays with them.
+   * A copy has no posted hours, which would be billed twice; a copy of a cancelled order takes them over. Their share of the discount stays with
+   * them.
    */
   copy: (context, order) => {
     const { produtos = [], servicos = [], descontoValor } = order;

@@ -1,4 +1,4 @@
-/** Hours of daily work reports become service items of their order, each hour once. */
+/** Posts hours of daily reports to their order as lines of services, each once. */
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import {
   LancamentoSchema,
@@ -21,7 +21,7 @@ import { demandOnce, reports } from "./reports.ts";
 
 export const postings = (context: Context) => context.records(LancamentoSchema);
 
-/** The service whose price is that of an hour. */
+/** Code of the service that is charged per hour. */
 const HOUR_CODE = "HT";
 const kinds = [
   { key: "normal", factor: 1, suffix: "" },
@@ -35,7 +35,7 @@ interface Worker {
   minutes: Record<(typeof kinds)[number]["key"], number>;
 }
 
-/** The minutes of each person over all reports. */
+/** Minutes of each person in all reports. */
 function workersOf(free: readonly RdoJson[]): Worker[] {
   const workers = new Map<string, Worker>();
   for (const { codigo, equipe = [] } of free) {
@@ -58,7 +58,7 @@ function workersOf(free: readonly RdoJson[]): Worker[] {
   return [...workers.values()];
 }
 
-/** Puts the free hours of an order's reports into the order. With the right `null` the system does it by itself. */
+/** Posts an order's unbilled hours. With the right `null` no permission is needed, for automatic postings. */
 export const postHours = (
   context: Context,
   { pedidoId = "", incluiRascunhos }: LancaHorasRequestJson,
@@ -87,7 +87,7 @@ export const postHours = (
       kinds.flatMap(({ key, factor, suffix }): LancamentoItemJson[] => {
         const minutos = minutes[key];
         if (!minutos) return [];
-        // So fine that 20 minutes cost a third of the hour to the cent.
+        // Keep six decimals, so that 20 minutes cost exactly a third of an hour.
         const quantidade = round(minutos / 60, 6);
         const valorUnitario = multiply(hourPrice, factor);
         return [
@@ -122,7 +122,7 @@ export const postHours = (
               valorUnitario,
               obs: `Relatórios ${codigos.join(", ")}`.slice(0, 2000),
             };
-            // Overtime has its own price; nobody has changed the service's.
+            // The overtime price counts as the list price, not as one changed by hand.
             return { ...serviceLine(context, order, line), valorUnitarioOriginal: valorUnitario, precoManual: false };
           },
         );

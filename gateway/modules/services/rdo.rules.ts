@@ -1,4 +1,4 @@
-/** Daily work reports of service orders. */
+/** Daily reports of service orders. */
 import { RdoSchema, RdoService, type RdoJson } from "#schema/rdo/rdo_pb.js";
 import { equipeConjunta } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
@@ -47,7 +47,7 @@ rule(method.create, ({ rdo = {} }, context) => {
   return { rdo: createReport(context, readOrder(context, pedidoId), given) };
 });
 
-/** Changes a report that may still be changed. */
+/** Changes a report, if that is still allowed. */
 const change = (context: Context, id: string, demand: (rdo: RdoJson) => void, work: (rdo: RdoJson) => RdoJson) =>
   context.transaction(() => {
     const stored = reports(context).get(id);
@@ -55,7 +55,7 @@ const change = (context: Context, id: string, demand: (rdo: RdoJson) => void, wo
     return { rdo: shower(context)(reports(context).update(id, work(stored))) };
   });
 
-/** Two people who write down the crew of one day lose none of it. */
+/** Merges the crew if two people edit it at the same time. */
 function withColleagues(context: Context, stored: RdoJson, sent: RdoJson, next: RdoJson): RdoJson {
   const openedAt = sent.fields?.updatedAt;
   if (!openedAt || openedAt === stored.fields?.updatedAt) return next;
@@ -92,7 +92,7 @@ lockFiles("rdo", (context, id) => {
 });
 
 rule(method.finaliza, ({ id = "" }, context) =>
-  // A second click, or one whose answer was lost, finds it done.
+  // It is finished already: a double click, or a retry after a lost answer.
   reports(context).get(id).status === "RDO_STATUS_FINALIZADO"
     ? { rdo: shower(context)(reports(context).get(id)) }
     : change(context, id, demandDraft, (rdo) => finished(context, rdo)),
@@ -108,7 +108,7 @@ rule(method.reabre, ({ id = "" }, context) =>
 rule(method.sugereHoras, ({ equipe = [] }) => ({ itens: suggestHours(equipe) }));
 
 joinSales("dailyReports", {
-  /** Service orders became one: their reports are its own now, so that hours which were not billed yet still can be. */
+  /** Moves the reports of merged orders to the new one, so that their open hours can be billed. */
   merged: (context, sources, { id: pedidoId }) => {
     for (const { id } of sources) {
       for (const rdo of reports(context).list({ match: { pedidoId: id }, orderBy: [{ fieldName: "sequencia" }] })) {

@@ -1,4 +1,4 @@
-/** The crews' hours of a period. */
+/** Dashboard of the crews' hours in a period. */
 import { RdoService, type RdoEquipeJson, type RdoJson } from "#schema/rdo/rdo_pb.js";
 import { asPercent } from "../../../src/core/money/money.ts";
 import { totaisDaEquipe } from "../../../src/modules/orders/shared/horas.ts";

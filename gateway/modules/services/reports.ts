@@ -1,4 +1,4 @@
-/** Daily work reports as they are read and changed here. */
+/** Reads and changes daily reports. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema, type RdoJson } from "#schema/rdo/rdo_pb.js";
 import { erroDaLinha, horasRepetidas } from "../../../src/modules/services/shared/crew.ts";
@@ -13,7 +13,7 @@ export const reports = (context: Context) => context.records(RdoSchema);
 
 const refusal = (text: string) => new Refusal(409, "RELATORIO_TRAVADO", text);
 
-/** Hours that were billed, and what somebody has signed, stay as they are. */
+/** Refuses changes of billed hours and signed reports. */
 export function demandFree({ codigo, status, lancamentoId }: RdoJson): void {
   if (status === "RDO_STATUS_ASSINADO")
     throw refusal(`O relatório ${codigo} foi assinado e não pode mais ser alterado.`);
@@ -23,7 +23,7 @@ export function demandFree({ codigo, status, lancamentoId }: RdoJson): void {
     );
 }
 
-/** What people sign is what stands there afterwards. */
+/** Refuses changes while signatures are pending. */
 export function demandUnsent(context: Context, { id, codigo }: RdoJson): void {
   if (isBeingSigned(context, id))
     throw refusal(
@@ -37,13 +37,13 @@ export function demandDraft(rdo: RdoJson): void {
     throw refusal(`O relatório ${rdo.codigo} está finalizado. Reabra-o para alterar.`);
 }
 
-/** Nobody pays for the hours of an order that was cancelled or deleted. */
+/** Whether hours of the order can be billed: not if it was cancelled or deleted. */
 export const isBillable = (context: Context, pedidoId = ""): boolean =>
   (orders(context).find(pedidoId)?.situacao ?? "CANCELADO") !== "CANCELADO";
 
 const DAY = 86_400_000;
 
-/** Reports of other orders that may tell of the same hours: a shift can begin on the day before its report's, or end on the next. */
+/** Other orders' reports that may include the same hours. Shifts may begin the day before their report's, or end the day after. */
 function reportsBeside(context: Context, pedidoId: string, toBill: readonly RdoJson[]): RdoJson[] {
   const times = toBill
     .flatMap(({ equipe = [] }) => equipe.flatMap(({ entrada = "", saida = "" }) => [entrada, saida]))
@@ -61,7 +61,7 @@ function reportsBeside(context: Context, pedidoId: string, toBill: readonly RdoJ
     .filter((rdo) => rdo.pedidoId !== pedidoId && isBillable(context, rdo.pedidoId));
 }
 
-/** Nobody works twice at the same time: hours that two colleagues wrote down, or one of them twice, are billed once. */
+/** Refuses to bill overlapping hours of a person, which were entered twice. */
 export function demandOnce(context: Context, pedidoId: string, toBill: readonly RdoJson[]): void {
   const ids = new Set(toBill.map(({ id }) => id));
   const counts = ({ id, status, lancamentoId }: RdoJson) =>
@@ -70,7 +70,7 @@ export function demandOnce(context: Context, pedidoId: string, toBill: readonly 
     list.flatMap(({ id, codigo, equipe = [] }) => equipe.map((row) => ({ ...row, codigo, isNew: ids.has(id) })));
   const own = rowsOf([...reports(context).list({ match: { pedidoId } }).filter(counts), ...toBill]);
   const others = rowsOf(reportsBeside(context, pedidoId, toBill).filter(counts));
-  // In the crews of different orders, people whom the register does not know may share a name.
+  // Across orders, compare only registered people; others may share a name.
   const known = [...own, ...others].filter(({ pessoaId }) => pessoaId);
   const twice = [...horasRepetidas(own), ...horasRepetidas(known)].find((found) => found.some(({ isNew }) => isNew));
   if (!twice) return;
@@ -90,7 +90,7 @@ export const settled = (rdo: RdoJson): RdoJson => ({
   equipe: rdo.equipe?.map((row) => ({ ...row, id: row.id || newId(), pessoaNome: row.pessoaNome?.trim() })),
 });
 
-/** A report of the order's work, for whoever may write one. */
+/** Creates a report for the order, for users with the permission. */
 export function createReport(context: Context, order: PedidoJson, given: RdoJson): RdoJson {
   const { id: pedidoId, tipo, situacao, numero } = order;
   if (!given.dataExecucao) throw invalid("Informe a data do serviço.", "rdo.dataExecucao");
@@ -105,7 +105,7 @@ export function createReport(context: Context, order: PedidoJson, given: RdoJson
   });
 }
 
-/** The report as it can be signed and billed, where its hours can be counted on. */
+/** Checks the hours, and finishes the report for signing and billing. */
 export function finished(context: Context, rdo: RdoJson): RdoJson {
   const problem = rdo.equipe?.map(erroDaLinha).find(Boolean);
   if (problem) throw invalid(problem, "rdo.equipe");

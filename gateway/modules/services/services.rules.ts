@@ -1,4 +1,4 @@
-/** The services that a company sells. */
+/** The register of services. */
 import {
   ServicoSchema,
   ServicoService,
@@ -25,7 +25,7 @@ const services = (context: Context) => context.records(ServicoSchema);
 
 const keyed = (text = "") => fold(text.trim());
 
-/** Whoever sells products and services alike reads one price of both. */
+/** Add `valorVenda`, so that services have the same price member as products. */
 const shown = (servico: ServicoJson): ServicoJson => ({ ...servico, valorVenda: servico.valorUnitario });
 
 function settled(servico: ServicoJson): ServicoJson {
@@ -53,7 +53,7 @@ rule(method.list, ({ filter = {}, ids = [], ignoreSituacaoPadrao }, _context, ge
 
 rule(method.get, (request, _context, generic) => ({ servico: shown(generic(request).servico!) }));
 
-/** A code stands for one service. What an earlier import brought does not keep the rest from being changed. */
+/** Refuses a code that another service has. Unchanged ones are not checked: imported duplicates must not block other changes. */
 function demandOwnCode(context: Context, { id, codigo }: ServicoJson, before: ServicoJson = {}): void {
   const isNews = codigo && keyed(codigo) !== keyed(before.codigo);
   const other = isNews
@@ -65,7 +65,7 @@ function demandOwnCode(context: Context, { id, codigo }: ServicoJson, before: Se
 }
 beforeRestoring(ServicoSchema, demandOwnCode);
 
-/** Its parts would be sold without end, also where it stands within one of them. */
+/** Refuses a service that contains itself, directly or in its parts. */
 function demandNoCircle(context: Context, { id, composicao }: ServicoJson): void {
   const known = new Set<string>();
   const waiting = [composicao];
@@ -109,13 +109,13 @@ rule(method.clone, ({ id = "" }, context) => {
     ...servico,
     nome: `${servico.nome!.slice(0, 140)} (cópia)`,
     codigo: "",
-    // Nobody sells it under this name yet: its address in the store is its own, once it is offered there.
+    // A copy gets its own address in the store once it is offered there.
     ...(ecommerce && { ecommerce: { ...ecommerce, slug: "", availableOnline: false } }),
   };
   return { servico: shown(services(context).create(copy)) };
 });
 
-// --- Many at once
+// --- Bulk changes
 
 rule(method.alteracoesConjuntas, ({ filtro, tributacao, codigoServico, cnaeCodigo }, context) => {
   const ids = [...new Set(filtro?.ids)];
@@ -144,7 +144,7 @@ rule(method.alteracoesConjuntas, ({ filtro, tributacao, codigoServico, cnaeCodig
 const isEmpty = (value: unknown) =>
   value == null || value === "" || value === 0 || value === false || (Array.isArray(value) && !value.length);
 
-/** What the line says, over what was known. */
+/** Values of the line, merged over the stored ones. */
 function overlaid(known: JsonObject, brought: JsonObject): JsonObject {
   const filled = Object.entries(brought).filter(([, value]) => !isEmpty(value));
   return {
@@ -158,7 +158,7 @@ function overlaid(known: JsonObject, brought: JsonObject): JsonObject {
   };
 }
 
-/** What the files that are coming in just now know of the register: others go on writing it. */
+/** Functions that tell running imports about services changed meanwhile. */
 const learning = whileRunning(new Map<string, (servico: ServicoJson) => void>());
 followRecords((store, { typeName }, { org, id }) => {
   const learn = typeName === ServicoSchema.typeName ? learning.get(org) : undefined;
@@ -224,7 +224,7 @@ rule(method.report, async ({ tipoRelatorio, listServicoRequest: { filter: asked 
   return { response: await reportAnswer(context, { modulo: "servico_relatorios", name: tipoRelatorio, filter, data }) };
 });
 
-// --- Services that stand for modules of this application
+// --- Services for this application's modules
 
 rule(method.sincronizarModulos, ({ atualizarPrecos }, context) => {
   if (context.orgId !== MAKER && !context.orgs.get(context.orgId).revenda) {

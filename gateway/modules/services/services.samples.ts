@@ -4,7 +4,7 @@ import { isOptician } from "../optics/shared/trade.ts";
 
 type Row = [nome: string, codigo: string, un: string, valorUnitario: number, recompraDias?: number];
 
-/** The first three are what a small company gets; work reports are charged by the hour. */
+/** Small companies get the first three. Work reports are charged by the hour. */
 const services: Row[] = [
   ["Montagem de cesta de presente", "S001", "UN", 18],
   ["Entrega na cidade", "S002", "UN", 12],

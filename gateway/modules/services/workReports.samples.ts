@@ -1,4 +1,4 @@
-/** What came in for service, and days of work on the open service orders: posted, to be posted, and a draft. */
+/** Samples of service orders with daily reports: posted, open, and a draft. */
 import { MarcaSchema } from "#schema/marca/marca_pb.js";
 import { type RdoEquipeJson, RdoSchema } from "#schema/rdo/rdo_pb.js";
 import { TipoObjetoSchema } from "#schema/tipoObjeto/tipoObjeto_pb.js";

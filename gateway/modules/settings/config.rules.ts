@@ -1,4 +1,4 @@
-/** A company's configuration. Its identity stands in the company's own record, so that there is one truth. */
+/** A company's configuration. Its identity is stored only once, in the company's own record. */
 import { getOption, type DescMessage } from "@bufbuild/protobuf";
 import { limits, read_only } from "#schema/api/options_pb.js";
 import { ConfigSchema, ConfigService, type ConfigJson } from "#schema/config/config_pb.js";
@@ -27,7 +27,7 @@ import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { seal, unseal } from "../../core/vault.ts";
 
-/** Members that the configuration and the company's record have in common. */
+/** Members that are in both the configuration and the company's record. */
 const shared = [
   "cpfCnpj",
   "ie",
@@ -66,13 +66,13 @@ function orgWith(org: OrgJson, config: ConfigJson): OrgJson {
   };
 }
 
-/** The support that the company's reseller offers; a reseller sees its own. */
+/** Support contacts of the company's reseller; a reseller gets its own. */
 function supportOf(org: OrgJson, context: Context): ConfigJson["licenca"] {
   const { revenda } = org.revenda ? org : (org.revendaId && context.orgs.find(org.revendaId)) || {};
   return revenda && { chatJavascriptCode: revenda.chatJavascriptCode ?? "", dadosSuporte: revenda.supportInfo ?? "" };
 }
 
-/** Secrets never leave; where a screen must know that one is there, a flag of its own says so. */
+/** Removes secrets, and adds flags for screens that must know whether one is set. */
 function withFlags(config: ConfigJson): ConfigJson {
   const { dfe, smtp } = config;
   return {
@@ -94,20 +94,20 @@ function withFlags(config: ConfigJson): ConfigJson {
 const storedConfig = (context: Context, orgId: string): ConfigJson =>
   context.records(ConfigSchema, orgId).find(orgId) ?? (readMessage(ConfigSchema, newConfig()) as ConfigJson);
 
-/** With the numbers that fiscal documents of each kind get next. */
+/** Adds the next numbers of fiscal documents. */
 const withComingNumbers = (context: Context, dfe: NonNullable<ConfigJson["dfe"]>, orgId = context.orgId) =>
   withNextTransportNumbers(context, withNextRps(context, withNextNumbers(context, dfe, orgId), orgId), orgId);
 
 function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const org = context.orgs.get(orgId);
   const config = storedConfig(context, orgId);
-  // Who added the company has said it already.
+  // Default of the tax regime, as given when the company was created.
   const regimeTributario = config.dfe?.regimeTributario || (org.simples ? "SIMPLES" : undefined);
   const dfe = config.dfe && withComingNumbers(context, { ...config.dfe, regimeTributario }, orgId);
   return withFlags({ ...withIdentity({ ...config, dfe }, org), id: orgId, licenca: supportOf(org, context) });
 }
 
-/** What is stored, with what arrives: a section that the caller does not know stays, and so does what only we write. */
+/** Merges the sent configuration into the stored one: unknown sections, and members that only the gateway sets, stay. */
 function mergeSections(desc: DescMessage, stored: JsonObject, arrived: JsonObject): JsonObject {
   const merged = { ...arrived };
   for (const field of desc.fields) {
@@ -128,7 +128,7 @@ function takeCertificate(
   { arquivoNome, conteudoUpload = "", senha = "" }: CertificadoModelJson,
   cpfCnpj: string | undefined,
 ): CertificadoModelJson {
-  // The new one would outlast the access, and the company's own would be gone.
+  // Support users must not replace the certificate: theirs would outlast their access.
   if (context.support) throw forbidden("O suporte não pode trocar o certificado da empresa.");
   if (!senha.trim()) throw invalid("Informe a senha do certificado.", "config.dfe.certificado.senha");
   const file = Buffer.from(conteudoUpload.replace(/^data:[^,]*,/, ""), "base64");
@@ -147,7 +147,7 @@ rule(ConfigService.method.getOfOrg, ({ orgId = "" }, context) => {
 rule(ConfigService.method.set, ({ config }, context) => {
   if (!config) throw invalid("A chamada não traz a configuração.", "config");
   const { orgId, store } = context;
-  // A page that was opened in another company must not write its data into this one.
+  // Refuse data from a page that was opened in another company.
   if (config.id && config.id !== orgId)
     throw invalid("Esta configuração é de outra empresa. Recarregue a página.", "config.id");
   return context.transaction(() => {
@@ -169,14 +169,14 @@ rule(ConfigService.method.set, ({ config }, context) => {
     for (const member of settingsAccounts)
       if (next.vendas?.[member] !== stored.vendas?.[member])
         demandPostable(context, next.vendas?.[member], `config.vendas.${member}`);
-    // The accountant's invitation and access hold for the address to which the company said yes.
+    // A new address ends the accountant's invitation and access.
     const { contador } = next.dfe ?? {};
     if (contador) next.dfe = { ...next.dfe, contador: { ...contador, acompanhamento: forAddress(stored, contador) } };
     const cotacoes = withRates(stored.geral?.cotacoes, config.geral?.cotacoes);
     const isNewRate = JSON.stringify(cotacoes) !== JSON.stringify(stored.geral?.cotacoes ?? []);
     if (next.geral) next.geral = { ...next.geral, cotacoes };
     next.dfe = { ...forOtherSeries(next.dfe ?? {}, withComingNumbers(context, stored.dfe ?? {})), certificado };
-    // A name with which the company signed up may be longer than those given here; its own record keeps it whole.
+    // The name from the sign-up may be longer than allowed here; the company's record keeps the whole.
     const kept = next.nome === org.name ? { ...next, nome: next.nome?.slice(0, MAX_NAME) } : next;
     if (records.find(orgId)) records.update(orgId, kept);
     else records.create(kept, orgId);
@@ -191,7 +191,7 @@ rule(ConfigService.method.set, ({ config }, context) => {
 const codeSubject = ({ orgId, user }: Context) => `${orgId} ${user.id}`;
 
 function installedFile(context: Context): string {
-  // With it anybody signs in the company's name, long after the support has gone.
+  // Support users must not download the certificate, with which they could sign for the company later.
   if (context.support) throw forbidden("O suporte não pode baixar o certificado da empresa.");
   const file = sealedCertificate(context);
   if (!file) throw notFound("A empresa ainda não tem um certificado instalado.");

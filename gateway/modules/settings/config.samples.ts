@@ -10,7 +10,7 @@ import { installCertificate } from "./shared/installedCertificate.ts";
 
 export const after = ["accounts"];
 
-/** With what the company issues fiscal notes from the first day. */
+/** Settings with which the sample companies can issue fiscal notes. */
 function fiscalAccess(context: Context): ConfigJson["dfe"] {
   const { name = "", cpfCnpj, simples } = context.orgs.get(context.orgId);
   const password = randomBytes(9).toString("base64url");

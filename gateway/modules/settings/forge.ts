@@ -1,4 +1,4 @@
-/** The library that reads and makes certificate files. It comes with the first of them: a start is quicker without it. */
+/** Loads the library for certificate files when first needed, for a quicker start. */
 import { createRequire } from "node:module";
 import type forge from "node-forge";
 

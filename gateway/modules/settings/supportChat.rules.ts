@@ -1,6 +1,6 @@
 /**
- * The page in which a reseller's chat script runs. It has a host name of its own, at which neither the client nor the
- * API answers: the script reaches no session, and finds no sign-in page that it could open and read.
+ * Page for the chat script of a reseller. It has a host name of its own, without client and API, so that the script can reach no session and no
+ * sign-in page.
  */
 import { clientSettings, defineHost } from "../../core/pages.ts";
 
@@ -13,7 +13,7 @@ clientSettings.supportChatUrl = ({ headers }) => {
 
 const policy = [
   "default-src https: data: blob: 'unsafe-inline' 'unsafe-eval'",
-  // The chat's own server, and not this one.
+  // Allows connections to the chat's own server, not to this one.
   "connect-src https: wss:",
   "frame-ancestors http://localhost:* http://127.0.0.1:* http://*.localhost:*",
 ].join("; ");
@@ -27,7 +27,7 @@ const body = `<!doctype html>
     if (source !== parent || typeof data?.supportChat !== "string") return;
     removeEventListener("message", start);
     const code = data.supportChat;
-    // What services hand out is markup with a script in it, or the bare script.
+    // Services provide either HTML with a script, or the bare script.
     const markup = /<\\w/.test(code) ? code : "<script>" + code + "<\\/script>";
     document.body.append(document.createRange().createContextualFragment(markup));
   });

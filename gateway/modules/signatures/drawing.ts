@@ -1,9 +1,9 @@
-/** Signatures that people draw: pictures from strangers, which are unpacked into the signed document. */
+/** Checks drawn signatures: pictures from strangers that are put into the signed document. */
 import { inflateSync } from "node:zlib";
 import { MOST_HEIGHT, MOST_WIDTH } from "../../../src/modules/signatures/shared/drawing.ts";
 
 const HEAD = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-/** What a picture needs. Others may hold packed texts that unpack without measure. */
+/** Required chunks of a PNG. Others may contain compressed texts that unpack to any size. */
 const needed = new Set(["IHDR", "PLTE", "tRNS", "IDAT", "IEND"]);
 const channels: Record<number, number> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 };
 
@@ -20,10 +20,7 @@ function* chunksOf(file: Buffer): Generator<{ type: string; data: Buffer; whole:
   }
 }
 
-/**
- * The picture, or nothing where it is none that can be unpacked, or one of more points than a signature has: a few bytes
- * may stand for gigabytes. What is signed with it could be opened by nobody any more.
- */
+/** The picture; nothing if it is invalid, or too large when unpacked (a decompression bomb), which would make the signed document unreadable. */
 export function readDrawing(file: Buffer): Buffer | undefined {
   if (!file.subarray(0, HEAD.length).equals(HEAD)) return undefined;
   const chunks = [...chunksOf(file)].filter(({ type }) => needed.has(type));

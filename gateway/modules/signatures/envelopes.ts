@@ -1,4 +1,4 @@
-/** Envelopes: one document as it was sent, with who has signed it. Its files never change. */
+/** Envelopes: a document as sent, with its signers. The files never change. */
 import { createHash, randomInt } from "node:crypto";
 import { EnvelopeSchema, type SignerJson, type SignerViewJson } from "#schema/esign/esign_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -11,7 +11,7 @@ export const envelopes = (context: Context) => context.records(EnvelopeSchema);
 
 export const digest = (content: Uint8Array | string): string => createHash("sha256").update(content).digest("hex");
 
-/** Read aloud and typed by people: no letters that look alike. */
+/** Characters of codes that people type, without similar ones. */
 const LETTERS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 export const makeCode = (): string =>
   Array.from(
@@ -26,7 +26,7 @@ export const shownSigner = ({ name, role, signedAt, cpf }: SignerJson): SignerVi
   cpf: masked(cpf),
 });
 
-/** Takes back what of a record still waits for signatures; answers whether there was any. */
+/** Cancels open envelopes of a record; answers whether there were any. */
 export function cancelEnvelopesOf(context: Context, recordId: string, reason: string): boolean {
   const open = envelopes(context).list({ match: { recordId } }).filter(isOpen);
   for (const envelope of open)

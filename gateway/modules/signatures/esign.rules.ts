@@ -1,4 +1,4 @@
-/** Electronic signatures: documents are frozen as they are sent, each signer has a link of his own, and signs once. */
+/** Electronic signatures: a document is frozen when it is sent; each signer has his own link, and signs once. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import {
@@ -42,11 +42,11 @@ const termOf = (context: Context): string =>
   context.records(ConfigSchema).find(context.orgId)?.esign?.acceptanceTermText?.trim() ||
   "Li o documento e concordo com ele. Aceito assiná-lo eletronicamente, e que a data, o endereço de rede, o navegador e, se eu permitir, a minha posição fiquem registrados como prova da assinatura.";
 
-// --- Sending
+// --- Sending documents
 
 const linkOf = (context: Context, envelope: EnvelopeJson, signer: SignerJson): string => {
   const days = Math.max(1, Math.ceil((Date.parse(envelope.expiresAt!) - Date.now()) / DAY));
-  // Whoever opens it signs as this person: corrected, an address leaves nothing to the wrong one.
+  // Bind the link to the signer's addresses, so that one sent to a wrong address ends when that is corrected.
   const terms = { days, same: `${envelope.id}/${signer.id}`, to: [signer.email, signer.phone].join(" ") };
   return `/assinar/${makeLink(context, PURPOSE, { id: envelope.id!, signer: signer.id! }, terms)}`;
 };
@@ -57,7 +57,7 @@ interface Way {
   whatsappIntegrationId?: string;
 }
 
-/** Answers the text that the user's own WhatsApp is to send; empty where the message has left. */
+/** Sends the link; answers the text for the user's own WhatsApp, or nothing if the message was sent. */
 function deliver(
   context: Context,
   envelope: EnvelopeJson,
@@ -135,7 +135,7 @@ async function uploaded(context: Context, { title = "", upload }: SendItemJson):
   return { title: title.trim() || (upload?.fileName ?? "Documento").replace(/\.pdf$/i, ""), content };
 }
 
-/** A newer sending takes the place of the open one, unless somebody has signed that already. */
+/** A new envelope replaces the open one of the record, unless somebody has signed that already. */
 function demandUnsigned(context: Context, recordId: string): void {
   for (const envelope of envelopes(context).list({ match: { recordId } })) {
     const signer = isOpen(current(envelope)) && envelope.signers?.find(({ signedAt }) => signedAt);
@@ -176,13 +176,13 @@ async function sendItem(context: Context, item: SendItemJson, request: SendReque
   demandReachable(signers, request.channel);
   const id = newId();
   return context.transaction(() => {
-    // Never written again.
+    // The file is never changed afterwards.
     keepFile(context, id, "pdf", content);
     const days =
       request.expirationDays ||
       Number(context.records(ConfigSchema).find(context.orgId)?.esign?.expirationDays) ||
       USUAL_DAYS;
-    // Nobody signs two texts.
+    // End the record's older envelope, so that nobody signs two versions.
     if (item.recordId) {
       demandUnsigned(context, item.recordId);
       cancelEnvelopesOf(context, item.recordId, "Enviado de novo");
@@ -263,7 +263,7 @@ rule(method.resend, ({ id = "", signerId, email = "", phone = "", channel, whats
     return { whatsappWebMessage: deliver(context, kept, next, { channel, whatsappIntegrationId }) };
   }),
 );
-/** Who has not signed gets his link again, by the way that it came, each time that the company's interval is over. */
+/** Sends reminders to open signers, by the way of the first link, at the company's interval. */
 function remind(context: Context): void {
   const interval = Number(context.records(ConfigSchema).find(context.orgId)?.esign?.reminderIntervalDays) || 0;
   if (interval <= 0) return;
@@ -273,7 +273,7 @@ function remind(context: Context): void {
       try {
         context.transaction(() => remindOne(context, id, signerId!, interval));
       } catch (failure) {
-        // One address that is wrong keeps nobody else from hearing.
+        // Go on with the others if one address is wrong.
         if (!(failure instanceof Refusal)) throw failure;
         console.warn(`A reminder to sign did not go out: ${failure.message}`);
       }
@@ -287,9 +287,9 @@ function remindOne(context: Context, id: string, signerId: string, interval: num
   const { signedAt, sentAt = envelope.createdAt, channel = "CHANNEL_EMAIL", integrationId } = signer;
   const isDue = sentAt && addDays(dayOf(sentAt), interval) <= today();
   const isOwnPhone = channel !== "CHANNEL_EMAIL" && (!integrationId || integrationId === LOCAL);
-  // Nobody is there who could send it from his own WhatsApp.
+  // Skip links that were sent by the user's own WhatsApp.
   if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone) return;
-  // Where he was reached by mistake, or until lately, somebody else would sign in his name.
+  // Do not remind an address that the signer no longer has: somebody else could sign in his name.
   const person = context.records(PersonSchema).first({ match: { cpfCnpj: onlyCpfCnpj(signer.cpf) || "-" } });
   const next = {
     ...signer,
@@ -391,7 +391,7 @@ rule(method.sign, async (request, visitor) => {
     geolocation,
   } = request;
   const { context, envelope, signer } = openFor(visitor.store, token);
-  // A second click, or a second try after a lost answer, finds the signature there.
+  // It is signed already: a double click, or a retry after a lost answer.
   if (signer.signedAt) return { envelopeStatus: envelope.status };
   if (!isOpen(envelope)) throw invalid("O prazo para assinar terminou. Peça um novo envio.");
   if (!termAccepted) throw invalid("Aceite o termo para assinar.", "termAccepted");
@@ -434,7 +434,7 @@ rule(method.sign, async (request, visitor) => {
   return { envelopeStatus: signed.status };
 });
 
-/** All have signed: the document says so. What a stop has kept from its seal gets it with whoever asks for it next. */
+/** Adds the page of signatures to a document that all have signed. After a crash, this is done at the next request. */
 async function demandSeal(context: Context, envelope: EnvelopeJson): Promise<void> {
   const id = envelope.id!;
   const isSealed = () => hasFile(context, id, "signed.pdf");
@@ -449,11 +449,11 @@ async function demandSeal(context: Context, envelope: EnvelopeJson): Promise<voi
     drawings,
     isHidden,
   });
-  // Two may have asked at once: what one of them was given stays.
+  // Keep the first file, in case two requests made one at the same time.
   if (!isSealed()) keepFile(context, id, "signed.pdf", content);
 }
 
-// --- Anybody with the code may check
+// --- Public check of a document by its code
 
 rule(method.verify, async ({ codigo = "" }, { store, orgs }) => {
   const wanted = codigo

@@ -1,19 +1,19 @@
-/** Texts from files: their words become clauses, paragraphs, items and tables, as lawyers usually write them. */
+/** Converts imported texts into clauses, paragraphs, items and tables. */
 import type { LegalBlockJson } from "#schema/legaldocs/text_pb.js";
 import { withoutCode } from "../../../src/core/format/markup.ts";
 import { newId } from "../../core/records.ts";
 import { plain } from "./texts.ts";
 
-/** What stands on its own in a file, and what its markup says about it. */
+/** A paragraph of a file, with its formatting. */
 export interface Piece {
   text: string;
-  /** 1 is the highest. */
+  /** Level of the heading; 1 is the highest. */
   heading?: number;
   item?: boolean;
   rows?: string[][];
 }
 
-// --- Markup
+// --- HTML
 
 const named: Record<string, string> = {
   nbsp: " ",
@@ -75,7 +75,7 @@ const ORDER = ["**", "++", "*"];
 const BREAKS =
   /^(?:p|div|h[1-6]|ul|ol|li|table|tr|td|th|br|hr|blockquote|section|article|header|footer|address|pre|center|dl|dt|dd)$/;
 
-/** What a page of any origin shows, from top to bottom. Of its looks only bold, italic and underlined words are kept. */
+/** Reads an HTML page from top to bottom. Only bold, italic and underlined formatting is kept. */
 export function piecesOf(html: string): Piece[] {
   const pieces: Piece[] = [];
   const open = new Map<string, number>();
@@ -125,7 +125,7 @@ export function piecesOf(html: string): Piece[] {
       table = Math.max(0, table + (closing ? -1 : 1));
       if (table || !closing) continue;
       const filled = rows.filter((cells) => cells.some(Boolean));
-      // A frame around a text is no table.
+      // A table with a single column is only a frame around a text.
       if (filled.every((cells) => cells.length < 2)) pieces.push(...filled.map(([text = ""]) => ({ text })));
       else pieces.push({ text: "", rows: filled });
       rows = [];
@@ -140,7 +140,7 @@ export function piecesOf(html: string): Piece[] {
   return pieces;
 }
 
-// --- Plain lines
+// --- Plain text
 
 const WORD =
   "(?:primeir|segund|terceir|quart|quint|sext|s[ée]tim|oitav|non|d[ée]cim|vig[ée]sim|trig[ée]sim|quadrag[ée]sim|[úu]nic)[ao]";
@@ -154,7 +154,7 @@ const ITEM = /^(?:[IVXLC]+\s*[-–—.)]|[a-z]\)|[-•·])\s+(.*)$/u;
 const NUMBERED = /^\d{1,2}(?:\.0)?\s*[-–—.)]+\s*(\D.*)$/u;
 const LONGEST_TITLE = 90;
 
-/** What follows the name of a clause; a sentence that only speaks of one ("Cláusula 5 deste contrato…") is none. */
+/** The text after the name of a clause; nothing for a sentence that merely mentions one ("Cláusula 5 deste contrato…"). */
 const after = (pattern: RegExp, text: string): string | undefined => {
   const [, separator, rest = ""] = pattern.exec(text) ?? [];
   return separator || (rest ? /^\p{Lu}/u.test(rest) : pattern.test(text)) ? rest : undefined;
@@ -167,7 +167,7 @@ const isStart = (line: string) =>
   /^\d{1,2}(?:\.\d{1,2})*\s*[-–—.)]/.test(line);
 const SMALL_WORD = /(?:^|\s)(?:[aeo]s?|d[aeo]s?|em|n[ao]s?|por|para|com|que|ou|à|às|ao|aos|um|uma)$/iu;
 
-/** Lines that were broken at the edge of a page belong together again. A blank line always ends a paragraph. */
+/** Joins lines that were wrapped at the edge of a page. An empty line always ends a paragraph. */
 export function linesAsPieces(content: string): Piece[] {
   const lines = content.split(/\r?\n/).map((line) => line.trim());
   const width = lines.reduce((most, line) => Math.max(most, line.length), 0);
@@ -193,14 +193,14 @@ export function linesAsPieces(content: string): Piece[] {
   return pieces;
 }
 
-/** The end of a text that is `rest` without its marks, with them. */
+/** The formatted end of a text whose plain form is `rest`. */
 function marked(text: string, rest: string): string {
   for (let place = 0; place < Math.min(text.length, 60); place++)
     if (plain(text.slice(place)) === rest) return text.slice(place);
   return rest;
 }
 
-// --- Blocks
+// --- Blocks of a legal text
 
 const MOST_PIECES = 5000;
 const block = (type: LegalBlockJson["type"], more: LegalBlockJson): LegalBlockJson => ({
@@ -213,7 +213,7 @@ const block = (type: LegalBlockJson["type"], more: LegalBlockJson): LegalBlockJs
   ...more,
 });
 
-/** Clauses, paragraphs and items as they are usually written; everything else stays a text below its clause. */
+/** Recognises clauses, paragraphs and items by their usual numbering; all else is text of the clause before. */
 export function blocksOf(all: readonly Piece[]): { blocks: LegalBlockJson[]; warnings: string[] } {
   const pieces = all.slice(0, MOST_PIECES);
   const headings = pieces.filter(({ heading }) => heading);

@@ -1,4 +1,4 @@
-/** Legal documents on their way from draft to signature, and what is done with their texts. */
+/** Legal documents from draft to signature, and operations on their texts. */
 import {
   LegalDocumentSchema,
   LegalDocumentService,
@@ -47,7 +47,7 @@ const refusal = ({ number, status }: LegalDocumentJson, rest: string) =>
     `O contrato nº ${number} está ${states[status!] ?? "em outra situação"}${rest}`,
   );
 
-/** What somebody writes who may not approve it waits for those who may. It can be edited all the same. */
+/** Initial state of a document: users without the permission to approve create it for approval. It can still be edited. */
 const draftOf = (context: Context): DocumentStatusJson =>
   context.can("juridico.documento.aprova") ? "DOCUMENT_STATUS_DRAFT" : "DOCUMENT_STATUS_PENDING_APPROVAL";
 
@@ -65,7 +65,7 @@ rule(method.create, ({ legalDocument = {} }, context, generic) =>
   }),
 );
 
-/** Approval locks what was approved; the summary and the title are for ourselves. */
+/** An approved document is locked, except its title and summary. */
 rule(method.update, (request, context, generic) => {
   const stored = documents(context).get(request.id || request.legalDocument?.id || "");
   const free = new Set(["title", "summary"]);
@@ -92,7 +92,7 @@ const inStatus = (
   more: LegalDocumentJson = {},
 ) => documents(context).update(stored.id!, { ...stored, ...more, status });
 
-/** What is agreed on by approving. */
+/** The members that an approval covers. */
 const termsOf = ({ blocks, source, values, parties, value, startDate, endDate }: LegalDocumentJson) => ({
   blocks,
   source,
@@ -156,7 +156,7 @@ rule(method.reopen, ({ id = "", reason }, context) =>
     if (stored.status === "DOCUMENT_STATUS_SIGNED" || stored.status === "DOCUMENT_STATUS_TERMINATED")
       throw refusal(stored, " e não pode ser reaberto.");
     const why = demandReason(reason);
-    // Whoever has a link would sign a text that no longer holds.
+    // Cancel open envelopes, since their text is no longer valid.
     cancelEnvelopesOf(context, id, why);
     return {
       legalDocument: inStatus(context, stored, "DOCUMENT_STATUS_DRAFT", {

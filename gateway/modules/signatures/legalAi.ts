@@ -1,4 +1,4 @@
-/** What an AI does with legal texts. Its words are proposals: people read and change them. */
+/** Functions of an AI for legal texts. They are proposals, which users check. */
 import type { LegalBlockJson } from "#schema/legaldocs/text_pb.js";
 import { defineAi } from "../ai/shared/askAi.ts";
 

@@ -1,4 +1,4 @@
-/** Nobody signs a sale as it no longer is: changed, cancelled or deleted, it takes back what still waits for signatures. */
+/** Cancels open signatures of a sale that was changed, cancelled or deleted. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema } from "#schema/rdo/rdo_pb.js";
@@ -11,7 +11,7 @@ import { joinSales } from "../orders/shared/joining.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
 
-/** What a customer agrees to. How he pays, and what a payment takes off, is settled apart. */
+/** The terms that a customer signs, without the payment. */
 const agreed = ({ produtos = [], servicos = [], valorFrete, acrescimoValor, contract }: PedidoJson): string =>
   JSON.stringify([
     contract && [contract.type ?? "", contract.recurrenceType ?? "", contract.recurrenceIncrement || 1],
@@ -31,7 +31,7 @@ const ends: Record<string, string> = {
   "USADO EM MESCLAGEM": "O documento foi mesclado em outro",
 };
 
-/** A customer who was typed, and is linked to the register later, is the same one. */
+/** Linking a typed customer to the register does not count as a change. */
 const isSameCustomer = ({ pessoa: one = {} }: PedidoJson, { pessoa: other = {} }: PedidoJson): boolean =>
   one.id && other.id ? one.id === other.id : (one.nome ?? "") === (other.nome ?? "");
 
@@ -60,7 +60,7 @@ joinSales("signatures", {
         ? ""
         : "O documento mudou depois de ser enviado");
     if (!reason) return order;
-    // The work of each day was done whatever becomes of the order, but it is its customer who signs for it.
+    // Daily reports stay valid, but need a new signature if the customer changes.
     const sent = isSameCustomer(order, before) ? [order.id!] : [order.id!, ...reportsOf(context, order.id!)];
     if (!sent.filter((id) => cancelEnvelopesOf(context, id, reason)).length) return order;
     if (!ended)

@@ -1,4 +1,4 @@
-/** What can be signed: how each kind of record becomes a PDF, and how it hears that everybody has signed. */
+/** Records that can be signed: how each becomes a PDF, and what happens when all have signed. */
 import type { EnvelopeJson, OriginModuleJson, SignerJson } from "#schema/esign/esign_pb.js";
 import { LegalDocumentSchema } from "#schema/legaldocs/documents_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
@@ -19,7 +19,7 @@ import { dataOf, partyText, plain, resolve } from "./texts.ts";
 export interface Printed {
   title: string;
   content: Uint8Array;
-  /** Where the record itself says who signs. */
+  /** Signers that the record itself names. */
   signers?: SignerJson[];
 }
 
@@ -99,7 +99,7 @@ export async function printed(context: Context, module: OriginModuleJson | undef
       context.demand("vendas.os.rdo.consulta");
       const report = shower(context)(context.records(RdoSchema).get(id));
       if (report.status === "RDO_STATUS_ASSINADO") throw invalid(`O relatório ${report.codigo} já está assinado.`);
-      // Signed, it can no longer be corrected, and hours that nobody has checked would keep the whole order from being billed.
+      // Require a finished report: a signed one cannot be corrected, and unchecked hours would block the billing of the order.
       if (report.status !== "RDO_STATUS_FINALIZADO")
         throw invalid(`O relatório ${report.codigo} ainda é um rascunho. Finalize-o antes de enviar para assinatura.`);
       const title = `Relatório diário ${report.codigo}`;
@@ -117,7 +117,7 @@ export async function printed(context: Context, module: OriginModuleJson | undef
   }
 }
 
-/** The record names its envelope once it was sent, and knows when everybody has signed. */
+/** Updates the record when it was sent for signature, and when all have signed. */
 export function tellOrigin(
   context: Context,
   { id = "", module, recordId = "", verificationCode, completedAt, title }: EnvelopeJson,

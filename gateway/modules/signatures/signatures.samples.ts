@@ -1,4 +1,4 @@
-/** Clauses, templates, a document in each state, and an envelope that one of two has signed. */
+/** Samples of clauses, templates, documents in each state, and a partly signed envelope. */
 import { LegalDocumentSchema, LegalTemplateSchema, type DocumentStatusJson } from "#schema/legaldocs/documents_pb.js";
 import { LegalClauseSchema, type LegalBlockJson } from "#schema/legaldocs/text_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";

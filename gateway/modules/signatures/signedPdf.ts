@@ -1,13 +1,10 @@
-/**
- * The signed file: the document as it was sent, with a page that says who signed it and how to check that. Runs in a thread
- * of its own.
- */
+/** Makes the signed file: the document with a page that lists the signers, and how to verify it. Runs in a worker thread. */
 import { PDFDocument, rgb, StandardFonts } from "@cantoo/pdf-lib";
 import type { EnvelopeJson } from "#schema/esign/esign_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { masked } from "./masked.ts";
 
-/** The usual fonts of PDFs know the letters of Western Europe, and nothing beyond. */
+/** Replace characters that the standard PDF fonts lack: they have only those of Western Europe. */
 const plain = (text: string) =>
   text
     .replace(/[–—]/g, "-")
@@ -27,7 +24,7 @@ export interface Seal {
   envelope: EnvelopeJson;
   address: string;
   drawings: Map<string, Uint8Array>;
-  /** The company wants no mark on the pages themselves. */
+  /** Adds no mark to the pages of the document itself. */
   isHidden: boolean;
 }
 
@@ -65,7 +62,7 @@ export async function sealed({ original, envelope, address, drawings, isHidden }
   for (const signer of envelope.signers ?? []) {
     if (y < 160) [page, y] = [document.addPage([595, 842]), 790];
     const drawing = drawings.get(signer.id!);
-    // One that cannot be read is left out: the others, and the company, need their document.
+    // Leave out an unreadable picture, so that the document can still be made.
     const picture = drawing && (await document.embedPng(drawing).catch(() => undefined));
     if (picture) {
       const { width, height } = picture.scaleToFit(180, 54);

@@ -1,4 +1,4 @@
-/** Legal texts: blocks become numbered clauses, with the data of a record filled in. */
+/** Legal texts: converts blocks into numbered clauses, and fills in the data of a record. */
 import type { LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
 import type {
   LegalBlockJson,
@@ -21,7 +21,7 @@ export type Values = Record<string, string>;
 
 // --- Data
 
-/** What can be written out in words. Whatever has no kind is a text. */
+/** Kinds of values that can be written in words; all others are plain text. */
 type Kind = "money" | "number" | "date" | "typed";
 const kinds = new Map<string, Kind>();
 
@@ -85,7 +85,7 @@ export const formats: VariableFormatJson[] = [
 
 const rhythms: Record<string, string> = { DAILY: "diária", WEEKLY: "semanal", MONTHLY: "mensal", YEARLY: "anual" };
 
-/** What the record says; a record that the user may not read says nothing. */
+/** Data of the record; empty if the user may not read it. */
 export function valuesFor(
   context: Context,
   { sourceType = "", recordId = "" }: { sourceType?: string; recordId?: string },
@@ -136,7 +136,7 @@ export function valuesFor(
   return Object.fromEntries([...Object.entries(values), ...Object.entries(typed)].filter(([, value]) => value.trim()));
 }
 
-/** The data of its text: those of its record, until it was approved with them. */
+/** Data for a document's text: current ones of the record, or those stored with the approval. */
 export const dataOf = (
   context: Context,
   { source, values, approvedValues }: LegalDocumentJson,
@@ -147,7 +147,7 @@ export const dataOf = (
 
 const TOKEN = /\{\{\s*([\p{L}\d_.]+)(?:\s*\|\s*([a-z]+))?\s*\}\}/gu;
 
-/** "doze meses", "dez por cento", "vinte e cinco de dezembro de 2026"; nothing for what no words stand for. */
+/** Writes a value in words: "doze meses", "dez por cento", "vinte e cinco de dezembro de 2026"; nothing if that is not possible. */
 function inWords(value: string, kind: Kind | undefined): string | undefined {
   const text = value.trim();
   const [, day, month, year] = /^(\d{2})\/(\d{2})\/(\d{4})$/.exec(text) ?? [];
@@ -167,13 +167,13 @@ function inWords(value: string, kind: Kind | undefined): string | undefined {
     const part = decimals ? ` vírgula ${[...decimals].map((digit) => numberInWords(Number(digit))).join(" ")}` : "";
     return `${numberInWords(number)}${part} por cento${rest}`;
   }
-  // "12 meses", and no number of a house or of a paragraph.
+  // Accept "12 meses", but no number of a house or paragraph.
   if (decimals || !/^(\s+\p{L}.*)?$/su.test(rest)) return undefined;
   return `${numberInWords(number, isFeminine(rest))}${rest}`;
 }
 const isFeminine = (noun: string) => /^\s+(semana|hora|parcela|presta|vez|di[áa]ria|quinzena|unidade|cota)/i.test(noun);
 
-/** Nothing, where the format does not suit the datum. */
+/** Formats a value; nothing if the format does not fit it. */
 function written(value: string, key: string, format = ""): string | undefined {
   if (format === "maiusculas") return value.toUpperCase();
   return format === "extenso" ? inWords(value, kinds.get(key)) : value;
@@ -182,7 +182,7 @@ function written(value: string, key: string, format = ""): string | undefined {
 const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
 const safe = (text: string) => text.replace(/[&<>"']/g, (character) => escapes[character]!);
 
-// --- Numbers
+// --- Numbering
 
 const roman = (number: number): string =>
   [
@@ -206,7 +206,7 @@ const roman = (number: number): string =>
 export interface Line {
   id: string;
   kind: "clause" | "heading" | "text" | "table";
-  /** "CLÁUSULA 1ª" */
+  /** Number of a clause, such as "CLÁUSULA 1ª". */
   number: string;
   title: string;
   text: string;
@@ -214,7 +214,7 @@ export interface Line {
   rows: string[][];
 }
 
-/** The text from top to bottom, as it is numbered. */
+/** The numbered lines of a text, from top to bottom. */
 export function linesOf(blocks: readonly LegalBlockJson[], depth = 0, counter = { clause: 0 }): Line[] {
   let [paragraphs, items] = [0, 0];
   const all = blocks.filter(({ type }) => type === "BLOCK_TYPE_PARAGRAPH").length;
@@ -239,7 +239,7 @@ export function linesOf(blocks: readonly LegalBlockJson[], depth = 0, counter = 
   });
 }
 
-/** Bold, underlined and italic runs, which may stand inside each other. */
+/** Marks for bold, underlined and italic text, which may be nested. */
 const marks = [
   [/\*\*((?:[^*\n]|\*(?!\*)|\*(?=\*\*(?!\*)))+)\*\*(?!\*)/g, "b"],
   [/\+\+((?:[^+\n]|\+(?!\+))+)\+\+/g, "u"],
@@ -262,7 +262,7 @@ export const partyText = ({ role, name = "", document = "", address = "" }: Part
     .filter(Boolean)
     .join(", ");
 
-/** The data that the text names, and no others. */
+/** The values that the text uses. */
 export function namedIn(blocks: readonly LegalBlockJson[], values: Values): Values {
   const text = JSON.stringify(blocks);
   const keys = new Set([...text.matchAll(TOKEN)].map(([, key]) => key!));
@@ -274,7 +274,7 @@ interface Resolved {
   issues: PreviewIssueJson[];
 }
 
-/** The lines with their data. What has none stays as it is, and is named. */
+/** Fills in the values. Missing ones stay as placeholders, and are listed. */
 export function resolve(blocks: readonly LegalBlockJson[], values: Values): Resolved {
   const issues: PreviewIssueJson[] = [];
   const labels = new Map(
@@ -326,5 +326,5 @@ export function asHtml({ lines }: Resolved, parties: readonly PartyJson[]): stri
   ].join("\n");
 }
 
-/** For the printed page, which has no markup inside a line. */
+/** Removes formatting marks, which the printed page does not support. */
 export const plain = (text: string): string => marks.reduce((result, [mark]) => result.replace(mark, "$1"), text);

@@ -1,4 +1,4 @@
-/** Counting: a line holds what was found and what the balance was then, and finalising books the difference, once. */
+/** Stock counts: a line holds the counted quantity and the balance at that time; finalising books the difference, once. */
 import {
   AjusteEstoqueSchema,
   AjusteEstoqueService,
@@ -36,7 +36,7 @@ function demandOpen(adjustment: AjusteEstoqueJson): void {
     throw new Refusal(409, "FINALIZADO", `${labelOf(adjustment)} está finalizado e não muda mais.`);
 }
 
-/** The count with its lines, or only with those that changed since a revision. */
+/** A count with its lines, or only with those changed since a revision. */
 function withLines(
   context: Context,
   adjustment: AjusteEstoqueJson,
@@ -67,7 +67,7 @@ function changeLines(context: Context, id: string, change: (adjustment: AjusteEs
   });
 }
 
-/** The line with a count that was just made. An earlier moment must really be one. */
+/** Adds a new count to a line. An earlier time of counting must be valid. */
 function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson {
   const isBySerial = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!)?.hasSerialControl;
   if (isBySerial && (line.serial?.serialNumbers?.length ?? 0) !== line.quantidade) {
@@ -86,7 +86,7 @@ function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   };
 }
 
-/** The units of both counts, each once. */
+/** Joins the serial numbers of two counts, without duplicates. */
 function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson {
   const units = new Map(
     [a, b].flatMap(({ ids = [], serialNumbers = [] }) =>
@@ -96,7 +96,7 @@ function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson 
   return { ids: [...units.values()].map(([id]) => id), serialNumbers: [...units.values()].map(([, number]) => number) };
 }
 
-/** What is found of a product in a second place adds to the first: the balance is that of the first count. */
+/** Adds goods found in a second place to the first count, whose balance stays. */
 function added(line: LineJson, more: LineJson): LineJson {
   const serial = line.serial || more.serial ? joined(line.serial, more.serial) : undefined;
   const quantidade = serial ? serial.serialNumbers!.length : round(line.quantidade! + more.quantidade!, 6);
@@ -110,8 +110,8 @@ function added(line: LineJson, more: LineJson): LineJson {
 }
 
 /**
- * More of the product has left than its batches held. Whoever counts a batch finds what is really there, so that this is
- * settled along with it, on a line of its own: else the balance would never be what the batches hold.
+ * Books the missing quantity if more was sold than the batches held. It gets a line of its own when a batch is counted; otherwise balance and
+ * batches would never agree.
  */
 function soldTooMuch(
   context: Context,
@@ -150,7 +150,7 @@ rule(AjusteEstoqueService.method.update, ({ id = "", ajusteEstoque = {}, updateM
     const stored = adjustments(context).get(id || ajusteEstoque.id || "");
     const { estoqueId = "", motivo = "" } = changed(AjusteEstoqueSchema, stored, ajusteEstoque, updateMask);
     const isMoved = Boolean(estoqueId) && estoqueId !== stored.estoqueId;
-    // Who saves again because the answer of finalising got lost changes nothing.
+    // It is finalised already: a retry after a lost answer changes nothing.
     if (!isMoved && motivo === (stored.motivo ?? "")) return withLines(context, stored);
     demandOpen(stored);
     if (isMoved && stored.totalProdutos)
@@ -171,7 +171,7 @@ rule(AjusteEstoqueService.method.delete, (request, context, generic) => {
 
 rule(AjusteEstoqueService.method.get, ({ id = "" }, context) => withLines(context, adjustments(context).get(id)));
 
-/** Lists show how far a count is, not its thousands of lines. */
+/** Leave out the lines, of which a count may have thousands. */
 rule(AjusteEstoqueService.method.list, (request, context, generic) => {
   const { ajusteEstoqueList = [] } = generic(request);
   const isOne = (request.ids?.length ?? 0) + (request.filter?.ids?.length ?? 0) === 1;
@@ -189,7 +189,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, rev
     (adjustment) => {
       const id = produto.id || newId();
       const stored = lineOfGoods(context, adjustment, produto);
-      // The answer got lost: this count stands in the list already.
+      // This count was added already, by a call whose answer was lost.
       if (stored?.contagens?.includes(id)) return {};
       refuseKit(
         context.records(ProdutoSchema).find(produto.variationProductId || produto.produtoId || ""),
@@ -228,7 +228,7 @@ rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", p
         contadoEm,
       };
       if (isSame) return { saved: [{ ...stored, obs }] };
-      // A new count knows the balance of its own moment; taken back, the line is still to count.
+      // A new count stores the balance of its own time; removing it makes the line uncounted again.
       return {
         saved: [
           isCounted(line)
@@ -251,7 +251,7 @@ rule(AjusteEstoqueService.method.deleteProduto, ({ ajusteId = "", itemId = "" },
   changeLines(context, ajusteId, (adjustment) => ({ removed: countLine(context, adjustment, itemId) })),
 );
 
-/** Whole categories are thousands of products: others get their turn between. */
+/** Adds products in parts, so that other requests can run: a category may have thousands. */
 const takeProducts = inPieces(
   "countCategory",
   "Inclusão da categoria na contagem",
@@ -266,7 +266,7 @@ rule(AjusteEstoqueService.method.addCategoria, async ({ ajusteId = "", categoria
   return wholeCount(context, ajusteId);
 });
 
-/** Of the units that have moved since a moment: whether they were booked in this location then. */
+/** Whether units that have moved since a time were booked in this location then. */
 function thereBefore(context: Context, produtoId: string, estoqueId: string, moment: string): Map<string, boolean> {
   const units = new Map<string, boolean>();
   const query = {
@@ -280,10 +280,7 @@ function thereBefore(context: Context, produtoId: string, estoqueId: string, mom
   return units;
 }
 
-/**
- * Of units with numbers: those that were there and nobody found leave, and those that were found and missing come back.
- * One that was booked in another location has been carried here, and leaves that one.
- */
+/** Stock entries for serial numbers: missing ones leave, and found ones return. A unit booked in another location is moved from there. */
 function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, line: LineJson): StockLine[] {
   const { id = "", produtoId = "", variationProductId, serial = {}, contadoEm = "", diferenca = 0 } = line;
   const productId = variationProductId || produtoId;
@@ -291,7 +288,7 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
   const known = new Map(units.map((unit) => [unit.serialNumber!.toLowerCase(), unit]));
   const found = new Set((serial.serialNumbers ?? []).map((number) => cleanSerial(number).toLowerCase()));
   const isFound = ({ serialNumber = "" }) => found.has(serialNumber.toLowerCase());
-  // What came or went after the count is no difference of the count: it has been booked already.
+  // Ignore movements after the count, which are booked already.
   const before = thereBefore(context, productId, estoqueId, contadoEm);
   const booked = units.reduce(
     (sum, unit) => sum + (before.has(unit.id!) ? Number(before.get(unit.id!)) - Number(isFound(unit)) : 0),
@@ -329,12 +326,12 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
       quantidade: back.length,
       serial: { serialNumbers: back.map((number) => numbers.get(number)!) },
     },
-    // Units that never had a number.
+    // The rest are units without a serial number.
     { ...base, lineId: id, quantidade: diferenca + lost.length - back.length + booked },
   ];
 }
 
-/** What a line of the count changes in stock. */
+/** Stock entries for a line of the count. */
 function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): StockLine[] {
   const { id = "", produtoId = "", variationProductId, diferenca = 0, batch, contadoDepois } = line;
   if (contadoDepois) return [];
@@ -344,7 +341,7 @@ function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   if (product?.hasSerialControl) return movedUnits(context, adjustment, line);
   const all = { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch };
   if (!product?.hasBatchControl || batch?.id || diferenca >= 0) return [all];
-  // What has been sold since of the goods without a batch is missing from the batches.
+  // Take the missing quantity from goods without a batch first, and the rest from the batches.
   const loose = Math.min(-diferenca, withoutBatch(context, product, estoqueId!));
   return [
     { ...all, quantidade: -loose, ofNoBatch: true },
@@ -352,7 +349,7 @@ function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   ];
 }
 
-/** Others sell while a large count is booked, product by product. Its first step is the count itself, which changes no more. */
+/** Books a count in parts, so that others can go on selling. The first step locks the count. */
 const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajusteId }: { ajusteId: string }) => {
   let isBeginning = false;
   return (step): string | undefined => {
@@ -385,7 +382,7 @@ const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajuste
       tellOpenCounts(context, { estoqueId: adjustment.estoqueId, label: labelOf(adjustment) }, booked, moved);
       return undefined;
     } catch (error) {
-      // As long as nothing is booked for good, the whole count can still be mended.
+      // Until the first difference is booked, the count can be reopened after a refusal.
       if (isBeginning || !(error instanceof Refusal)) throw error;
       const left = lines.map((line) => ({
         ...line,
@@ -399,12 +396,12 @@ const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajuste
 });
 
 async function finalise(context: Context, ajusteId: string) {
-  // What a stop has interrupted is booked first: it may be this count, or another one of the same goods.
+  // Finish interrupted bookings first, which may concern this count or the same goods.
   const earlier = earlierPieces(context, "stockCount");
   if (earlier) await earlier;
   const adjustment = adjustments(context).get(ajusteId);
   if (isDone(adjustment)) return withLines(context, adjustment);
-  // The count may have come back from the bin after its location was deleted.
+  // The location may have been deleted while the count was deleted too.
   if (!context.records(EstoqueSchema).find(adjustment.estoqueId ?? ""))
     throw invalid(`O local de estoque ${adjustment.estoqueNome} foi excluído. Restaure-o para finalizar.`, "estoqueId");
   const lines = countLines(context, adjustment).filter(isCounted);

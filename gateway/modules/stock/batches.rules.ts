@@ -1,4 +1,4 @@
-/** The register of batches. What a batch holds changes with the stock alone, so a typed quantity becomes an adjustment. */
+/** Register of batches. Their quantity changes only with the stock, so a typed quantity becomes an adjustment. */
 import { BatchSchema, BatchService, type BatchJson, type ListBatchRequestJson } from "#schema/batch/batch_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { daysLeft, hasExpired, isBlocked } from "../../../src/modules/stock/shared/expiry.ts";
@@ -16,7 +16,7 @@ import { checkDays, countBatch, openBatch, ownerOf } from "./shared/openingBatch
 const anyOf = (fieldName: string, values: readonly string[] = []) =>
   values.length ? [{ fieldName, operator: "IN" as const, value: `'${values.join("','")}'` }] : [];
 
-/** Batches whose last day has passed since they were stored. */
+/** Updates the state of batches that have expired since they were stored. */
 function settleExpired(context: Context): void {
   const today = startOfDay(new Date())!.toISOString();
   const conditions = [
@@ -25,7 +25,7 @@ function settleExpired(context: Context): void {
   ];
   const batches = context.records(BatchSchema);
   const expired = batches.list({ conditions });
-  // Without any there is nothing to write, so that a thread can list them.
+  // Write only if needed, so that reader threads can list batches.
   if (expired.length)
     context.transaction(() =>
       expired.forEach((batch) => batches.update(batch.id!, settled(batch), { version: false })),
@@ -43,7 +43,7 @@ function listBatches(context: Context, request: ListBatchRequestJson): BatchJson
     ...(expirationDateGte ? [{ fieldName: "expirationDate", operator: "GTE" as const, value: expirationDateGte }] : []),
     ...(expirationDateLte ? [{ fieldName: "expirationDate", operator: "LTE" as const, value: expirationDateLte }] : []),
   ];
-  // What expires next on top.
+  // Sort by expiry date, the next one first.
   const orderBy = filter.orderBy?.length
     ? filter.orderBy
     : [{ fieldName: "expirationDate", direction: "ASC" as const }];
@@ -66,14 +66,14 @@ rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
     const before = batches.get(id || request.batch?.id || "");
     const { batch: sent = {} } = request;
     const counted = sent.quantity;
-    // Sales change its state all the time: of what a page sends, only that somebody has blocked or freed the batch counts.
+    // Take the state from the page only if the user has blocked or released the batch: sales change it all the time.
     const read = asRead(context, BatchSchema, before, sent);
     const status = read && isBlocked(read) === isBlocked(sent) ? before.status : sent.status;
     const { batch: after = {} } = generic({ ...request, batch: { ...sent, status }, id: before.id });
     checkDays(after);
     const { productId, productName, stockId, stockName, quantity } = before;
     const batchNumber = after.batchNumber?.trim() || before.batchNumber;
-    // Where a batch lies, and of what, changes with its goods.
+    // Product and location change only with the goods.
     const kept = settled({
       ...after,
       batchNumber,
@@ -119,7 +119,7 @@ rule(
   },
 );
 
-/** Each batch for itself: one that was written off meanwhile does not keep the others. */
+/** A transaction for each batch, so that one refusal does not stop the others. */
 rule(BatchService.method.generateExpiredBatchOutput, ({ batchIds = [], reason, obs }, context) => {
   if (!batchIds.length) throw invalid("Escolha pelo menos um lote.", "batchIds");
   const results = [...new Set(batchIds)].map((batchId) => {

@@ -1,4 +1,4 @@
-/** Corrections: saving finds the movements, effecting moves them, once. */
+/** Corrections of stock movements: saving finds the movements, and applying the correction moves them, once. */
 import {
   CorrecaoMovimentoSchema,
   CorrecaoMovimentoService,
@@ -18,12 +18,12 @@ import { changeOf, correctable, correctMovements, demandSameKind } from "./share
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
 
-/** More than anybody looks through; a later initial date finds fewer. */
+/** Limit of movements; a later start date finds fewer. */
 const MOST = 5000;
 const corrections = (context: Context) => context.records(CorrecaoMovimentoSchema);
 const isDone = ({ situacao }: CorrecaoMovimentoJson) => situacao === "SITUACAO_EFETIVADA";
 
-/** By what the movements are found. */
+/** The search criteria of a correction. */
 const criteria = ({ produtoOrigemId, estoqueOrigemId, tipoMovimento = [], dataInicial }: CorrecaoMovimentoJson) =>
   JSON.stringify([produtoOrigemId, estoqueOrigemId, tipoMovimento.map(({ nome }) => nome).sort(), dataInicial ?? ""]);
 
@@ -52,7 +52,7 @@ function movementsOf(
   return found;
 }
 
-/** The correction as it is stored: names and balances of today, and the movements with the parts that the user chose. */
+/** Prepares a correction for storing, with current names and balances, and the parts chosen by the user. */
 function settled(context: Context, sent: CorrecaoMovimentoJson, stored?: CorrecaoMovimentoJson): CorrecaoMovimentoJson {
   const { produtoOrigemId = "", produtoDestinoId = "", estoqueOrigemId = "", estoqueDestinoId = "" } = sent;
   const [from, to] = [produtoOrigemId, produtoDestinoId].map((id) => context.records(ProdutoSchema).find(id));
@@ -68,7 +68,7 @@ function settled(context: Context, sent: CorrecaoMovimentoJson, stored?: Correca
   demandSameKind(context, produtoOrigemId, produtoDestinoId);
   refuseKit(to, "correcaoMovimento.produtoDestinoId");
 
-  // Nothing joins a list that somebody has looked through.
+  // After the user has checked the list, add no new movements.
   const isSameSearch = stored && criteria(stored) === criteria(sent);
   const chosen = new Map(sent.alteracoes?.map(({ id, quantidade }) => [id, quantidade]));
   const alteracoes = (isSameSearch ? (stored.alteracoes ?? []) : movementsOf(context, sent)).map((line) => ({
@@ -114,7 +114,7 @@ rule(CorrecaoMovimentoService.method.update, ({ id = "", correcaoMovimento = {},
     const stored = corrections(context).get(id || correcaoMovimento.id || "");
     const next = changed(CorrecaoMovimentoSchema, stored, correcaoMovimento, updateMask);
     if (isDone(stored)) {
-      // Who saves again because the answer of effecting got lost changes nothing.
+      // It is applied already: a retry after a lost answer changes nothing.
       if (updateMask?.paths?.every((path) => path === "id")) return { correcaoMovimento: stored };
       throw new Refusal(409, "EFETIVADA", "Esta correção já foi efetivada e não muda mais.");
     }

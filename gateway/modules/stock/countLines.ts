@@ -1,4 +1,4 @@
-/** The lines of counts, each a record of its own, and the sums that their count keeps of them. */
+/** Lines of stock counts, stored as records of their own, and their totals in the count. */
 import {
   LinhaSchema,
   type AjusteEstoqueJson,
@@ -15,12 +15,12 @@ const recordId = ({ id }: AjusteEstoqueJson, lineId = "") => `${id}/${lineId}`;
 
 export const isCounted = ({ quantidade }: LineJson) => quantidade !== undefined && quantidade !== null;
 
-/** Lines with the same one count the same goods. */
+/** Key of the counted goods; lines with the same key are about the same ones. */
 export const goodsOf = ({ produtoId, variationProductId, batch }: LineJson) =>
   [produtoId, variationProductId, batch?.id].join("/");
 const keyOf = ({ id }: AjusteEstoqueJson, line: LineJson) => `${id}/${goodsOf(line)}`;
 
-/** In the order in which they came; after a revision, only what changed since. */
+/** The lines in the order of entry; with `since`, only those changed after that revision. */
 export function countLines(context: Context, adjustment: AjusteEstoqueJson, since = 0): LineJson[] {
   const conditions = since ? [{ fieldName: "revisao", operator: "GT" as const, value: String(since) }] : [];
   return records(context)
@@ -34,7 +34,7 @@ export const countLine = (context: Context, adjustment: AjusteEstoqueJson, lineI
 export const lineOfGoods = (context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson | undefined =>
   records(context).first({ match: { chave: keyOf(adjustment, line) } })?.produto;
 
-/** Stores what changed, and answers the count with its new sums. */
+/** Stores changed lines; answers the count with its new totals. */
 export function saveLines(
   context: Context,
   adjustment: AjusteEstoqueJson,

@@ -1,4 +1,4 @@
-/** What there is to count, and what the system holds to be there. */
+/** Goods to be counted, with their expected quantities. */
 import {
   AjusteEstoqueSchema,
   type AjusteEstoqueJson,
@@ -22,7 +22,7 @@ import { ownCode } from "../products/shared/find.ts";
 
 export const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
 
-/** What the system holds to be there, or held at the moment of the count: of a batch, of what belongs to none, or of the whole product. */
+/** The expected quantity now, or at the time of the count: of a batch, of goods without one, or of the whole product. */
 export function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, line: LineJson): number {
   const { produtoId = "", variationProductId, batch, contadoEm } = line;
   const id = variationProductId || produtoId;
@@ -59,11 +59,11 @@ export function lineOf(context: Context, { estoqueNome }: AjusteEstoqueJson, lin
   };
 }
 
-/** What is sold no more is counted as long as some of it is there. */
+/** Discontinued products are counted while there is stock. */
 const isToCount = (product: ProdutoJson | undefined, estoqueId: string, isOnSale = false): boolean =>
   product !== undefined && (isOnSale || Boolean(product.estoques?.[estoqueId]?.quantidade));
 
-/** What there is to count of a product: each variation, each batch that holds something, and what belongs to none. */
+/** Lines to count for a product: each variation, each batch with stock, and goods without a batch. */
 function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
   const sizes = Object.values(product.variations ?? {});
   const known = new Set(sizes.map(({ id }) => id));
@@ -92,7 +92,7 @@ function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, produc
   });
 }
 
-/** Adds the category to the count, and answers the products that it brings. */
+/** Adds a category to the count; answers the ids of its products. */
 export function takeCategory(context: Context, ajusteId: string, id: string): string[] {
   const { id: categoriaId, nome: categoriaNome } = context.records(CategoriaSchema).get(id);
   const adjustments = context.records(AjusteEstoqueSchema);
@@ -104,7 +104,7 @@ export function takeCategory(context: Context, ajusteId: string, id: string): st
     adjustments.update(ajusteId, { ...adjustment, categorias: [...categorias, added] }, { version: false });
   }
   const products = context.records(ProdutoSchema).iterate({ match: { categoriaId }, orderBy: [{ fieldName: "nome" }] });
-  // Variations come with their product, and what is put together for a sale lies on no shelf.
+  // Skip variations, which are added with their product, and kits, which have no stock.
   return [...products].flatMap((product) =>
     product.variation?.parentId || isKit(product) || !isToCount(product, estoqueId, product.situacao !== "INATIVO")
       ? []
@@ -112,7 +112,7 @@ export function takeCategory(context: Context, ajusteId: string, id: string): st
   );
 }
 
-/** The product as it is still to count; what stands in the count already stays as it is. */
+/** Adds a product to the count; existing lines stay. */
 export function takeProduct(context: Context, ajusteId: string, id: string): void {
   const adjustments = context.records(AjusteEstoqueSchema);
   const adjustment = adjustments.get(ajusteId);

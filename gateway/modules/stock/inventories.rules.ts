@@ -1,4 +1,4 @@
-/** Inventory lists: what was there at the end of a day, at today's prices. */
+/** Inventory lists: the stock at the end of a day, at its cost. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import {
@@ -24,13 +24,13 @@ import { isSameList, linesOf, makeList, storeList } from "./inventoryLines.ts";
 const REPORT = "inventario_impressao";
 const inventories = (context: Context) => context.records(InventarioSchema);
 
-/** With its lines, of which there may be tens of thousands. */
+/** The list with its lines, of which there may be tens of thousands. */
 function complete(context: Context, inventory: InventarioJson): InventarioJson {
   context.store.spend(inventory.totalItens);
   return { ...inventory, itens: linesOf(context, inventory.id) };
 }
 
-/** By what the lines are made. */
+/** Settings from which the lines are made. */
 function settled(context: Context, { data, estoqueId, categoriaId, ...inventory }: InventarioJson): InventarioJson {
   const moment = data ?? new Date().toISOString();
   if (dayOf(moment) > dayOf(new Date()))
@@ -69,7 +69,7 @@ rule(InventarioService.method.update, ({ id = "", inventario = {}, updateMask },
     const stored = inventories(context).get(id || inventario.id || "");
     const next = settled(context, changed(InventarioSchema, stored, inventario, updateMask));
     const isSame = isSameList(next, stored);
-    // Lines of another day or place would be wrong under this head.
+    // Delete the lines if day or place have changed, for which they would be wrong.
     if (!isSame && stored.geradoEm) context.records(InventarioLinhasSchema).update(stored.id!, {}, { version: false });
     return { inventario: inventories(context).update(stored.id!, isSame ? next : { ...next, ...none }) };
   }),
@@ -87,7 +87,7 @@ rule(InventarioService.method.gerar, async ({ id = "" }, context) => {
   return answerOf(InventarioService.method.get, { id }, context);
 });
 
-// --- On paper
+// --- Printing
 
 function printed(context: Context, id: string) {
   const inventory = complete(context, inventories(context).get(id));

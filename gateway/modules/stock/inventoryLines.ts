@@ -1,4 +1,4 @@
-/** The lines of an inventory list: how they are made, and how they are kept. */
+/** Creates and stores the lines of inventory lists. */
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import {
   InventarioLinhasSchema,
@@ -17,7 +17,7 @@ import { fold, type Query } from "../../core/filter.ts";
 import { localDay } from "../../core/zone.ts";
 import { ownCode } from "../products/shared/find.ts";
 
-/** What has moved since, by product; for a variation, not for its parent. */
+/** Quantity moved since the time, by product; variations count separately. */
 function movedSince(context: Context, moment: number, estoqueId = ""): (product: ProdutoJson) => number {
   if (moment >= Date.now()) return () => 0;
   const conditions = [{ fieldName: "createdAt", operator: "GT" as const, value: new Date(moment).toISOString() }];
@@ -29,7 +29,7 @@ function movedSince(context: Context, moment: number, estoqueId = ""): (product:
   return ({ id = "" }) => (came.get(fold(id)) ?? 0) - (went.get(fold(id)) ?? 0);
 }
 
-/** The average cost at that moment of what has come in since; everything else costs what it did then. */
+/** Average cost at that time of products with later entries; all others still have it. */
 function costsThen(context: Context, moment: number): Map<string, number> {
   const costs = new Map<string, number>();
   if (moment >= Date.now()) return costs;
@@ -37,7 +37,7 @@ function costsThen(context: Context, moment: number): Map<string, number> {
   for (const { produtoId = "", estornoDeId, custoMedioAnterior = 0 } of context
     .records(MovimentoEstoqueSchema)
     .iterate({ match: { tipo: "ENTRADA" }, conditions, orderBy: [{ fieldName: "createdAt" }] })) {
-    // What comes back in comes at the cost of the day on which it left.
+    // Ignore cancellations, which return goods at their old cost.
     if (!estornoDeId && !costs.has(produtoId)) costs.set(produtoId, custoMedioAnterior);
   }
   return costs;
@@ -58,7 +58,7 @@ function lineOf(
     valorUnitario: precoDeVenda(product, "avista", parent),
     precoVendaAprazo: precoDeVenda(product, "aprazo", parent),
   };
-  // What was sold before it came in is worth nothing, and takes nothing from the worth of the rest.
+  // Goods sold before they came in have a negative quantity, which counts as 0 in the value.
   const total = (price: number) => fromCents(lineTotal(price, Math.max(0, quantidade)));
   return {
     id: product.id,
@@ -75,7 +75,7 @@ function lineOf(
   };
 }
 
-/** The products of that moment: what was deleted since was there, and the tax office wants it in the list. */
+/** The products at that time, including those deleted since, which the tax office requires. */
 function* productsThen(context: Context, moment: number, query: Query<ProdutoJson>): Generator<ProdutoJson> {
   const products = context.records(ProdutoSchema);
   yield* products.iterate(query);
@@ -96,7 +96,7 @@ function makeLines(context: Context, { data, estoqueId, categoriaId }: Inventari
     else if (Object.keys(product.variations ?? {}).length) family.set(product.id!, product);
     else if (quantity) lines.push(lineOf(product, quantity, costs.get(product.id!)));
   }
-  // A parent's balance holds those of its variations; what is left lies on none of them.
+  // Subtract variations from their parent's balance, which includes them.
   const rest = new Map([...family].map(([id, parent]) => [id, quantityOf(parent)]));
   for (const [product, quantity] of children) {
     const parentId = product.variation!.parentId!;
@@ -108,7 +108,7 @@ function makeLines(context: Context, { data, estoqueId, categoriaId }: Inventari
   return lines.sort((a, b) => order.compare(a.produtoNome!, b.produtoNome!));
 }
 
-/** The lines as they are kept, and what the list says of them. */
+/** Makes the compressed lines of a list, and its totals. */
 export function makeList(context: Context, inventory: InventarioJson) {
   const itens = makeLines(context, inventory);
   const sum = (member: "totalCusto" | "totalAtacado" | "total" | "totalAprazo") =>

@@ -1,4 +1,4 @@
-/** Stock locations: products name their balances and shelves by them. */
+/** Stock locations, whose names are copied to balances and shelf positions of products. */
 import { AjusteEstoqueSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema, EstoqueService, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
@@ -43,7 +43,7 @@ rule(EstoqueService.method.create, ({ estoque = {} }, context) => {
 
 const bearers = { produto: ProdutoSchema, lote: BatchSchema, serie: SerialSchema };
 
-/** What bears the location's name, and the names of the products that still hold something there. */
+/** Finds records with the location's name, and products that still have stock there. */
 const findBearers = inReaderThread("what bears a stock location's name", (context, { id = "", nome }: EstoqueJson) => {
   const found: string[] = [];
   const full: string[] = [];
@@ -67,7 +67,7 @@ function renamed(product: ProdutoJson, id: string, before: string, after: string
   return { ...product, estoques, estoquesList: Object.values(estoques ?? {}), localizacoes };
 }
 
-/** What bears a location's name gets the one that it has by then. Nobody changed these records, so their history does not tell of it. */
+/** Copies a location's new name to other records, without a change in their history. */
 const renameBearers = inPieces(
   "locationNames",
   "Troca de nome do local de estoque",

@@ -1,4 +1,4 @@
-/** Entries and exits by hand: lines enter one by one, and finalising moves the goods and makes the payables, once. */
+/** Manual entries and exits of stock: lines are added one by one; finalising moves the goods and creates the payables, once. */
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
   StockMovementSchema,
@@ -35,7 +35,7 @@ import { ownCode } from "../products/shared/find.ts";
 const movements = (context: Context) => context.records(StockMovementSchema);
 const nameOf = ({ type }: StockMovementJson) => (type === "OUTPUT" ? "Saída" : "Entrada");
 const labelOf = (movement: StockMovementJson) => `${nameOf(movement)} nº ${movement.numero}`;
-/** Of its titles. */
+/** Origin of the titles. */
 const ORIGIN = "ENTRADA";
 
 const documentOf = (movement: StockMovementJson): StockDocument => ({
@@ -67,7 +67,7 @@ const withTotals = (movement: StockMovementJson): StockMovementJson => {
   return { ...movement, produtos, total: fromCents(cents) };
 };
 
-/** "1/3"; only finalising says which payable an instalment has. */
+/** Numbers the instalments: "1/3". Their payables are linked when the document is finalised. */
 const numbered = (parcelas: readonly ParcelaJson[] = []): ParcelaJson[] =>
   parcelas.map(({ contaPagarId: _1, ...parcela }, index) => ({
     ...parcela,
@@ -87,7 +87,7 @@ function changeItems(
   });
 }
 
-/** A line as it is stored: what the register knows is looked up here. */
+/** Prepares a line for storing, with data of the register. */
 function itemOf(context: Context, item: ItemJson): ItemJson {
   const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
   if (!product) throw notFound("O produto não está mais no cadastro.");
@@ -135,7 +135,7 @@ rule(StockMovementService.method.create, ({ stockMovement = {} }, context) => {
       planoContaNome,
       batchId,
       parcelas: numbered(parcelas),
-      // A copy of another document brings its lines; serial numbers and batches stay with that one.
+      // Copies only the lines of another document, without its serial numbers and batches.
       produtos: produtos.map(({ serial: _1, batch: _2, ...item }) => itemOf(context, { ...item, id: newId() })),
       situacao: "PENDENTE",
       numero: movements(context).nextNumber("numero", { type }),
@@ -157,7 +157,7 @@ rule(StockMovementService.method.update, ({ id = "", stockMovement = {}, updateM
           JSON.stringify(next[member as keyof StockMovementJson] ?? "") ===
           JSON.stringify(stored[member as keyof StockMovementJson] ?? ""),
       ) && JSON.stringify(numbered(next.parcelas)) === JSON.stringify(numbered(stored.parcelas));
-    // Who saves again because the answer of finalising got lost changes nothing.
+    // It is finalised already: a retry after a lost answer changes nothing.
     if (isSame) return { stockMovement: stored };
     if ((next.planoContaId || "") !== (stored.planoContaId || ""))
       demandPostable(context, next.planoContaId, "stockMovement.planoContaId");
@@ -183,7 +183,7 @@ rule(StockMovementService.method.addProduto, ({ movementId = "", item = {} }, co
   changeItems(context, movementId, (items) => {
     const entered = itemOf(context, item);
     const known = items.findIndex(({ id }) => id === entered.id);
-    // The second try after a lost answer may already say something else.
+    // Replace the line: a retry after a lost answer may have other values.
     return known < 0 ? [...items, entered] : items.with(known, entered);
   }),
 );
@@ -215,7 +215,7 @@ rule(StockMovementService.method.deleteProduto, ({ movementId = "", itemId = "" 
   }),
 );
 
-/** What is owed for an entry, once; the instalments name their payables. */
+/** Creates the payables of an entry, once, and links them to the instalments. */
 function withPayables(context: Context, movement: StockMovementJson): StockMovementJson {
   const { id = "", produtos = [], parcelas = [], pessoa, type } = movement;
   const owed = type === "OUTPUT" ? [] : parcelas;
@@ -239,7 +239,7 @@ function withPayables(context: Context, movement: StockMovementJson): StockMovem
   return { ...movement, parcelas: parcelas.map((parcela, index) => ({ ...parcela, contaPagarId: titles[index]?.id })) };
 }
 
-/** The document changes no more, and what is owed for it has its payables. */
+/** Locks the document, and creates its payables. */
 function begin(context: Context, movement: StockMovementJson): void {
   demandPending(movement);
   const { id = "", produtos = [], parcelas = [], pessoa, type } = movement;
@@ -259,7 +259,7 @@ function begin(context: Context, movement: StockMovementJson): void {
 function move(context: Context, movement: StockMovementJson, item: ItemJson): void {
   const { id = "", produtoId = "", variationProductId, quantidade = 0, valorUnitario, serial, batch } = item;
   const isEntry = movement.type !== "OUTPUT";
-  // The product may have become a kit since its line was entered.
+  // Check again: the product may have become a kit since.
   if (isEntry) refuseKit(context.records(ProdutoSchema).find(variationProductId || produtoId), "produtos");
   const line = {
     lineId: id,
@@ -274,8 +274,8 @@ function move(context: Context, movement: StockMovementJson, item: ItemJson): vo
 }
 
 /**
- * A line was refused after others had moved: the document can be mended, and they go back. What was sold or paid meanwhile
- * stays: it serves the next attempt, and can be taken out of the document no more than out of a booked one.
+ * Reopens a document after a line was refused, and returns what had moved. Goods sold or paid meanwhile stay; they count for the next attempt,
+ * and cannot be removed from the document.
  */
 function reopen(context: Context, movement: StockMovementJson): void {
   const { dataHoraMovimento: _, ...rest } = movement;
@@ -290,8 +290,8 @@ function reopen(context: Context, movement: StockMovementJson): void {
 type Step = [what: "begin" | "move" | "check" | "end", lineId?: string];
 
 /**
- * Others sell while a large document is booked, line by line, and yet all of it happens or nothing: once every line has moved,
- * what was paid becomes the last price of the products; where one could not, the others are taken back.
+ * Books a large document in parts, so that others can go on selling, but completely or not at all. After the last line the prices are stored as
+ * last purchase prices; if a line is refused, the others are undone.
  */
 const bookDocument = inPieces(
   "stockDocument",
@@ -314,7 +314,7 @@ const bookDocument = inPieces(
     },
 );
 
-/** One document after the other, and first what a stop has interrupted. */
+/** Runs one booking at a time for each company, after finishing interrupted ones. */
 const inTurn = <Result>(context: Context, work: () => Result | Promise<Result>): Promise<Result> =>
   oneByOne(context, "stockDocument", async () => {
     await earlierPieces(context, "stockDocument");
@@ -379,15 +379,15 @@ rule(StockMovementService.method.cancela, async ({ movementId = "", motivo = "" 
   ),
 );
 
-// --- The supplier's note that comes after its goods were entered by hand
+// --- Supplier's notes for goods that were entered by hand before
 
 const DAYS_BACK = 30;
 
 const goodsOf = ({ variationProductId, produtoId = "" }: ItemJson | StockLine) => variationProductId || produtoId;
 
 /**
- * The entry of the note's supplier that has brought its goods, and others as far as they fit into it too: each goes with one
- * note. The same quantities are the best sign, and then the newest entry.
+ * Finds manual entries that match a supplier's note, each of which belongs to one note. Those with equal quantities are preferred, and then the
+ * newest.
  */
 function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readonly StockLine[]): StockMovementJson[] {
   const open = new Map<string, number>();
@@ -442,7 +442,7 @@ followDeliveries({
       const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
       const own = titlesOf(context, ORIGIN, entry.id!);
       const isPaid = isOwedByNote && own.some(({ totalPago, faturaId }) => totalPago || faturaId);
-      // This entry and the supplier's note would ask for the same money.
+      // Warn if both the entry and the note would create payables.
       if (isOwedByNote && !isPaid)
         takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
       movements(context).update(entry.id!, { ...entry, notaId: note.id }, { version: false });

@@ -1,4 +1,4 @@
-/** The register of serial numbers. Where a unit stands follows from stock movements and loans, never from a form. */
+/** Register of serial numbers. Where a unit is follows from stock movements and loans, and is never typed. */
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema, SerialService, type SerialJson } from "#schema/serial/serial_pb.js";
 import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
@@ -25,7 +25,7 @@ const clean = (serial: SerialJson): SerialJson => ({
   components: serial.components?.filter(({ description, serialNumber }) => description?.trim() || serialNumber?.trim()),
 });
 
-/** A number for a unit that lies there without one, as after a note. New units come with an entry. */
+/** Adds the serial number of a unit that is in stock without one. New units need a stock entry. */
 rule(SerialService.method.create, ({ serial = {} }, context, generic) => {
   const product = context.records(ProdutoSchema).get(serial.productId ?? "");
   if (!product.hasSerialControl) throw invalid(`${product.nome} não controla número de série.`, "serial.productId");

@@ -1,4 +1,4 @@
-/** Ninety days of a shop's stock: what the sample sales took, what came in for it, and documents in every state. */
+/** Samples of ninety days of stock movements: for the sample sales, purchases, and documents in every state. */
 import { AjusteEstoqueService } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { InventarioService } from "#schema/inventario/inventario_pb.js";
@@ -33,7 +33,7 @@ class History {
     this.context = context;
     this.dice = makeDice(`${context.orgId}.stock`);
     const plain = ({ nome = "", composto, variations, variation, hasBatchControl, hasSerialControl }: ProdutoJson) =>
-      // Products that people look for by name keep their round numbers.
+      // Keep round quantities for products that people search for by name.
       !/^(Café da casa|Queijo Minas)/.test(nome) &&
       !composto &&
       !Object.keys(variations ?? {}).length &&
@@ -61,7 +61,7 @@ class History {
     return this.context.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0;
   }
 
-  /** Under the keys of the sale itself: when somebody cancels it, the goods come back. */
+  /** Use the keys of the sale, so that cancelling it returns the goods. */
   sell(order: PedidoJson): void {
     const { id = "", numero, pessoa, createdAt, produtos = [] } = order;
     const document = {
@@ -98,7 +98,7 @@ class History {
     );
   }
 
-  /** A little of everything that is short, so that each has a supplier to buy it from again. */
+  /** Purchases of all products that are short, so that each has a supplier. */
   firstPurchases(age: number): void {
     const { low } = this;
     for (let from = 0; from < low.length; from += 6)
@@ -110,7 +110,7 @@ class History {
       );
   }
 
-  /** Some of what ran low comes in again, from one supplier. */
+  /** Buys some of the short products from one supplier. */
   restock(age: number): void {
     const low = this.low.slice(0, 6);
     if (low.length)
@@ -127,7 +127,7 @@ class History {
     return Array.from({ length: count }, () => this.item(this.dice.pick(products), this.dice.between(1, 3)));
   }
 
-  /** A document as it stood after it was finalised so many days ago. */
+  /** Creates a document that was finalised so many days ago. */
   document(type: "INPUT" | "OUTPUT", age: number, produtos: ItemJson[], more: StockMovementJson = {}): void {
     const { context } = this;
     const records = context.records(StockMovementSchema);
@@ -177,7 +177,7 @@ class History {
   }
 }
 
-/** The shelf of coffees, of which somebody has counted the first half. */
+/** Sample of an unfinished stock count. */
 function countHalf(context: Context, dice: Dice): void {
   const category = context.records(CategoriaSchema).first({ match: { nome: "Cafés" } });
   if (!category) return;

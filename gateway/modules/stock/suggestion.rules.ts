@@ -1,4 +1,4 @@
-/** What should be bought: what sells until the next purchase arrives, or what is missing up to the maximum. */
+/** Purchase suggestions: what will be sold until the next delivery, or what is missing up to the maximum. */
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -26,13 +26,13 @@ import { usableStock, usableStocks } from "./shared/batches.ts";
 
 const DAY = 86_400_000;
 const CONSUMPTION = sourcesWhere("isConsumption");
-/** What goes to another place of the company is sold there. */
+/** CFOPs of transfers within the company, which are no sales. */
 const TRANSFERS = ["5", "6"].flatMap((group) =>
   ["151", "152", "155", "156", "408", "409", "658", "659"].map((operation) => group + operation),
 );
 const PURCHASES = sourcesWhere("isPurchase");
 
-/** What left for good in these days. */
+/** Quantities sold since a time, by product. */
 function soldSince(context: Context, moment: number): (id: string) => number {
   const movements = context.records(MovimentoEstoqueSchema);
   const since = { fieldName: "createdAt", operator: "GTE" as const, value: new Date(moment).toISOString() };
@@ -42,12 +42,12 @@ function soldSince(context: Context, moment: number): (id: string) => number {
   });
   const isConsumption = ({ origem }: MovimentoEstoqueJson) =>
     sourceFacts(origem).isConsumption || origem === "DEVOLUCAO";
-  /** What comes back counts against the sales of these days, and a correction like what it puts right. */
+  /** Subtract returns and corrections. */
   const counts = ({ origem, tipo, estornoDeId, corrigeId }: MovimentoEstoqueJson): boolean => {
     const earlier = estornoDeId || corrigeId ? movements.find((estornoDeId || corrigeId)!) : undefined;
     if (origem === "CORRECAO") return isConsumption(earlier ?? {});
     if (estornoDeId) return Boolean(earlier && Date.parse(earlier.createdAt!) >= moment);
-    // What production makes is no return.
+    // Ignore entries from production, which are no returns.
     return origem !== "PRODUCAO" || tipo === "SAIDA";
   };
   const queries = [{ tipo: "ENTRADA", origem: CONSUMPTION }, { origem: ["DEVOLUCAO", "CORRECAO"] }];
@@ -101,7 +101,7 @@ function lastPurchase(
   };
 }
 
-/** Whole units, unless the product is sold by parts of them; never less than is needed. */
+/** Rounds up to whole units, unless the product can be divided. */
 function toBuy(needed: number, { isFracionavel }: ProdutoJson): number {
   const exact = Math.max(0, round(needed, 6));
   return isFracionavel ? Math.ceil(round(exact * 1000, 3)) / 1000 : Math.ceil(exact);
@@ -110,11 +110,11 @@ function toBuy(needed: number, { isFracionavel }: ProdutoJson): number {
 interface Analysed {
   product: ProdutoJson;
   row: SugestaoJson;
-  /** What is there, on its way or bought in whole units beyond the product's own need. */
+  /** Quantity in stock, on order or suggested, beyond the product's own need. */
   spare: number;
 }
 
-/** What has to be there, and how much of it the product keeps for itself. */
+/** Required quantity of a product, and how much of it is reserved. */
 function needOf(
   there: number,
   { minimum, maximum }: { minimum: number; maximum: number },
@@ -123,7 +123,7 @@ function needOf(
 ): { wanted: number; kept: number } {
   const isByMinimum = method === "MINIMO";
   const wanted = isByMinimum ? Math.max(maximum, minimum) : dailySales * (leadTimeDays + coverageDays);
-  // What was sold without being there has to come, whatever the shop keeps of it.
+  // A negative balance must be filled up, whatever the minimum.
   const isShort = there < 0 || (minimum > 0 && there <= minimum);
   return isByMinimum && !isShort ? { wanted: there, kept: minimum } : { wanted, kept: wanted };
 }
@@ -144,7 +144,7 @@ function analyse(
   const limitsOf = stockLimits(context);
   const found = new Map<string, Analysed>();
   for (const product of context.records(ProdutoSchema).iterate(query)) {
-    // Variations are bought, not what they have in common.
+    // Suggest the variations instead of their parent.
     if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
     const { id = "", nome, un } = product;
     const limits = limitsOf(product);
@@ -176,14 +176,14 @@ function analyse(
   return found;
 }
 
-/** The inputs of a composed product in its place, without what there is of them anyway. */
+/** Replaces a composed product by the inputs that are missing. */
 function inputsOf(
   context: Context,
   { product, row }: Analysed,
   spare: Map<string, number>,
   onOrder: ReadonlyMap<string, number>,
 ): SugestaoJson[] {
-  // What is produced beforehand is made of its parts too, and of what production loses of them.
+  // Products made in advance need their parts too, including production losses.
   const composicao = product.composicaoFixa
     ? product.composicao?.map((part) => ({ ...part, quantidade: withLoss(part) }))
     : product.composicao;
@@ -193,7 +193,7 @@ function inputsOf(
       if (!part) return [];
       const free = spare.get(produtoId) ?? 0;
       const suggestedQuantity = toBuy(quantidade - free, part);
-      // Half a sack that is left over is there for the next product that needs it.
+      // The rest of a rounded quantity is available for the next product.
       spare.set(produtoId, Math.max(0, free + suggestedQuantity - quantidade));
       return [
         {
@@ -236,7 +236,7 @@ rule(SugestaoComprasService.method.analisa, (request, context) => {
   };
 });
 
-/** Rows as purchasing takes them: a variation is named with its product. */
+/** Rows for purchasing, where a variation is named with its product. */
 function purchaseRows(context: Context, items: readonly ItemGeracaoJson[]): (PurchaseRow & { vendorId?: string })[] {
   const products = context.records(ProdutoSchema);
   const rows = items.filter(({ quantity = 0 }) => quantity > 0);
@@ -254,7 +254,7 @@ function purchaseRows(context: Context, items: readonly ItemGeracaoJson[]): (Pur
   });
 }
 
-/** Two people may look at the same suggestion: what one of them has ordered, the other does not order again. */
+/** Refuses products that a colleague has ordered since the suggestion was made. */
 function demandNotOrdered(context: Context, items: readonly ItemGeracaoJson[]): void {
   const onOrder = quantitiesOnOrder(context, { withDrafts: true });
   const names = items.flatMap(({ productId = "", productName = "", onOrderQuantity }) =>

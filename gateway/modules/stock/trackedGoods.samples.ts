@@ -1,4 +1,4 @@
-/** Goods that are told apart: dairy in batches of every state, and coffee grinders with their serial numbers. */
+/** Samples of products with batches in every state, and with serial numbers. */
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -22,11 +22,11 @@ const day = (days: number) => {
 interface BatchSample {
   number: string;
   quantity: number;
-  /** Days from today. */
+  /** Day of production, in days from today. */
   made: number;
   expires?: number;
   blocked?: boolean;
-  /** What has left since. */
+  /** Quantity sold since. */
   gone?: number;
 }
 

@@ -1,7 +1,7 @@
 import { formatDocument, formatPhone } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 
-/** Where the company's goods are picked up. */
+/** Address for picking up goods. */
 export function companyAddress(context: Context): string {
   const { endEndereco, endNumero, endBairro, endCidade, endUf } = context.orgs.find(context.orgId) ?? {};
   return [[endEndereco, endNumero].filter(Boolean).join(", "), endBairro, [endCidade, endUf].filter(Boolean).join("/")]
@@ -9,7 +9,7 @@ export function companyAddress(context: Context): string {
     .join(" · ");
 }
 
-/** Who sells here, as an online store has to say in plain view. */
+/** The seller's legal details, which an online store must show. */
 export function companyLine(context: Context): string {
   const { name, cpfCnpj = "", telefone, email } = context.orgs.find(context.orgId) ?? {};
   const document = formatDocument(cpfCnpj);

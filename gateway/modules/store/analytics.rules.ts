@@ -1,4 +1,4 @@
-/** Stores and the portal count for the account of a connection, also after its id was changed there. */
+/** Updates copies of an integration's account id in stores and portal, when it is changed. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import { followConnections } from "../integrations/shared/connections.ts";

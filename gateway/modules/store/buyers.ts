@@ -1,4 +1,4 @@
-/** Customers who sign in to buy, with the account that they have in the company's portal, and the cards that they keep. */
+/** Customers who have signed in to buy with their portal account, and their saved cards. */
 import { randomBytes } from "node:crypto";
 import type { CheckoutPersonJson, SavedCardJson } from "#schema/ecommerce/checkout_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -22,7 +22,7 @@ const unlessRefused = <Result>(work: () => Result): Result | undefined => {
 
 const hasPortal = ({ store, orgId }: Context): boolean => unlessRefused(() => openPortal(store, orgId)) !== undefined;
 
-/** Nobody, where the session has ended or is one with another company. */
+/** The signed-in buyer; nothing if the session has expired or belongs to another company. */
 export function buyerOf(context: Context): PortalUserJson | undefined {
   const { store, orgId, caller } = context;
   if (!caller.token || !hasPortal(context)) return undefined;
@@ -30,7 +30,7 @@ export function buyerOf(context: Context): PortalUserJson | undefined {
   return session?.orgId === orgId ? session.customer : undefined;
 }
 
-/** Without a portal nobody could have an account: then everybody may buy. */
+/** Whether the store sells only to accounts. Without a portal nobody can have one, so it does not apply. */
 export const needsAccount = (context: Context, store?: EcommerceJson): boolean =>
   store?.checkout?.allowGuestCheckout === false && hasPortal(context);
 
@@ -62,7 +62,7 @@ export function accountData(context: Context, store: EcommerceJson | undefined) 
   return { hasAccounts: true, needsAccount: needsAccount(context, store), accountPage };
 }
 
-// --- Cards that the gateway keeps: what may be known of them, and never a number or a code
+// --- Cards saved at the gateway: only their harmless data, never numbers or codes
 
 const CARDS = "gateway.SavedCards";
 const MOST_CARDS = 10;
@@ -82,7 +82,7 @@ const cardsOf = ({ store, orgId }: Context, { id = "" }: PortalUserJson): SavedC
     .filter(isValid)
     .map(({ holderName: _, ...card }) => card);
 
-/** The same card is kept once. */
+/** Saves a card, once. */
 export function saveCard(context: Context, buyer: PortalUserJson, card: Omit<KeptCard, "id">): void {
   const isSame = (one: KeptCard) =>
     (["brand", "lastFourDigits", "expMonth", "expYear", "integrationPublicKey"] as const).every(

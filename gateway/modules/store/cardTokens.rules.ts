@@ -1,4 +1,4 @@
-/** Plays the services in which cards become tokens. They speak as their gateways do. */
+/** Simulates the tokenisation services of the gateways. */
 import { clientSettings } from "../../core/pages.ts";
 import { path } from "../../core/rules.ts";
 import { makeCardToken, makeSavedCardToken } from "./cardTokens.ts";

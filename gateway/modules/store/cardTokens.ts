@@ -1,6 +1,6 @@
 /**
- * The services that turn a card into a token in the payer's browser. The number goes there alone, and is not kept: what
- * stays, for an hour, is what may be known of a card.
+ * Tokenises cards in the payer's browser. The number is sent only to this service, and not stored; harmless data of the card are kept for an
+ * hour.
  */
 import { randomBytes } from "node:crypto";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -16,7 +16,7 @@ const TOKEN = "gateway.CardToken";
 const HOUR = 3_600_000;
 
 interface Card extends Omit<CardFacts, "deviceId"> {
-  /** Whose saved card it is: nobody else pays with it. */
+  /** Owner of the saved card, who alone can use it. */
   customerId?: string;
 }
 
@@ -36,7 +36,7 @@ const brandOf = (digits: string): string =>
 
 const refusal = (message: string) => new Refusal(400, "INVALID_CARD", message, [], { error: "bad_request" });
 
-/** A key belongs to a payment method of some company, or to the connection that one goes through. */
+/** Refuses a key that belongs to no payment method or integration. */
 function demandKey(store: Store, key: string): void {
   const isKnown =
     key &&
@@ -78,7 +78,7 @@ export function makeCardToken(
   });
 }
 
-/** A card that the gateway knows; the code shows that the payer has it in his hand. */
+/** Token for a saved card; the security code proves that the payer has it. */
 export function makeSavedCardToken(
   store: Store,
   { key, cardId, code }: { key: string; cardId: string; code: string },

@@ -1,4 +1,4 @@
-/** One visitor's cart: what it holds is named by the browser, what it costs is worked out here. */
+/** Carts of visitors: the browser names the items, and the server calculates the prices. */
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import type { CartJson, CartLineJson } from "#schema/ecommerce/store_pb.js";
@@ -26,14 +26,14 @@ const MOST_PIECES = 10_000;
 
 export const gone = () => notFound("Este carrinho não existe mais.");
 
-/** The cart of this store; others are none of the visitor's business. */
+/** Finds a cart of this store; others are treated as missing. */
 export function cartOf(context: Context, store: EcommerceJson, id = ""): PedidoJson {
   const cart = id ? orders(context).find(id) : undefined;
   if (!cart || cart.tipo !== "cart" || cart.origem !== FROM_STORE || cart.origemId !== store.id) throw gone();
   return cart;
 }
 
-/** Nobody changes what has been paid, or may have been. */
+/** Refuses changes of a cart that was paid, or may have been. */
 function demandUnpaid(context: Context, { id }: PedidoJson): void {
   const open = context
     .records(TransactionSchema)
@@ -47,7 +47,7 @@ function demandUnpaid(context: Context, { id }: PedidoJson): void {
   }
 }
 
-/** The lines at today's prices. A product that left the store takes its line along. */
+/** Updates the lines to today's prices. Products that left the store are removed. */
 function withPrices(context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson {
   const tables = storeTables(context);
   const produtos = (cart.produtos ?? []).flatMap((line) => {
@@ -69,7 +69,7 @@ function withPrices(context: Context, store: EcommerceJson, cart: PedidoJson): P
   return { ...cart, produtos: numbered(produtos), servicos: numbered(servicos) };
 }
 
-/** What the chosen delivery costs by now. One that is no longer offered has to be chosen anew. */
+/** Updates the price of the chosen delivery. If it is no longer offered, the choice is cleared. */
 export function withFreight(store: EcommerceJson, cart: PedidoJson): PedidoJson {
   const { delivery } = cart;
   if (!delivery?.deliveryZoneId) return { ...cart, valorFrete: 0 };
@@ -96,7 +96,7 @@ export function withFreight(store: EcommerceJson, cart: PedidoJson): PedidoJson 
   };
 }
 
-/** What a buyer would notice, in the form in which documents are stored. */
+/** Text of the values that a buyer would notice, for comparing two versions. */
 function noticed(cart: PedidoJson): string {
   const {
     valorTotal,
@@ -121,16 +121,13 @@ function noticed(cart: PedidoJson): string {
   ]);
 }
 
-/** Half a bottle is no sale; what is sold by weight or length may be divided. */
+/** Refuses fractions of products that cannot be divided. */
 function demandWhole(context: Context, count: number, productId = ""): void {
   if (Number.isInteger(count) || context.records(ProdutoSchema).find(productId)?.isFracionavel) return;
   throw invalid("Este item é vendido inteiro. Informe uma quantidade sem casas decimais.", "quantity");
 }
 
-/**
- * Every change of a cart passes here, whatever it was asked for by: a part of a piece would be sold for a part of its
- * price. Lines that stay as they were are left alone, so that what was right when it came in stops nobody.
- */
+/** Checks the quantities of changed lines at every change of a cart. Unchanged ones are left alone, so that old carts can still be bought. */
 function demandPieces(context: Context, next: PedidoJson, before: PedidoJson): void {
   const was = new Map(
     [...(before.produtos ?? []), ...(before.servicos ?? [])].map((line) => [line.id, line.quantidade]),
@@ -141,7 +138,7 @@ function demandPieces(context: Context, next: PedidoJson, before: PedidoJson): v
     if (was.get(line.id) !== line.quantidade) demandWhole(context, Number(line.quantidade));
 }
 
-/** Changes a cart and works out prices, discounts and freight anew. What comes out as it was is not stored again. */
+/** Changes a cart, and recalculates prices, discounts and freight. An unchanged result is not stored. */
 export function changeCart(
   context: Context,
   store: EcommerceJson,
@@ -166,7 +163,7 @@ export function changeCart(
   );
 }
 
-/** Whether the cart's buyer holds a code or a boleto that he may be paying right now. */
+/** Whether there is an open Pix code or boleto for the cart, which may be being paid. */
 export function isPromised(context: Context, id = ""): boolean {
   const now = new Date().toISOString();
   return context
@@ -175,15 +172,15 @@ export function isPromised(context: Context, id = ""): boolean {
     .some(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
 }
 
-/** The cart for somebody who only looks at it: at today's prices, unless it may be being paid. */
+/** The cart with today's prices for viewing, unless it may be being paid. */
 export const lookAtCart = (context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson =>
   cart.situacao !== "PENDENTE" || isPromised(context, cart.id) ? cart : changeCart(context, store, cart.id!);
 
 // --- Stock
 
 /**
- * What other carts hold: those whose money is on its way, and those with a code or a boleto, which is paid without asking
- * again. With the charge it ends by itself. A card is asked for at its last moment, so its open page holds nothing.
+ * Quantities reserved by other carts: paid ones that are not booked yet, and those with an open Pix code or boleto. Open card forms reserve
+ * nothing, since the stock is checked right before charging.
  */
 function heldByOthers(context: Context, ownId = ""): Map<string, number> {
   const now = new Date().toISOString();
@@ -205,10 +202,10 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
   return held;
 }
 
-/** The last piece may be free again in a moment. */
+/** The reservation may end at any moment, so say so. */
 const HELD = "Outra pessoa está pagando a última unidade agora.";
 
-/** What of the cart is more than there is, by line. */
+/** Missing quantities of a cart, by line. */
 export function shortages(
   context: Context,
   { allowOutOfStockOrders }: EcommerceJson,
@@ -237,7 +234,7 @@ export function shortages(
   return short;
 }
 
-/** The first thing that is missing, in words for the buyer. */
+/** Message for the buyer on the first missing item. */
 export function shortageText({ produtos = [] }: PedidoJson, short: Map<string, string>): string {
   const line = produtos.find(({ id }) => short.has(id!));
   const reason = line && short.get(line.id!)!;
@@ -266,7 +263,7 @@ const cleanQuantity = (quantity: unknown): number => {
   return count;
 };
 
-/** The cart with some more of an item. Sizes and colours are lines of their own. */
+/** Adds an item to the cart. Each size and colour has a line of its own. */
 export function withItem(
   context: Context,
   store: EcommerceJson,
@@ -323,7 +320,7 @@ export function withItem(
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 
-/** Finds a line by its own id, or by that of what it sells. */
+/** Whether the id is that of the line, or of its product. */
 const isLine = (line: Line, itemId: string): boolean =>
   line.id === itemId ||
   ("variationProductId" in line && line.variationProductId === itemId) ||
@@ -337,7 +334,7 @@ function changeLine(
 ): PedidoJson {
   const lines: readonly Line[] = (itemType === "service" ? cart.servicos : cart.produtos) ?? [];
   const line = lines.find(({ id }) => id === itemId) ?? lines.find((one) => isLine(one, itemId));
-  // Somebody else, or an earlier tap, has taken it out.
+  // The line was removed already.
   if (!line) return cart;
   const quantidade = quantityOf(line);
   const next =
@@ -365,13 +362,13 @@ export function withQuantity(
   const next = changeLine(cart, wanted, () => count);
   const line = next.produtos?.find((one) => isLine(one, wanted.itemId));
   const was = cart.produtos?.find((one) => isLine(one, wanted.itemId));
-  // Fewer pieces are always a step forward.
+  // Reducing a quantity is always allowed, even if there is not enough of it.
   const short = line && count > Number(was?.quantidade) ? shortages(context, store, next).get(line.id!) : undefined;
   if (short) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", short);
   return next;
 }
 
-// --- What visitors see of it
+// --- Public data of a cart
 
 export function publicLines(
   order: PedidoJson,
@@ -440,7 +437,7 @@ export function publicLines(
 }
 
 export function publicCart(context: Context, store: EcommerceJson, cart: PedidoJson): CartJson {
-  // Whoever has the id of an old cart learns that it is over, and nothing else.
+  // For a closed cart answer only its state.
   if (cart.situacao !== "PENDENTE") return pick(cart, ["id", "situacao"]);
   return {
     ...pick(cart, [

@@ -1,4 +1,4 @@
-/** What a store offers, and what it costs there. The server decides both: a browser only names what it wants. */
+/** The products of a store and their prices. The server decides both; the browser only names items. */
 import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -25,17 +25,17 @@ import { withDiscounts } from "../orders/shared/discounts.ts";
 import { parentOf, tablesOf } from "../products/shared/prices.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 
-/** Visitors need not know how full the shelves are. */
+/** Limit of the stock shown to visitors. */
 const MOST_STOCK = 100;
 const MOST_LISTED_MEDIA = 8;
 const NEW_DAYS = 30;
 const DAY = 86_400_000;
-/** Stock moves all day; lists may be this much behind, while each item that is answered is looked at anew. */
+/** Lifetime of the cached catalogue; single items are always read fresh. */
 const FRESH_FOR = 60_000;
 
 export interface Price {
   price: number;
-  /** Without the offer. */
+  /** Price without the offer. */
   original: number;
 }
 
@@ -46,7 +46,7 @@ const offered = (original: number, promotional: unknown): Price => {
 
 export const storeTables = (context: Context): TabelaPrecoJson[] => tablesOf(context, { canal: "CANAL_LOJA_VIRTUAL" });
 
-/** The channel's price table, else the product's own price; an offer where it is lower. A variation has its parent's offer. */
+/** Price by the channel's table, else the product's own, or the offer if it is lower. A variation has its parent's offer. */
 export function priceOfProduct(
   context: Context,
   tables: readonly TabelaPrecoJson[],
@@ -60,13 +60,13 @@ export function priceOfProduct(
 export const priceOfService = ({ valorUnitario, ecommerce }: ServicoJson): Price =>
   offered(Number(valorUnitario ?? 0), ecommerce?.promotionalPrice);
 
-/** What is there to sell of a product, or of a part: nobody gets what is expired or blocked. */
+/** Available stock of a product or part, without expired and blocked goods. */
 export function freeOf(context: Context, id: string): number {
   const product = context.records(ProdutoSchema).find(id);
   return product ? usableStock(context, product) : 0;
 }
 
-/** How many can be sold: of a kit, as many as its parts give. */
+/** Quantity that can be sold; for a kit, as many as its parts allow. */
 export function stockOf(context: Context, product: ProdutoJson): number {
   const [first, ...others] = stockParts(product, 1);
   if (!others.length && first.produtoId === product.id) return Math.max(0, Math.floor(usableStock(context, product)));
@@ -77,7 +77,7 @@ export function stockOf(context: Context, product: ProdutoJson): number {
   return Math.max(0, Math.floor(Math.min(...counts)));
 }
 
-/** Whether the item may be bought although the shelf is empty. */
+/** Whether the item can be ordered without stock. */
 const sellsWithout = ({ allowOutOfStockOrders }: EcommerceJson) => Boolean(allowOutOfStockOrders);
 
 export const shows = ({ itemDisplayMode = "", catalogFilter }: EcommerceJson, type: "product" | "service"): boolean => {
@@ -96,9 +96,9 @@ interface Entry {
   id: string;
   type: "product" | "service";
   nome: string;
-  /** What a search finds it by. */
+  /** Search text. */
   words: string;
-  /** The category and those above it. */
+  /** Ids of the category and its parents. */
   categories: string[];
   brandId: string;
   brand: string;
@@ -137,7 +137,7 @@ const kinds = new Set<string>(
   ].map(({ typeName }) => typeName),
 );
 followRecords((store, { typeName }) => {
-  // Companies of a group share products: all of them look anew.
+  // Clear the cache of all companies, since a group may share products.
   if (kinds.has(typeName)) catalogues.delete(store);
 });
 
@@ -150,7 +150,7 @@ function categoryPaths(categories: readonly CategoriaJson[]): (id?: string) => s
   };
 }
 
-/** Whether the store's own filter lets the item in. */
+/** Whether the store's own filter includes the item. */
 function isOffered({ catalogFilter: filter = {} }: EcommerceJson, entry: Entry): boolean {
   const { mode, productIds = [], serviceIds = [], categoryIds = [], brandIds = [], searchQuery = "" } = filter;
   if (mode === "CATALOG_FILTER_MODE_SELECTED")
@@ -172,7 +172,7 @@ function isOffered({ catalogFilter: filter = {} }: EcommerceJson, entry: Entry):
   );
 }
 
-/** What visitors read: with the rules of today, and of several variations the lowest. */
+/** Price shown to visitors: with current discounts, and the lowest of several variations. */
 function priceShown(
   context: Context,
   tables: readonly TabelaPrecoJson[],
@@ -228,14 +228,14 @@ function serviceEntry(service: ServicoJson, price: Price, pathOf: CategoryPath):
   };
 }
 
-/** All that is sold online, with today's prices. */
+/** All products sold online, with current prices. */
 function* onlineItems(context: Context, record: EcommerceJson, pathOf: CategoryPath): Generator<Entry> {
   const online = {
     match: { situacao: "ATIVO" },
     conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }],
   };
   const tables = storeTables(context);
-  // Thousands of goods are looked at here: most companies have no rules to ask for.
+  // Check once whether there are any discount rules, since thousands of products are priced here.
   const withRule: typeof withRules = context.records(DescontoSchema).exists({})
     ? withRules
     : (_context, price) => price;
@@ -373,7 +373,7 @@ export function findItems(
   };
 }
 
-/** What a rule takes off one piece, for whoever comes by. */
+/** Discount for any visitor who buys one piece. */
 function withRules(
   context: Context,
   { price, original }: Price,
@@ -394,11 +394,11 @@ const isNew = (createdAt = "") => Date.parse(createdAt) > Date.now() - NEW_DAYS 
 
 interface Reading {
   tables?: readonly TabelaPrecoJson[];
-  /** Lists do without the long texts. */
+  /** For lists, which leave out long texts. */
   isListed?: boolean;
 }
 
-/** An item as visitors see it; nothing when the store does not offer it. */
+/** A product as visitors see it; nothing if the store does not offer it. */
 export function readItem(
   context: Context,
   record: EcommerceJson,
@@ -415,11 +415,11 @@ export function readItem(
     : readService(context, id, isListed, rated);
 }
 
-/** What the product's page tells beside the price; lists do without the long texts. */
+/** Texts for the product's page; lists leave out the long ones. */
 function textsOf({ descricao, ecommerce = {} }: ProdutoJson, isListed: boolean): StoreItemJson["ecommerce"] {
   const { slug, featured, shortDescription, metaTitle, metaDescription, videoUrl, highlights } = ecommerce;
   if (isListed) return { slug, featured, shortDescription };
-  // The product's own form writes this one.
+  // This text is edited in the product's own form.
   const fullDescription = descricao || ecommerce.fullDescription;
   return { slug, featured, shortDescription, fullDescription, metaTitle, metaDescription, videoUrl, highlights };
 }
@@ -468,7 +468,7 @@ function readProduct(
   };
 }
 
-/** Lists bring the pictures along: the item's page shows them at once, and nothing moves when the rest comes. */
+/** Include pictures in lists, so that the product's page shows them at once. */
 const listedMedia = (media: readonly ProdutoMediaJson[]): ProdutoMediaJson[] =>
   media.length > 1
     ? media

@@ -1,4 +1,4 @@
-/** Visitors pay here: carts of the store, and documents that the company sent a link to. */
+/** The public checkout, for carts of the store and documents with a payment link. */
 import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import {
@@ -78,7 +78,7 @@ interface Address {
   deviceId?: string;
 }
 
-/** Pages read the text of a refusal as `error`. */
+/** Add `error`, in which the pages expect the message. */
 const readable = (failure: unknown) =>
   failure instanceof Refusal
     ? new Refusal(failure.status, failure.code, failure.message, failure.details, {
@@ -103,18 +103,18 @@ function checkoutRule<I extends DescMessage, O extends DescMessage>(
 
 const isPending = ({ situacao }: PedidoJson) => situacao === "PENDENTE";
 
-/** The total never grows without a word: somebody else may have used the last coupon meanwhile. */
+/** Warns if the total has increased because a coupon is no longer available. */
 const withLostCoupon = (data: CheckoutDataJson, before: PedidoJson, now: PedidoJson, why: string): CheckoutDataJson =>
   before.cupomAplicado && !now.cupomAplicado
     ? { ...data, notice: `O cupom ${before.cupomCodigo} ${why}, e o desconto saiu do total.` }
     : data;
 
-// --- Looking at it
+// --- Reading the checkout
 
 rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { store, caller }) => {
   try {
     const { context, order } = findCheckout(store, org, pedidoId);
-    // What a card's gateway decided and nobody heard of counts first.
+    // Check for a card payment whose answer was lost.
     const unsure = isPending(order)
       ? context
           .records(TransactionSchema)
@@ -133,7 +133,7 @@ rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { sto
   }
 });
 
-// --- What the customer types
+// --- The customer's data
 
 const shortened = /\*\*\*/;
 
@@ -144,9 +144,9 @@ function demandPerson({ nome = "", cpfCnpj = "", email = "" }: CheckoutPersonJso
 }
 
 /**
- * The customer as he typed himself. Somebody with his CPF may be in the register already: for the staff he is linked, and
- * neither shown nor changed. Only who has signed in is sure to be that person: whoever has an account with a CPF need not be
- * its owner either, and does not get to see what others buy with it.
+ * Stores the customer as he typed himself. If the CPF is in the register, he is linked for the staff, but the person is neither shown nor
+ * changed. Only a signed-in customer is certain: even an account with that CPF may not belong to its owner, and must not show him others'
+ * purchases.
  */
 function typedPerson(
   context: Context,
@@ -160,7 +160,7 @@ function typedPerson(
       .map(([name, value]) => [name, String(value).trim()]),
   );
   const person: PedidoPessoaJson = { ...known, ...clean };
-  // A store that sells to its customers alone sells to the account.
+  // A store that sells only to accounts uses the account's person.
   if (sellsToAccounts && buyer?.personId)
     return {
       ...person,
@@ -230,7 +230,7 @@ function chosenDelivery(
   };
 }
 
-/** Stores what was typed. Another browser than the customer's own changes nothing of his: it has not even seen it. */
+/** Stores typed data. Only the customer's own browser may change them. */
 function withTyped(
   { context, order, store }: Checkout,
   { deviceId, pessoa, delivery }: Pick<CheckoutPaymentRequestJson, "deviceId" | "pessoa" | "delivery">,
@@ -304,7 +304,7 @@ checkoutRule(StoreCheckoutService.method.shipping, ({ cep = "" }, { order, store
 
 // --- Paying
 
-/** The document as it can be paid now, with all that was typed. Whatever stands in the way is told before anything is charged. */
+/** Prepares the document for payment with all typed data; refuses if anything prevents it, before a charge is made. */
 function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson): PedidoJson {
   const { context, store } = checkout;
   const label = documentLabel(checkout.order);
@@ -376,7 +376,7 @@ checkoutRule(StoreCheckoutService.method.boleto, (request, checkout) => {
   return { status: "success", url: charge.url, transactionId: charge.id };
 });
 
-// Of two cards for the last piece, the one that comes second is refused before it is charged, also on the gateway's own page.
+// Check the stock right before a card is charged, so that only one buyer pays for the last piece.
 beforeCards((context, { originId = "" }) => {
   const order = orders(context).find(originId);
   const store = order?.tipo === "cart" ? storeOfOrder(context, order) : undefined;
@@ -440,7 +440,7 @@ checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {
     throw invalid("Esta loja recebe o pagamento on-line.", "formaPagamentoId");
   }
   const { offline, waitsFor } = visitOf(context, checkout.order.id);
-  // A second tap, or a second try after a lost answer.
+  // It is confirmed already: a double click, or a retry after a lost answer.
   if (offline && !waitsFor) return { status: "offline_confirmed", message: offline };
   return context.transaction(() => {
     const cart = demandPayable(checkout, request);
@@ -455,7 +455,7 @@ rule(StoreCheckoutService.method.confirm, ({ token, deviceId }, { store: db, cal
   try {
     const { orgId, id } = openOrderLink(db, token);
     const { context, order, store } = findCheckout(db, orgId, id, caller);
-    // Opened again, the link shows the order that it has made.
+    // The link was opened before: show its order.
     if (order.tipo === "cart" && isPending(order) && store)
       context.transaction(() => {
         demandReady(context, order, store);
@@ -467,7 +467,7 @@ rule(StoreCheckoutService.method.confirm, ({ token, deviceId }, { store: db, cal
   }
 });
 
-// --- Addresses that bring their items along
+// --- Links that put items into a cart
 
 rule(
   StoreCheckoutService.method.prepare,
@@ -516,7 +516,7 @@ rule(
   },
 );
 
-// --- What follows from an order
+// --- After an order
 
 const sold = defineEvent({
   key: "vendas.loja.pedido",
@@ -527,7 +527,7 @@ const sold = defineEvent({
   hasGroups: true,
 });
 
-/** Paid for, and not there: somebody has to call the customer or the supplier. */
+/** Items that were paid but are not in stock, about which the staff must tell customer or supplier. */
 function missingGoods(context: Context, { produtos = [] }: PedidoJson): string[] {
   return produtos.flatMap(({ produtoId = "", variationProductId, nome = "" }) =>
     freeOf(context, variationProductId || produtoId) < 0 ? nome : [],
@@ -576,7 +576,7 @@ joinSales("store", {
     if (!isFromStore(order) || order.tipo === "cart") return;
     if (!before && order.convertidoDeId) {
       const visit = visitOf(context, order.convertidoDeId);
-      // Where the staff made the order, its buyer has nothing left to confirm.
+      // If the staff converted the cart, the buyer need not confirm it.
       keepVisit(context, order.id!, visit.waitsFor ? { ...visit, offline: CONFIRMED, waitsFor: "" } : visit);
       context.afterwards(() => tell(new Context(context.store, { orgId: context.orgId }), order.id!));
     }

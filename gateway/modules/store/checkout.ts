@@ -1,4 +1,4 @@
-/** What a payer sees of the document that he pays, and what the company keeps about his visit. */
+/** Public data of a checkout, and what is stored about the visit. */
 import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -33,21 +33,21 @@ import { delivers, handsOver } from "./shipping.ts";
 
 const VISIT = "gateway.CheckoutVisit";
 
-/** What a document's checkout has to remember, beside the document. */
+/** Data of a checkout that are stored beside the document. */
 export interface Visit {
-  /** The browser in which the customer typed his data: it alone reads them in full. */
+  /** Id of the browser in which the customer typed his data, and which alone can read them in full. */
   deviceId?: string;
-  /** Another browser, in which somebody said where the goods go because the customer had not. */
+  /** Id of another browser that has set the delivery address, if the customer had not. */
   deliveryDeviceId?: string;
-  /** What the buyer was told, where he pays at the pickup or on delivery. */
+  /** Message to a buyer who pays at the pickup or on delivery. */
   offline?: string;
-  /** The e-mail to which the link went that makes an order of it; until then it is a cart. */
+  /** E-mail address to which the confirmation link was sent; until it is opened, the cart is no order. */
   waitsFor?: string;
-  /** Where another system wants to hear of the payment. */
+  /** Address of another system to notify of the payment. */
   callbackUrl?: string;
-  /** Carts that were split off from this one to be paid by themselves. */
+  /** Ids of carts that were split off for separate payment. */
   parts?: string[];
-  /** The payment method that he has chosen. */
+  /** Id of the chosen payment method. */
   paymentId?: string;
 }
 
@@ -61,7 +61,7 @@ export const keepVisit = (context: Context, id: string, visit: Visit): void =>
 export interface Checkout {
   context: Context;
   order: PedidoJson;
-  /** Of a document that came from one. */
+  /** The store, for documents that come from one. */
   store?: EcommerceJson;
 }
 
@@ -79,7 +79,7 @@ export function storeOfOrder(context: Context, order: PedidoJson): EcommerceJson
     : undefined;
 }
 
-/** The document behind the two ids of the address; what has become another one leads there. */
+/** Finds a document by the ids in the address; a converted or merged one leads to its successor. */
 export function findCheckout(
   store: Store,
   orgId = "",
@@ -93,10 +93,10 @@ export function findCheckout(
   return { context, order, store: storeOfOrder(context, order) };
 }
 
-/** What the page says of an order that is paid at the pickup or on delivery. */
+/** Message for orders that are paid at the pickup or on delivery. */
 export const CONFIRMED = "Pedido confirmado. O pagamento será realizado na retirada ou na entrega.";
 
-/** What the page says until its buyer has made an order of the cart. */
+/** Message until the buyer has confirmed the order. */
 export const waitingText = (address: string): string =>
   `Falta confirmar: enviamos um link para ${address}. O pedido só vale, e os itens só ficam separados, depois que você o abrir.`;
 
@@ -106,7 +106,7 @@ const words = (text: string, shorten: (word: string) => string) =>
   text.split(" ").filter(Boolean).map(shorten).join(" ");
 const first = (count: number) => (word: string) => `${word.slice(0, count)}***`;
 
-/** Enough for the customer to know himself, too little for anybody else. */
+/** Shortens personal data, so that only the customer himself recognises them. */
 export function masked({
   nome = "",
   email = "",
@@ -132,7 +132,7 @@ export function masked({
 const isEmpty = ({ nome, cpfCnpj, email, telefone }: CheckoutPersonJson = {}) =>
   !nome && !cpfCnpj && !email && !telefone;
 
-/** Whether this browser may read and change the customer's data: it has typed them, or there are none yet. */
+/** Whether this browser may read and change the customer's data: if it has typed them, or there are none. */
 export const isOwner = (context: Context, { id, pessoa }: PedidoJson, deviceId = ""): boolean =>
   isEmpty(pessoa) || (Boolean(deviceId) && visitOf(context, id).deviceId === deviceId);
 
@@ -142,7 +142,7 @@ export const hasDeliveryChoice = ({ delivery }: PedidoJson): boolean =>
 const knowsPlace = (context: Context, order: PedidoJson, deviceId = ""): boolean =>
   isOwner(context, order, deviceId) || (Boolean(deviceId) && visitOf(context, order.id).deliveryDeviceId === deviceId);
 
-/** Whoever was sent the link of a cart can pay it: what its customer has not chosen, he chooses. */
+/** Whether this browser may choose the delivery: also for others who pay the cart, if the customer has not chosen. */
 export const mayChooseDelivery = (context: Context, order: PedidoJson, deviceId?: string): boolean =>
   !hasDeliveryChoice(order) || knowsPlace(context, order, deviceId);
 
@@ -197,9 +197,9 @@ function publicOrder(
 
 // --- Payment
 
-/** In the order in which they are offered. */
+/** Types of online payment, in the order of the page. */
 const online = ["PIX", "CARTAO CREDITO", "BOLETO"];
-/** What people hand over at the counter or at their door. */
+/** Types of payment at the counter or on delivery. */
 const atPickup = new Set(["DINHEIRO", "CARTAO DEBITO", "CARTAO CREDITO", "PIX"]);
 export const OFFLINE = "offline";
 
@@ -210,7 +210,7 @@ export const isHosted = ({ integration }: PaymentMethodJson): boolean =>
   !integration?.publicKey ||
   (integration.modalidadeCartao ?? "MODALIDADE_CARTAO_TRANSPARENTE") !== "MODALIDADE_CARTAO_TRANSPARENTE";
 
-/** A time that a customer has booked is given back before he could pay a boleto. */
+/** Whether the document expires before a boleto could be paid, such as a reserved appointment. */
 function endsBefore({ tipo, origem, agendaEventId, transactionsOnline }: PedidoJson, due: Day): boolean {
   const until = transactionsOnline?.paymentLinkExpirationDate;
   return (
@@ -218,7 +218,7 @@ function endsBefore({ tipo, origem, agendaEventId, transactionsOnline }: PedidoJ
   );
 }
 
-/** What the page offers. A payment from it may name nothing else: the till's own methods have other discounts. */
+/** Whether the payment method is offered here; others, such as those of the till, have other discounts. */
 const isOffered = (order: PedidoJson, method: PaymentMethodJson): boolean =>
   Boolean(method.disponivelCheckout) &&
   Number(method.valorVendaMaiorQue ?? 0) <= Number(order.valorTotal ?? 0) &&
@@ -337,7 +337,7 @@ function pendingOf(context: Context, id = "") {
   };
 }
 
-/** Why a cart cannot be paid as it stands. */
+/** Why a cart cannot be paid yet. */
 function obstacleOf(order: PedidoJson, store: EcommerceJson | undefined, short: Map<string, string>): string {
   if (order.situacao !== "PENDENTE" || order.tipo !== "cart" || !store) return "";
   if (!store.enabled) return "Esta loja está desativada no momento.";
@@ -347,7 +347,7 @@ function obstacleOf(order: PedidoJson, store: EcommerceJson | undefined, short: 
   return shortageText(order, short);
 }
 
-/** Only documents of the staff are paid in parts, where the company wants that. */
+/** Whether the document can be paid in parts: only those of the staff, if the company allows it. */
 export const mayPayPart = (context: Context, order: PedidoJson): boolean =>
   !isFromStore(order) && Boolean(context.records(ConfigSchema).find(context.orgId)?.checkout?.allowPartial);
 

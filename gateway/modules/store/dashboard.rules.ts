@@ -1,4 +1,4 @@
-/** How the company's online stores do within a period. */
+/** Dashboard of the online stores. */
 import {
   EcommerceDashboardService,
   type DashboardAlertJson,
@@ -25,7 +25,7 @@ import { usableStocks } from "../stock/shared/batches.ts";
 const STORE = "APP_TYPE_STORE";
 const ABANDONED_AFTER = 3_600_000;
 
-/** From the first moment of the period to its last one. */
+/** Start and end of the period. */
 function spanOf({ from, to }: PeriodRequestJson): { from: string; to: string } {
   const bound = (day: string | undefined, side: "start" | "end", otherwise: number): string => {
     const span = day ? daySpan(day) : { start: otherwise, end: otherwise };
@@ -39,12 +39,12 @@ const conditionsOf = (period: PeriodRequestJson) => within("createdAt", spanOf(p
 interface Sold {
   order: PedidoJson;
   at: string;
-  /** Below zero for what came back. */
+  /** Amount; negative for returns. */
   cents: Cents;
   returned?: DevolucaoJson;
 }
 
-/** What the stores have sold: orders that were paid, and what came back of them. Those of the counter are not even read. */
+/** Paid orders of the stores, and their returns. Sales at the counter are not read. */
 function* sales(context: Context, period: PeriodRequestJson): Generator<Sold> {
   const span = spanOf(period);
   const closed = orders(context).iterate({
@@ -124,7 +124,7 @@ function alertsOf(context: Context, abandoned: number): DashboardAlertJson[] {
   return alerts.filter((alert) => alert !== false);
 }
 
-/** Days without a sale belong to the picture too. */
+/** Adds the days without sales. */
 function withQuietDays<Figures>(
   days: Map<string, Figures>,
   { from, to }: PeriodRequestJson,

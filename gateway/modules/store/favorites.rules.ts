@@ -1,4 +1,4 @@
-/** Hearts: a browser marks products, and may say whom to tell. */
+/** Favourites of visitors: a browser marks products, and can leave a contact for notifications. */
 import { StoreService, type StoreFavoriteJson } from "#schema/ecommerce/store_pb.js";
 import { FavoriteSchema, FavoriteService, type FavoriteProductJson } from "#schema/favorite/favorite_pb.js";
 import { demandPace } from "../../core/access/attempts.ts";
@@ -50,7 +50,7 @@ storeRule(
     else if (active) {
       const item = readItem(context, record, "product", productId, { isListed: true });
       if (!item) throw notFound("Este item não está mais à venda.");
-      // Browsers name themselves: one person could fill the list of the staff.
+      // Rate limit by network address, since browsers choose their own ids.
       demandPace(`favorites ${context.orgId} ${context.caller.ip}`, 60, {
         minutes: 10,
         text: "Muitos favoritos em pouco tempo. Espere alguns minutos e marque o próximo.",
@@ -68,7 +68,7 @@ storeRule(
         ...contact,
       });
     }
-    // A browser has one contact, for all that it marked; taken back there, it is gone here.
+    // Each browser has one contact for all its favourites; removing it removes it everywhere.
     const others = favorites(context).list({ match: { deviceId }, limit: MOST });
     for (const one of others)
       if ((one.email ?? "") !== email || (one.phone ?? "") !== phone)

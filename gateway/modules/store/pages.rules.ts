@@ -1,4 +1,4 @@
-/** Store pages have a start page of their own: small, and with the store's name on it from the first moment. */
+/** Start page of the stores: small, and with the store's name from the beginning. */
 import type { IncomingMessage } from "node:http";
 import { Context } from "../../core/context.ts";
 import { defineStartPage, escapeHtml } from "../../core/pages.ts";
@@ -9,7 +9,7 @@ import { findItems, readItem } from "./catalogue.ts";
 import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
 import { storeConfig } from "./store.rules.ts";
 
-/** The store whose own address this is. */
+/** Name of the store to which the address belongs. */
 function ownStore(store: Store, { headers }: IncomingMessage): string {
   const { orgId, domain } = resolveHost(new Context(store), headers.host ?? "") ?? {};
   return domain?.usageType === "DOMAIN_USAGE_TYPE_STORE" ? slugOfStore(store, orgId!, domain.targetRef) || "-" : "";
@@ -31,7 +31,7 @@ defineStartPage({
     const { storeFavicon, storeInfo, theme, enabled } = place.record;
     const isLive = enabled && !request.url?.includes("preview=1");
     const item = isLive ? namedItem(place, path) : undefined;
-    // Search engines and messengers show a product by these.
+    // Metadata for search engines and messengers.
     const storeTitle = place.record.metaTitle || storeInfo?.storeName || "Loja";
     const title = item
       ? `${item.ecommerce?.metaTitle || item.nome} · ${storeInfo?.storeName || storeTitle}`
@@ -43,7 +43,7 @@ defineStartPage({
       metaDescription && `<meta name="description" content="${escapeHtml(metaDescription)}">`,
       `<link rel="icon" href="${escapeHtml(storeFavicon || "data:,")}">`,
       theme?.colors?.primary && `<meta name="theme-color" content="${escapeHtml(theme.colors.primary)}">`,
-      // What the page would ask for first, so that it shows products at once. The preview has a catalogue of its own.
+      // Include the first data of the page, so that products appear at once. The preview has its own catalogue.
       isLive &&
         json("store", {
           slug: place.record.storeSlug,
@@ -58,11 +58,11 @@ defineStartPage({
     const { catalogDisplayConfig, embedSites = [] } = placeOf(request, path, store)?.record ?? {};
     const isEmbedded = catalogDisplayConfig?.layoutMode === "CATALOG_LAYOUT_MODE_EMBEDDED";
     const frames = { "frame-ancestors": isEmbedded ? embedSites.join(" ") : "" };
-    // Chat and analytics are other people's scripts: they run on an address that serves the store alone.
+    // Allow third-party scripts for chat and analytics only on the store's own address.
     const slug = ownStore(store, request);
     const record = slug ? findStoreBySlug(store, slug)?.record : undefined;
     if (!record?.enableChat && !record?.googleAnalyticsId && !record?.facebookPixelId) return frames;
-    // Our own chat comes from the address of the system.
+    // Our own chat is loaded from the system's address.
     const chat = siteChatOrigin();
     return {
       ...frames,
@@ -78,7 +78,7 @@ const isHome = (request: IncomingMessage, path: string) =>
   path === "/" || /^\/loja\/[^/]+\/?$/.test(path) || request.url === "/";
 const firstProducts = ({ context, record }: StorePlace) =>
   findItems(context, record, "product", { limit: 12, page: 1, featured: true }).items;
-/** People come from a search or a message straight to one item. */
+/** The product in the address, to which searches and messages often link. */
 function namedItem({ context, record }: StorePlace, path: string) {
   const [, kind, id = ""] = /^(?:\/loja\/[^/]+)?\/(produto|servico)\/(\w+)(?:\/[^/]*)?\/?$/.exec(path) ?? [];
   return kind ? readItem(context, record, kind === "produto" ? "product" : "service", id) : undefined;

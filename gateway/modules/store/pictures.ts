@@ -1,4 +1,4 @@
-/** Drawn pictures of what the sample companies sell, so that their stores look like stores. */
+/** Draws product pictures for the sample stores. */
 import { mix, writePng, type Color, type Painter } from "../../core/samples/picture.ts";
 
 const SIZE = [480, 480] as const;
@@ -7,10 +7,10 @@ const clamp = (value: number) => Math.min(1, Math.max(0, value));
 
 type Part = readonly [color: Color, cx: number, cy: number, width: number, height: number, radius: number];
 
-/** As `Math.hypot`, which takes many times as long: a picture asks for it a million times. */
+/** Faster than `Math.hypot`, which matters for a million points. */
 const distance = (x: number, y: number) => Math.sqrt(x * x + y * y);
 
-/** How far a point lies outside of a rectangle with round corners. */
+/** Distance of a point from a rectangle with rounded corners. */
 const outside = (x: number, y: number, [, cx, cy, width, height, radius]: Part) => {
   const dx = Math.abs(x - cx) - width / 2 + radius;
   const dy = Math.abs(y - cy) - height / 2 + radius;
@@ -20,7 +20,7 @@ const outside = (x: number, y: number, [, cx, cy, width, height, radius]: Part) 
 const white: Color = [255, 255, 255];
 const dark: Color = [52, 48, 44];
 
-/** Parts on a light ground, the later ones in front, each a little lighter on its left. */
+/** Draws shapes on a light background, from back to front. */
 function still(ground: Color, parts: readonly Part[]): Painter {
   const [top, bottom, shadow] = [mix(ground, white, 0.75), mix(ground, white, 0.45), mix(ground, dark, 0.35)];
   const painted = parts.map((part) => ({
@@ -133,7 +133,7 @@ const colors: Record<string, Color> = {
 
 const drawn = new Map<string, Buffer>();
 
-/** "pote-mel"; nothing for a name that stands for no picture. */
+/** Draws a picture by name, such as "pote-mel"; nothing for an unknown one. */
 export function drawSample(name: string): Buffer | undefined {
   const [shape = "", color = ""] = name.split("-");
   const [drawing, own] = [

@@ -1,4 +1,4 @@
-/** What customers say about items: read by the staff first, then by everybody. */
+/** Product reviews by customers, which are published after the staff has approved them. */
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
@@ -64,7 +64,7 @@ rule(ReviewService.method.create, ({ review = {} }, context) => {
 rule(ReviewService.method.update, ({ id, review = {}, updateMask }, context) => {
   const stored = reviews(context).get(id || review.id || "");
   const next = changed(ReviewSchema, stored, review, updateMask);
-  // What was said of an item that is gone may still be corrected.
+  // Accept a deleted product if it was not changed.
   const isSameItem = next.targetId === stored.targetId && next.targetType === stored.targetType;
   return {
     review: reviews(context).update(stored.id!, checked(context, next, isSameItem ? stored.targetName : undefined)),
@@ -177,7 +177,7 @@ interface Bought extends Record<string, string> {
   email: string;
 }
 
-/** The order in which the item was bought. A link that has ended, or was sent for other items, makes an ordinary review of it. */
+/** Id of the order in which the item was bought. With an expired link, or for another item, it becomes an ordinary review. */
 function boughtIn(context: Context, token: string, targetId: string): string {
   try {
     const bought = token ? openLink<Bought>(context.store, PURPOSE, token) : undefined;
@@ -220,7 +220,7 @@ storeRule(
     const orderId = boughtIn(context, reviewToken, targetId);
     if (orderId && reviews(context).exists({ match: { orderId, targetId } }))
       throw new Refusal(409, "JA_AVALIADO", "Você já avaliou este item. Obrigado!");
-    // Whoever bought may say something of each item at once; the staff read all of them, and hear of each.
+    // Limit only reviews without a purchase.
     if (!orderId)
       demandPace(`reviews ${context.orgId} ${context.caller.ip}`, 5, {
         minutes: 10,
@@ -253,7 +253,7 @@ storeRule(
 
 const VOTE = "gateway.ReviewVote";
 
-/** One vote for each browser; who changes his mind moves it. */
+/** Each browser has one vote, which it can change. */
 storeRule(StoreService.method.voteReview, ({ id = "", like = false, deviceId = "" }, { context }) => {
   if (!deviceId) throw invalid("Não foi possível registrar o seu voto neste navegador.", "deviceId");
   return context.transaction(() => {
@@ -268,7 +268,7 @@ storeRule(StoreService.method.voteReview, ({ id = "", like = false, deviceId = "
       count(review.dislikes, before === false, !like),
     ];
     if (before === like) return { likes: review.likes, dislikes: review.dislikes };
-    // Browsers name themselves, and one person could be hundreds of them.
+    // Rate limit by network address, since browsers choose their own ids.
     if (before === undefined)
       demandPace(`votes ${context.orgId} ${context.caller.ip}`, 10, {
         minutes: 10,
@@ -280,7 +280,7 @@ storeRule(StoreService.method.voteReview, ({ id = "", like = false, deviceId = "
   });
 });
 
-// --- Asking for them
+// --- Requests for reviews
 
 const MOST_MAILS = 10;
 

@@ -1,4 +1,4 @@
-/** What it costs to bring a document's goods to a postcode: the store's own zones, and the postal service. */
+/** Delivery prices by postal code: the store's own zones, and the postal service. */
 import type { CorreiosJson, EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { ShippingOptionJson } from "#schema/ecommerce/store_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -6,7 +6,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 
 export const cepDigits = (cep = ""): string => cep.replace(/\D/g, "");
 
-/** First postcode of each state's range, in their order; some states have several. */
+/** First postal code of each range with its state; some states have several ranges. */
 const ranges: [from: number, state: string][] = [
   [1000, "SP"],
   [20000, "RJ"],
@@ -46,7 +46,7 @@ const stateOfCep = (cep: string): string =>
 const regions = ["SP RJ ES MG", "PR SC RS", "DF GO MT MS TO", "BA SE PE AL PB RN CE PI MA", "PA AP AM RR AC RO"];
 const regionOf = (state: string) => regions.findIndex((states) => states.includes(state));
 
-/** Within the state, within the region, beyond it. */
+/** Prices within the state, within the region, and beyond. */
 const services: Record<string, { name: string; base: number[]; perKilo: number[]; days: number[] }> = {
   PAC: { name: "PAC", base: [18.5, 24.9, 32.9], perKilo: [2.1, 4.2, 7.8], days: [5, 7, 10] },
   SEDEX: { name: "SEDEX", base: [24.9, 38.9, 58.9], perKilo: [3.4, 7.9, 14.5], days: [1, 2, 4] },
@@ -78,7 +78,7 @@ export const delivers = ({ delivery }: EcommerceJson): boolean =>
   delivery?.deliveryType !== "DELIVERY_TYPE_PICKUP" &&
   delivery?.deliveryType !== "DELIVERY_TYPE_NONE" &&
   Boolean(delivery?.zones?.length || delivery?.correios?.enabled);
-/** With neither zones nor the postal service, goods can only be picked up. */
+/** Whether the store delivers; without zones and postal service, goods can only be picked up. */
 export const handsOver = (store: EcommerceJson): boolean =>
   store.delivery?.deliveryType !== "DELIVERY_TYPE_NONE" &&
   (store.delivery?.deliveryType !== "DELIVERY_TYPE_DELIVERY" || !delivers(store));

@@ -1,4 +1,4 @@
-/** The public side of the online stores: whoever comes by looks at the catalogue and fills his cart. */
+/** Public API of the online stores: catalogue and carts. */
 import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -44,7 +44,7 @@ import { catalogueOf, findItems, readItem } from "./catalogue.ts";
 import { shippingOptions } from "./shipping.ts";
 import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
 
-/** Store pages read the text of a refusal as `error`. */
+/** Add `error`, in which store pages expect the message. */
 const readable = ({ status, code, message, details, more }: Refusal) =>
   new Refusal(status, code, message, details, { error: message, ...more });
 
@@ -55,7 +55,7 @@ function open(store: Store, slug: string | undefined): StorePlace {
   return place;
 }
 
-/** An operation on an open store, in the name of its company, with nobody signed in. */
+/** Defines a public operation on an open store, which runs for its company without a user. */
 export function storeRule<I extends DescMessage, O extends DescMessage>(
   method: DescMethodUnary<I, O>,
   run: (request: MessageJsonType<I>, place: StorePlace) => MessageJsonType<O>,
@@ -63,7 +63,7 @@ export function storeRule<I extends DescMessage, O extends DescMessage>(
   rule(method, (request, { store, caller }) => {
     try {
       const { context, record } = open(store, (request as { slug?: string }).slug);
-      // The address counts where guesses are slowed down.
+      // Keep the network address, by which rate limits count.
       Object.assign(context.caller, { ip: caller.ip });
       return run(request, { context, record });
     } catch (error) {
@@ -74,7 +74,7 @@ export function storeRule<I extends DescMessage, O extends DescMessage>(
 
 // --- The store itself
 
-/** What visitors may know of its settings. */
+/** The store's settings that are public. */
 function publicRecord(record: EcommerceJson): EcommerceJson {
   const { delivery, catalogFilter: _1, fields: _2, domainId: _3, ...shown } = record;
   return {
@@ -134,13 +134,13 @@ itemRule(StoreService.method.service, "service");
 
 // --- The cart
 
-/** A cart begins with its first item. */
+/** Creates a cart, together with its first item. */
 export function newCart(
   context: Context,
   store: EcommerceJson,
   { deviceId = "", tracking, ...more }: { deviceId?: string; tracking?: PedidoTrackingJson } & PedidoJson,
 ): PedidoJson {
-  // Each has a number of its own, and stays in the list of the staff.
+  // Rate limit: each cart uses a number, and stays in the staff's list.
   demandPace(`carts ${context.orgId} ${context.caller.ip}`, 60, {
     text: "Muitos carrinhos em pouco tempo. Espere um minuto e tente de novo.",
   });
@@ -157,7 +157,7 @@ export function newCart(
 
 storeRule(StoreService.method.cart, ({ cartId }, { context, record }) => {
   const cart = cartOf(context, record, cartId);
-  // Prices may have changed since the visitor was here.
+  // Show current prices, which may have changed since the last visit.
   return { cart: publicCart(context, record, lookAtCart(context, record, cart)) };
 });
 
@@ -169,7 +169,7 @@ storeRule(
   ) =>
     context.transaction(() => {
       const known = cartId ? cartOf(context, record, cartId) : undefined;
-      // One that was paid meanwhile is followed by a new one.
+      // If the cart was paid meanwhile, start a new one.
       const cart = known?.situacao === "PENDENTE" ? known : newCart(context, record, { deviceId, tracking });
       return {
         cart: publicCart(
@@ -222,7 +222,7 @@ storeRule(StoreService.method.clearCart, ({ cartId }, { context, record }) => ({
   ),
 }));
 
-/** Some lines of a cart become one of their own. */
+/** Moves some lines of a cart into a new one. */
 function splitCart(
   { context, record }: StorePlace,
   { cartId, selections = [] }: SplitCartRequestJson,
@@ -241,7 +241,7 @@ function splitCart(
     servicos: stored.servicos?.filter((line) => !servicos.some(({ id }) => id === line.id)),
   }));
   const { pessoa, tracking, deviceInfo, cupomCodigo } = cart;
-  // The coupon is no new one: where the part is too small for it, it waits as it does in the cart.
+  // Keep the coupon, even if the part is too small for it at present.
   const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa, cupomCodigo });
   return { chosen: changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos })), rest };
 }
@@ -255,7 +255,7 @@ storeRule(StoreService.method.splitCart, (request, place) => {
   }
   return context.transaction(() => {
     const { chosen, rest } = splitCart(place, request);
-    // What can't be paid by itself stays where it can be changed.
+    // Refuse if the part cannot be paid by itself, so that it stays in the cart.
     demandReady(context, chosen, record);
     keepVisit(context, rest.id!, { parts: [...(visitOf(context, rest.id).parts ?? []), chosen.id!] });
     const isEmpty = !rest.produtos?.length && !rest.servicos?.length;
@@ -266,7 +266,7 @@ storeRule(StoreService.method.splitCart, (request, place) => {
   });
 });
 
-/** The lines of both; of the same thing there is one line. */
+/** Joins the lines of two carts, with one line for each item. */
 function joined<L extends PedidoProdutoJson | PedidoServicoJson>(own: readonly L[] = [], more: readonly L[] = []): L[] {
   const itemOf = (line: L) =>
     "servicoId" in line && line.servicoId
@@ -351,7 +351,7 @@ storeRule(StoreService.method.shipping, ({ cartId, cep = "" }, { context, record
   return shippingAnswer(record, cartOf(context, record, cartId), cep);
 });
 
-// --- Who wants to hear from the store
+// --- Notifications for visitors
 
 const slowly = ({ orgId, caller }: Context) =>
   demandPace(`store addresses ${orgId} ${caller.ip}`, 20, {
@@ -400,12 +400,12 @@ followArrivals((context, product) => {
   const alerts = context.records(StockAlertSchema);
   const waiting = alerts.list({ match: { productId: id } });
   if (!waiting.length) return;
-  // Not the catalogue: it is some seconds old, and the item was sold out.
+  // Read the product, not the cached catalogue, in which it is still sold out.
   const shown = variation?.parentId ? context.records(ProdutoSchema).find(variation.parentId) : product;
   if (shown?.situacao !== "ATIVO" || !shown.ecommerce?.availableOnline) return;
   for (const alert of waiting) {
     const slug = slugOfStore(context.store, context.orgId, alert.storeId);
-    // A store that is closed for now would only turn people away: they hear of the next arrival.
+    // While a store is closed, wait: visitors are notified of the next arrival.
     if (slug && !findStoreBySlug(context.store, slug)?.record.enabled) continue;
     alerts.remove(alert.id!);
     const text = `${nome} voltou ao estoque. São poucas unidades: se ainda quiser, garanta a sua.`;

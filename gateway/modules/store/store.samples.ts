@@ -1,4 +1,4 @@
-/** Two stores that are open, with what visitors did there. */
+/** Samples of two open stores, with activity of visitors. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import { EcommerceSchema, type DeliveryJson } from "#schema/ecommerce/ecommerce_pb.js";
@@ -25,7 +25,7 @@ export const demoOnly = true;
 const DAY = 86_400_000;
 const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 
-/** By the first words of a product's name. */
+/** Pictures by the first words of a product's name. */
 const pictures: [start: RegExp, names: string[]][] = [
   [/^(mel|extrato)/i, ["pote-mel", "pote-cafe"]],
   [/^(geleia|goiabada|compota)/i, ["pote-vermelho", "pote-lilas"]],
@@ -69,7 +69,7 @@ interface Special {
   offer?: number;
   stock: number;
 }
-/** What people look for by name when they try the store. */
+/** Products that people search for by name when they try the store. */
 const specials: Special[] = [
   { nome: "Mel de flor de laranjeira 500 g", categoria: "Méis e própolis", price: 27.5, offer: 24.9, stock: 40 },
   { nome: "Vinho tinto da serra 750 ml", categoria: "Vinhos e espumantes", price: 58, stock: 24 },
@@ -105,7 +105,7 @@ function addSpecials(context: Context): ProdutoJson[] {
   });
 }
 
-/** Some of each category, with pictures and words. */
+/** Puts some products of each category online, with pictures and texts. */
 function putOnline(context: Context, dice: Dice): ProdutoJson[] {
   const products = context.records(ProdutoSchema);
   const own = addSpecials(context);
@@ -303,7 +303,7 @@ const sources: PedidoTrackingJson[] = [
   { referrer: "https://www.facebook.com/" },
 ];
 
-/** Carts of the year's sales belong to the store; those that were paid became some of its orders. */
+/** Assigns the year's carts to the store, and some orders to the paid ones. */
 function fillCarts(context: Context, dice: Dice, storeId: string, items: readonly ProdutoJson[]): void {
   const { store, orgId } = context;
   const keep = (order: PedidoJson) =>

@@ -1,4 +1,4 @@
-/** The company's stores as its staff edits them. */
+/** The company's online stores, as the staff edits them. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import {
@@ -28,7 +28,7 @@ import { findStoreBySlug } from "./shared/stores.ts";
 
 const stores = (context: Context) => context.records(EcommerceSchema);
 
-/** Why a name cannot be taken; empty: it can. */
+/** Why a name is not available; empty if it is. */
 function takenBecause(context: Context, slug: string, own = ""): string {
   const fault = slugFault(slug);
   if (fault) return fault;
@@ -50,7 +50,7 @@ const linksOf = ({ banners = [], heroConfig, footerConfig, sections = [] }: Ecom
 ];
 const isPicture = (address = "") => !address || /^(https?:\/\/|\/)/i.test(address);
 
-/** Sites as the browser compares them: who may frame the store decides what buyers are led to. */
+/** Origins of sites that may embed the store, in the browser's form. They could mislead buyers, so they are checked. */
 function siteOrigins(sites: readonly string[]): string[] {
   const origins = sites
     .map((site) => site.trim())
@@ -65,7 +65,7 @@ function siteOrigins(sites: readonly string[]): string[] {
   return [...new Set(origins)];
 }
 
-/** The record as it may be kept: what visitors' browsers will show or follow is looked at here. */
+/** Prepares the record for storing; checks everything that visitors' browsers show or open. */
 function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson): EcommerceJson {
   const storeSlug = normalizeSlug(record.storeSlug);
   const name = record.storeInfo?.storeName?.trim();
@@ -118,7 +118,7 @@ function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson)
   };
 }
 
-/** A domain leads to one store, and a company has one usual store. */
+/** Links the domain to the store, and makes sure that the company has one default store. */
 function follow(context: Context, record: EcommerceJson, stored?: EcommerceJson): EcommerceJson {
   const domains = context.records(DomainSchema);
   if (record.domainId && record.domainId !== stored?.domainId) {
@@ -175,9 +175,9 @@ rule(EcommerceService.method.delete, (request, context, generic) =>
   }),
 );
 
-// --- Files
+// --- Import and export
 
-/** The registers from which a store's filter chooses. Codes of goods mean the same elsewhere, those of other registers count up. */
+/** Registers to which a store's filter refers. Codes of products are valid in other companies, numbers of other registers are not. */
 const chosenFrom = {
   categoryIds: { schema: CategoriaSchema, one: "categoria", many: "categorias" },
   brandIds: { schema: FabricanteSchema, one: "marca", many: "marcas" },
@@ -207,7 +207,7 @@ rule(EcommerceService.method.export, ({ id = "" }, context) => {
 
 const MOST_NAMED = 10;
 
-/** What the file names and this company has as well; the rest is left out, and told by name. */
+/** Keeps references that exist in this company; the others are removed and listed. */
 function withOwnIds(
   context: Context,
   { namedItems = [], ...record }: EcommerceJson,
@@ -250,7 +250,7 @@ rule(EcommerceService.method.import, ({ ecommerce, mode, targetSlug, targetId = 
     });
   }
   let storeSlug = normalizeSlug(targetSlug) || normalizeSlug(record.storeSlug) || "loja";
-  // Whoever names an address is told when it is taken; the file's own gives way.
+  // A typed address that is taken is refused; that of the file is changed.
   while (!targetSlug && takenBecause(context, storeSlug) && !slugFault(storeSlug)) storeSlug = nextSlug(storeSlug);
   return { ecommerce: created(context, { ...record, storeSlug, isDefault: false }), dropped };
 });

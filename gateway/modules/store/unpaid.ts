@@ -1,6 +1,6 @@
 /**
- * Orders that are paid at the counter or at the door. They hold goods for which nobody has paid, so that a stranger could
- * empty the store for everybody: each is a cart until its buyer has shown that he exists, and one network address has few.
+ * Orders to be paid at the pickup or on delivery. They reserve unpaid goods, so strangers could empty the store: the buyer must confirm each by
+ * e-mail, and a network address can have only a few.
  */
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -19,10 +19,10 @@ const PURPOSE = "store-order";
 const KIND = "gateway.UnpaidOrder";
 const MOST = 3;
 const HOUR = 3_600_000;
-/** The link is good for so long; the cart stays a cart, and may be paid in any other way meanwhile. */
+/** Hours for which the confirmation link is valid. Meanwhile the cart can still be paid in another way. */
 const HOURS = 24;
 
-/** How many orders of the visitor's network address nobody has paid. */
+/** Number of unpaid orders from the visitor's network address. */
 function unpaidFrom(context: Context, exceptId: string): number {
   const { store, orgId, caller } = context;
   const isUnpaid = (cartId: string) => {
@@ -38,7 +38,7 @@ function unpaidFrom(context: Context, exceptId: string): number {
   return count;
 }
 
-/** Refuses a further one; from the second on, a person has to ask for it. */
+/** Refuses too many unpaid orders; from the second on a captcha is required. */
 export function countUnpaid(context: Context, cartId: string, captchaToken?: string): void {
   const { store, orgId, caller } = context;
   const count = unpaidFrom(context, cartId);
@@ -57,7 +57,7 @@ export function countUnpaid(context: Context, cartId: string, captchaToken?: str
   store.put(KIND, orgId, { id: cartId, data: { ip: caller.ip ?? "", at: Date.now() } });
 }
 
-/** The cart becomes an order, and its goods are put aside. */
+/** Converts the cart into an order, and reserves its goods. */
 export function placeOrder(context: Context, cartId: string): string {
   orderFromCart(context, cartId, (order) =>
     keepVisit(context, order.id!, { ...visitOf(context, cartId), offline: CONFIRMED, waitsFor: "" }),
@@ -65,14 +65,14 @@ export function placeOrder(context: Context, cartId: string): string {
   return CONFIRMED;
 }
 
-/** Sends the link that makes an order of the cart. What the page says until then is answered. */
+/** Sends the confirmation link; answers the message for the page. */
 export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJson, cart: PedidoJson): string {
   const { id = "", pessoa: { email = "", nome } = {} } = cart;
   const address = email.trim();
   if (!isEmail(address))
     throw invalid("Informe o seu e-mail: enviamos a ele o link que confirma o pedido.", "pessoa.email");
   const message = waitingText(address);
-  // A second tap, or a second try after a lost answer.
+  // The link was sent already: a double click, or a retry after a lost answer.
   if (visitOf(context, id).waitsFor === address) return message;
   keepVisit(context, id, { offline: message, waitsFor: address });
   const token = makeLink(context, PURPOSE, { id }, { days: HOURS / 24, same: id, to: address });
@@ -86,7 +86,7 @@ export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJs
   return message;
 }
 
-/** The cart whose buyer has opened his link. */
+/** Finds the cart of a confirmation link. */
 export const openOrderLink = (store: Store, token?: string): { orgId: string; id: string } => {
   const { context, data } = openLink<{ id: string }>(store, PURPOSE, token);
   return { orgId: context.orgId, id: data.id };

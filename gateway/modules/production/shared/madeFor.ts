@@ -1,4 +1,4 @@
-/** What is being made for sales: shipments load no more of it than is finished. */
+/** What is being made for sales, so that shipments load only finished pieces. */
 import { ProductionOrderSchema, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { linkedOrderIds, saleKey } from "../links.ts";

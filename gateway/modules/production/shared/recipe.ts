@@ -1,4 +1,4 @@
-/** What a product is made of, and for how much of it the stock is enough. */
+/** Recipes of products, and how much can be made from the stock. */
 import type {
   EstimatedInputJson,
   EstimateResponseJson,
@@ -17,7 +17,7 @@ import { stockLimits } from "../../products/shared/stockLimits.ts";
 import { isStandard, stockLocation } from "../../stock/shared/locations.ts";
 import { usableStock } from "../../stock/shared/batches.ts";
 
-/** The product, if it can be made here. Whoever names the inputs needs no recipe. */
+/** The product; refuses if it cannot be made here. With given inputs no recipe is needed. */
 export function madeProduct(context: Context, productId = "", { withInputs = false } = {}): ProdutoJson {
   const product = productId ? context.records(ProdutoSchema).find(productId) : undefined;
   if (!product) throw invalid("Escolha o produto a produzir.", "productId");
@@ -37,11 +37,11 @@ export function madeProduct(context: Context, productId = "", { withInputs = fal
   return product;
 }
 
-/** How much of a part production takes, with what it loses of it. */
+/** The quantity of a part, including production losses. */
 export const withLoss = ({ quantidade = 0, perdaPercentual = 0 }: ComposicaoItemJson): number =>
   quantidade * (1 + perdaPercentual / 100);
 
-/** What one unit is worth: its average cost, or what the register says where nothing has come in yet, or else its parts. */
+/** Cost of a unit: the average, or without any entry that of the register, else that of its parts. */
 export function costOf(context: Context, product: ProdutoJson, path: readonly string[] = []): number {
   const known = product.custoMedio || custoNaReceita(product);
   if (known || !product.composto || path.includes(product.id!)) return known;
@@ -52,7 +52,7 @@ export function costOf(context: Context, product: ProdutoJson, path: readonly st
   return round(total / rendimentoDe(product), 6);
 }
 
-/** A location by its name; the standard one comes into being when it is first needed. */
+/** Finds a location by name; the standard one is created when first needed. */
 export function locationNamed(context: Context, name = "") {
   const wanted = name.trim().toUpperCase();
   if (!wanted || isStandard({ nome: wanted })) return stockLocation(context);
@@ -65,7 +65,7 @@ export function locationNamed(context: Context, name = "") {
 }
 
 interface Place {
-  /** The products in which this one stands, to notice a recipe that contains itself. */
+  /** The products around this one, to detect a recipe that contains itself. */
   path: readonly ProdutoJson[];
   factor: number;
 }
@@ -89,11 +89,11 @@ function collect(
     if (here.some(({ id }) => id === input.id))
       throw invalid(`A composição de ${input.nome} contém o próprio produto. Corrija a ficha técnica.`, "productId");
     const quantityPerUnit = (factor * withLoss(part)) / rendimentoDe(product);
-    // Walked in any case: a circle further down must not go unnoticed either.
+    // Always go down to the last level, to detect circles there too.
     const inner = input.composto
       ? collect(context, input, explode, { path: here, factor: quantityPerUnit }, stockId)
       : [];
-    // A kit is never in stock itself.
+    // A kit is never in stock itself, so use its parts.
     if (inner.length && (explode || !input.composicaoFixa)) return inner;
     return [
       {
@@ -101,7 +101,7 @@ function collect(
         productName: input.nome,
         productCode: ownCode(input),
         unit: input.un,
-        // 25 kg for 33 kg of bread are 50 kg for 66, to the gram.
+        // Keep many decimals: 25 kg for 33 kg of bread must be exactly 50 kg for 66.
         quantityPerUnit: round(quantityPerUnit, 10),
         availableStock: usableStock(context, input, stockId),
         minStock: stockLimits(context)(input).minimum,
@@ -113,7 +113,7 @@ function collect(
   });
 }
 
-/** Without a location, what all of them hold counts. */
+/** Estimates inputs, cost and the possible quantity. Without a location, all stock counts. */
 export function estimate(
   context: Context,
   product: ProdutoJson,
@@ -127,7 +127,7 @@ export function estimate(
     return perUnit > 0 ? Math.max(0, rows[0].availableStock ?? 0) / perUnit : [];
   });
   const most = enoughFor.length ? Math.min(...enoughFor) : 0;
-  // 12 and not 11.999999 jars.
+  // Round first, so that 11.999999 jars count as 12.
   const maxQuantity = product.isFracionavel ? Math.floor(round(most * 1000, 3)) / 1000 : Math.floor(round(most, 6));
   return { inputs, maxQuantity };
 }

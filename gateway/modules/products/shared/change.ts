@@ -1,4 +1,4 @@
-/** Changes of a product that other areas cause, with all that follows from them. */
+/** Changes of products by other areas, with everything that follows. */
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
@@ -6,20 +6,17 @@ import { sourcesWhere } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { callRuleNow } from "../../../core/rules.ts";
 
-/** Writes these members of the product, and no others. */
+/** Changes only these members of the product. */
 export const changeProduct = (context: Context, id: string | undefined, produto: ProdutoJson) =>
   callRuleNow(ProdutoService.method.update, { id, produto, updateMask: { paths: Object.keys(produto) } }, context);
 
-/** What was last paid for it: its cost, as long as nobody has set another one. What came for nothing leaves it as it is. */
+/** Sets the last purchase price, from which the cost follows unless it was changed by hand. Free goods change nothing. */
 export function keepLastPrice(context: Context, id: string, precoUltimaCompra = 0): void {
   const product = precoUltimaCompra ? context.records(ProdutoSchema).find(id) : undefined;
   if (product && product.precoUltimaCompra !== precoUltimaCompra) changeProduct(context, id, { precoUltimaCompra });
 }
 
-/**
- * Purchases at these prices were taken back: with them go their prices, unless another one came since. The last purchase that
- * stands counts, or what the register said before.
- */
+/** Restores the last price after a purchase was undone, unless a newer one was set since: that of the last valid purchase, else the earlier one. */
 export function recallLastPrices(context: Context, bought: readonly (readonly [id: string, price?: number])[]): void {
   const products = context.records(ProdutoSchema);
   for (const [id, own] of Map.groupBy(bought, ([productId]) => productId)) {
@@ -34,7 +31,7 @@ export function recallLastPrices(context: Context, bought: readonly (readonly [i
       conditions: [{ fieldName: "custoUnitario", operator: "GT", value: "0" }],
       orderBy: newest,
     });
-    // Other purchases may have come and gone since this one: what they said does not count either.
+    // Skip prices of purchases that were undone too.
     const back = movements.first({
       match: purchases,
       conditions: [{ fieldName: "estornoDeId", operator: "NOT_NULL" }],

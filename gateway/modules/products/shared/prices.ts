@@ -1,4 +1,4 @@
-/** What a sale charges, by the company's price tables. */
+/** Prices of a sale, by the company's price tables. */
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import {
@@ -12,13 +12,13 @@ import { custoComMargem } from "../../../../src/modules/products/shared/costs.ts
 import { resolvePreco, tabelasDaVenda } from "../../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../../core/context.ts";
 
-/** A variation's parent, from which it has the prices that it lacks. */
+/** The parent of a variation, whose prices are used where it has none. */
 export const parentOf = (context: Context, { variation }: ProdutoJson): ProdutoJson | undefined =>
   variation?.parentId ? context.records(ProdutoSchema).find(variation.parentId) : undefined;
 
 type Sale = Omit<ResolvePrecosRequestJson, "produtos">;
 
-/** The tables that count for a sale. One that is named and gone leaves the automatic ones. */
+/** The price tables for a sale. If a named one was deleted, the automatic ones apply. */
 export function tablesOf(context: Context, { tabelaId, tabela, clienteId = "", canal }: Sale): TabelaPrecoJson[] {
   const tables = context.records(TabelaPrecoSchema);
   const named = tabela ?? (tabelaId ? tables.find(tabelaId) : undefined);
@@ -26,7 +26,7 @@ export function tablesOf(context: Context, { tabelaId, tabela, clienteId = "", c
   return tabelasDaVenda(named ? [] : tables.list(), { clienteId, grupoId, canal }, named);
 }
 
-/** The price of each product; 0 where no table has one and the product's own stays. */
+/** Prices by product; 0 if no table has one, so that the product's own applies. */
 export function resolvePrices(
   context: Context,
   { produtos = [], ...sale }: ResolvePrecosRequestJson,

@@ -1,4 +1,4 @@
-/** How much of a product the company wants to keep. */
+/** Minimum and maximum stock of products. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -15,7 +15,7 @@ const limitsIn = ({
 }: Pick<ProdutoJson, "quantidadeMinima" | "quantidadeMaxima">): StockLimits | undefined =>
   quantidadeMinima || quantidadeMaxima ? { minimum: quantidadeMinima, maximum: quantidadeMaxima } : undefined;
 
-/** Answers the limits of products: their own, else those of the nearest category above them that has any. */
+/** The limits of a product: its own, else those of the nearest parent category with any. */
 export function stockLimits(context: Context): (product: ProdutoJson) => StockLimits {
   const known = new Map<string, StockLimits | undefined>();
   const ofCategory = (id = "", below: readonly string[] = []): StockLimits | undefined => {

@@ -1,4 +1,4 @@
-/** Orders to suppliers for everybody who makes them, and what is still to come. */
+/** Orders to suppliers for other areas, and quantities on order. */
 import {
   PurchaseOrderSchema,
   type PurchaseOrderItemJson,
@@ -24,7 +24,7 @@ export const purchaseOrders = (context: Context): Records<typeof PurchaseOrderSc
 
 export const orderLabel = ({ number }: PurchaseOrderJson): string => `Pedido de compra ${number}`;
 
-/** A product to buy: what purchase suggestions and quotations know of it. */
+/** A product to buy, as purchase suggestions and quotations pass it. */
 export interface PurchaseRow {
   productId: string;
   variationProductId?: string;
@@ -35,7 +35,7 @@ export interface PurchaseRow {
   unitPrice?: number;
 }
 
-/** The product of an item, or why it cannot be bought so. */
+/** The product of an item; refuses if it cannot be bought. */
 export function boughtProduct(
   context: Context,
   { productId = "", variationProductId, quantity = 0 }: Partial<PurchaseRow>,
@@ -48,7 +48,7 @@ export function boughtProduct(
   return product;
 }
 
-/** The item as it is kept: names and unit are the product's own, and what arrived is counted by receipts alone. */
+/** Prepares an item for storing: name and unit come from the product, the received quantity only from receipts. */
 export function purchaseItem(
   context: Context,
   item: PurchaseOrderItemJson,
@@ -69,7 +69,7 @@ export function purchaseItem(
   };
 }
 
-/** The same goods at the same price are one item. */
+/** Joins rows with the same goods and price. */
 function gathered(rows: readonly PurchaseRow[]): PurchaseRow[] {
   const items = new Map<string, PurchaseRow>();
   for (const row of rows) {
@@ -80,7 +80,7 @@ function gathered(rows: readonly PurchaseRow[]): PurchaseRow[] {
   return [...items.values()];
 }
 
-/** Refuses amounts that cannot be. */
+/** Calculates an order's totals; refuses invalid amounts. */
 export function settledOrder(order: PurchaseOrderJson): PurchaseOrderJson {
   const settled = withTotals(order);
   if (settled.items?.length && settled.totalAmount! < 0)
@@ -88,7 +88,7 @@ export function settledOrder(order: PurchaseOrderJson): PurchaseOrderJson {
   return settled;
 }
 
-/** A new order, as a draft. State, number and totals are its own; items may be rows of `PurchaseRow`. */
+/** Creates a draft order. State, number and totals are set by the system; items may be rows of `PurchaseRow`. */
 export function createPurchaseOrder(
   context: Context,
   { items = [], ...order }: Omit<PurchaseOrderJson, "items"> & { items?: readonly PurchaseOrderItemJson[] },
@@ -115,8 +115,8 @@ export function createPurchaseOrder(
 }
 
 /**
- * Draft orders from rows, one for each supplier; rows without one share an order that waits for its supplier. Runs in the
- * caller's transaction, if there is one.
+ * Creates a draft order for each supplier; rows without one share an order whose supplier is chosen later. Runs in the caller's transaction, if
+ * there is one.
  */
 export function makePurchaseOrders(
   context: Context,
@@ -136,10 +136,7 @@ export function makePurchaseOrders(
   );
 }
 
-/**
- * What is ordered and has not arrived, by the product's id; of a variation, by its own. `withDrafts` counts orders that
- * nobody has issued yet: who suggests purchases wants them, or suggests the same goods twice.
- */
+/** Quantities on order by product; variations count separately. `withDrafts` includes drafts, so that purchase suggestions do not repeat them. */
 export function quantitiesOnOrder(context: Context, { withDrafts = false } = {}): Map<string, number> {
   const quantities = new Map<string, number>();
   for (const { items = [] } of purchaseOrders(context).iterate({

@@ -1,4 +1,4 @@
-/** Quotations for everybody who makes them. */
+/** Quotations for other areas. */
 import {
   QuotationSchema,
   type GeneratedPurchaseOrderJson,
@@ -35,7 +35,7 @@ export function quotationItem(
   };
 }
 
-/** Numbers, counts and totals that follow from the rest; each proposal has a line for each item. */
+/** Calculates numbers, counts and totals; each proposal has a line for each item. */
 export function settledQuotation(quotation: QuotationJson): QuotationJson {
   const items = (quotation.items ?? []).map((item, index) => ({ ...item, sequence: index + 1 }));
   const proposals = (quotation.proposals ?? []).map((proposal) => {
@@ -71,7 +71,7 @@ export function createQuotation(
   });
 }
 
-/** A draft from rows. The same product in several rows is asked for once; runs in the caller's transaction, if there is one. */
+/** Creates a draft quotation from rows, joining rows with the same product. Runs in the caller's transaction, if there is one. */
 export function makeQuotation(
   context: Context,
   rows: readonly PurchaseRow[],
@@ -92,7 +92,7 @@ export function makeQuotation(
   });
 }
 
-/** Orders of the quotation that are neither cancelled nor deleted. */
+/** The quotation's orders that are neither cancelled nor deleted. */
 export const standingOrders = (
   context: Context,
   { generatedOrders = [] }: QuotationJson,
@@ -102,7 +102,7 @@ export const standingOrders = (
     return order && order.status !== "PURCHASE_ORDER_STATUS_CANCELED";
   });
 
-/** As it is answered: an order that was cancelled no longer stands in the way of another one. */
+/** The quotation without cancelled orders, so that it can be awarded again. */
 export function shownQuotation(context: Context, quotation: QuotationJson): QuotationJson {
   const generatedOrders = standingOrders(context, quotation);
   if (generatedOrders.length === (quotation.generatedOrders?.length ?? 0)) return quotation;

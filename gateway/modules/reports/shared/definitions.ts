@@ -1,21 +1,21 @@
-/** The layouts that come with the system: each area lists its own in a file `*.reports.ts`. */
+/** Layouts of the system, which each area lists in a file `*.reports.ts`. */
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { collect } from "../../../core/collect.ts";
 import type { Layout } from "../../../../src/modules/reports/shared/layout.ts";
 
 export interface ReportDefinition {
-  /** Report key of the module that prints with it. */
+  /** Report key of the module that uses the layout. */
   modulo: string;
-  /** Unique in the whole system. */
+  /** Name, unique in the whole system. */
   nome: string;
   descricao: string;
   tipo?: "REPORT" | "DASHBOARD";
   categoria?: string;
-  /** Key of a filter catalog or of a source; missing: the module hands the data over. */
+  /** Key of a filter catalog or data source; missing: the module passes the data. */
   datasource?: string;
-  /** Opens when a print call names none. */
+  /** Default layout of the module. */
   padrao?: boolean;
-  /** Blocks, or a page with places as text. */
+  /** Layout of blocks, or an HTML page with placeholders. */
   template: Layout | string;
 }
 

@@ -1,4 +1,4 @@
-/** Draws reports, in a thread of its own: knows no records, and reads no files but the fonts. */
+/** Draws reports in a worker thread, which has no access to records, and only to the font files. */
 import { createRequire } from "node:module";
 import type { ReportFormatJson } from "#schema/report/report_pb.js";
 import { writeHtml } from "../../../../src/modules/reports/shared/html.ts";
@@ -31,7 +31,7 @@ const require = createRequire(import.meta.url);
 
 let maker: typeof import("pdfmake") | undefined;
 
-/** The library comes with the first file. It may read its own fonts and nothing else, neither here nor elsewhere. */
+/** Loads the PDF library with the first file. It can read only its own fonts. */
 function makePdf(definition: PdfDefinition): Promise<Uint8Array> {
   if (!maker) {
     maker = require("pdfmake") as typeof import("pdfmake");
@@ -52,7 +52,7 @@ async function write(
 ): Promise<[ReportFormatJson, string | Uint8Array]> {
   const print = openPrint({ template, data, defaults, brand });
   if (!print) throw new Unfit("O relatório não tem um modelo para ser desenhado.", "reportName");
-  // A finished page is handed over as it is; only blocks can become anything else.
+  // A finished HTML page stays as it is; only blocks can be converted.
   if (print.kind === "page") return ["REPORT_FORMAT_HTML", print.html];
   const { document } = print;
   if (format === "REPORT_FORMAT_XLSX") return [format, writeWorkbook(document)];
@@ -63,7 +63,7 @@ async function write(
   return ["REPORT_FORMAT_PDF", await writePdf(document, { make: makePdf, readImage })];
 }
 
-/** Pictures of the company are asked for one by one. */
+/** Draws a report; pictures are requested one by one. */
 export async function draw(request: DrawRequest, readImage: ReadImage): Promise<ReportFile> {
   try {
     const [written, content] = await write(request, readImage);

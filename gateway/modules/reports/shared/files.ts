@@ -1,4 +1,4 @@
-/** Layout and data as a finished file, for mails and for whoever asks the server instead of the page. */
+/** Makes a file from layout and data, for e-mails and API clients. */
 import type { ReportFormatJson, ReportJson, ResponseJson } from "#schema/report/report_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { isEmail } from "../../../../src/core/format/text.ts";
@@ -12,7 +12,7 @@ import { type DrawRequest, endings, type ReportFile } from "./draw.ts";
 import { findReport } from "./store.ts";
 import { filterInWords, readSource, reportOrg } from "./sources.ts";
 
-/** Pictures of the file manager alone: the gateway asks no other address. */
+/** Reads a picture from the file manager; other addresses are never requested. */
 function readPicture({ store }: Context, source: string): string | undefined {
   const id = /^\/api\/filemanager\/(\w+)$/.exec(source)?.[1];
   if (!id || !isOpenContent(store, id)) return undefined;
@@ -24,21 +24,21 @@ function readPicture({ store }: Context, source: string): string | undefined {
 
 export type { ReportFile };
 
-/** "REPORT_FORMAT_PDF", "PDF" and "pdf" are the same. */
+/** Reads the format, which may be written as "REPORT_FORMAT_PDF", "PDF" or "pdf". */
 export const formatOf = (name = ""): ReportFormatJson => {
   const full = `REPORT_FORMAT_${name.toUpperCase().replace(/^REPORT_FORMAT_/, "")}` as ReportFormatJson;
   return endings[full] ? full : "REPORT_FORMAT_PDF";
 };
 
 interface FileRequest {
-  /** Missing: the data bring their layout, or are a finished page. */
+  /** The layout; missing: the data contain it, or are a finished page. */
   report?: ReportJson;
   data: unknown;
   format: ReportFormatJson;
   name: string;
 }
 
-/** Values that every layout may name. */
+/** Values available in every layout. */
 export const headOf = (context: Context, title = ""): Record<string, unknown> => ({
   org: reportOrg(context),
   title,
@@ -82,18 +82,18 @@ export function mailReport(context: Context, { to, subject, text, file }: Report
 }
 
 interface AnswerRequest {
-  /** `nome` of the layout; empty: the default of the module. */
+  /** Name of the layout; empty: the module's default. */
   name?: string;
   /** Report key of the module. */
   modulo: string;
-  /** Filled in by the module; missing: what the layout's own source gives under the filter. */
+  /** Data from the module; missing: those of the layout's own source, by the filter. */
   data?: unknown;
   filter?: FilterJson;
-  /** Sends the report there too. */
+  /** E-mail address to which the report is sent too. */
   mail?: string;
 }
 
-/** What the report requests of all modules answer: the layout and its data, and the mail on its way. */
+/** Answers a report request of any module with layout and data, and sends the e-mail. */
 export async function reportAnswer(
   context: Context,
   { name, modulo, data, filter = {}, mail }: AnswerRequest,

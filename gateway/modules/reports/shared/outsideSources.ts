@@ -1,7 +1,4 @@
-/**
- * Data sources outside the system. This server reaches one of them, which it plays itself: the figures of a network of
- * shops, as an address that answers JSON and as a database. It connects to no other, and says so.
- */
+/** External data sources. This server can reach only a simulated one: the figures of a chain of shops, as an address with JSON and as a database. */
 import { execFile } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import type { DataSourceJson } from "#schema/datasource/datasource_pb.js";
@@ -23,7 +20,7 @@ const lojas = [
   ["Itabirito", 39_180],
 ].map(([cidade, base], index) => ({ id: index + 1, cidade, base: Number(base) }));
 
-/** The last twelve months, the running one among them. */
+/** Figures of the last twelve months, including the current one. */
 function results() {
   const now = new Date();
   return [...Array(12).keys()].flatMap((back) => {
@@ -56,7 +53,7 @@ const network = defineCounterpart({
 
 const failed = (text: string) => new Refusal(502, "SOURCE_FAILED", text);
 
-/** Refuses in words where the source cannot be reached. */
+/** Tests a source; refuses with a message if it cannot be reached. */
 export async function reach(context: Context, source: DataSourceJson): Promise<void> {
   try {
     const { refused } = await network.ask(context, newId(), source);
@@ -68,11 +65,11 @@ export async function reach(context: Context, source: DataSourceJson): Promise<v
   }
 }
 
-/** Of one question. */
+/** Largest number of records for a query. */
 export const MOST_RECORDS = 10_000;
 const MAX_QUERY = 20_000;
 
-/** The query without its texts, quoted names and comments, which may hold any word; nothing when one of them has no end. */
+/** Removes texts, quoted names and comments from a query, which may contain any word; nothing if one of them is not closed. */
 function bareQuery(query: string): string | undefined {
   let bare = "";
   for (let place = 0; place < query.length;) {
@@ -94,7 +91,7 @@ function bareQuery(query: string): string | undefined {
 const writes =
   /\b(insert|update|delete|merge|drop|alter|create|truncate|grant|revoke|call|exec(ute)?|do|copy|into|replace|attach|pragma|set|lock|vacuum)\b/i;
 
-/** One statement that only reads. */
+/** Whether the query is a single statement that only reads. */
 export function isReading(query: string): boolean {
   const bare = bareQuery(query)?.trim().replace(/;$/, "") ?? "";
   return /^(select|with)\b/i.test(bare) && !bare.includes(";") && !writes.test(bare);
@@ -126,7 +123,7 @@ const runQuery = (question: Question, seconds: number): Promise<object[]> =>
     run.stdin!.on("error", () => {}).end(JSON.stringify(question));
   });
 
-/** What a query may be; the text tells what is wrong with it. */
+/** Error in a query; empty if it is valid. */
 export function faultOf({ type }: DataSourceJson, query: string): string {
   if (query.length > MAX_QUERY) return `A consulta passa do limite de ${MAX_QUERY.toLocaleString("pt-BR")} caracteres.`;
   return type === "DATA_SOURCE_TYPE_DATABASE" && !isReading(query)
@@ -135,13 +132,13 @@ export function faultOf({ type }: DataSourceJson, query: string): string {
 }
 
 export interface Wanted {
-  /** Of a database, one SELECT with ":name" for each parameter; of an address, what follows its "?". */
+  /** For a database a SELECT with ":name" for each parameter; for an address the part after "?". */
   query: string;
   parameters?: Record<string, string>;
   limit: number;
 }
 
-/** At most so many records as are wanted. */
+/** Reads up to the wanted number of records. */
 export async function readOutside(
   context: Context,
   source: DataSourceJson,

@@ -1,4 +1,4 @@
-/** Reports that customers get by plan, each built with his own data. */
+/** Reports for customers that plans can send, each made from his own data. */
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { RelatorioDisponivelJson } from "#schema/reportplan/reportplan_pb.js";
 import type { Period } from "../../../../src/modules/reports/shared/schedule.ts";
@@ -10,19 +10,19 @@ import { reportOrg } from "./sources.ts";
 
 interface PlanMessage {
   assunto: string;
-  /** HTML; other channels than e-mail get its text. */
+  /** HTML text; channels other than e-mail get it as plain text. */
   conteudo: string;
 }
 
 export interface PlanReport extends RelatorioDisponivelJson {
   chave: string;
-  /** The customer's message for a period; nothing when there is nothing to tell him. */
+  /** Makes the customer's message for a period; nothing without data. */
   build: (context: Context, customer: PersonJson, period: Period) => PlanMessage | undefined;
 }
 
 const reports = new Map<string, PlanReport>();
 
-/** Offers a report to the plans, such as a customer's purchases of the month. */
+/** Registers a report for plans, such as a customer's purchases of the month. */
 export const definePlanReport = (report: PlanReport): void => void reports.set(report.chave, report);
 
 export const planReports = (): PlanReport[] =>
@@ -30,7 +30,7 @@ export const planReports = (): PlanReport[] =>
 
 export const findPlanReport = (chave = ""): PlanReport | undefined => reports.get(chave);
 
-/** Dated amounts as a letter to the customer: what they are, line by line, and their sum. */
+/** A letter with a list of dated amounts and their total. */
 export function letterOfAmounts(
   context: Context,
   customer: PersonJson,

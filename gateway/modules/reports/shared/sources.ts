@@ -1,4 +1,4 @@
-/** Where reports get their data: the records of a register under a filter, or what an area computes. */
+/** Data sources of reports: records of a register by a filter, or data calculated by an area. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { ReportOrgJson } from "#schema/report/report_pb.js";
 import { DataSourceSchema, type DataSourceJson } from "#schema/datasource/datasource_pb.js";
@@ -15,23 +15,23 @@ import { withoutSecrets, type JsonObject } from "../../../core/protoJson.ts";
 import { MOST_RECORDS, readOutside } from "./outsideSources.ts";
 
 export interface Source {
-  /** Asked of whoever wants the data, such as "cadastros.pessoa.consulta". */
+  /** Required permission, such as "cadastros.pessoa.consulta". */
   permission: string;
-  /** What holds where the filter says nothing of it. It stands on the report with the rest. */
+  /** Default conditions for fields that the filter does not name. They are printed with the filter. */
   implied?: (context: Context, isNamed: (fieldName: string) => boolean) => FilterConditionJson[];
-  /** The entries, or an object with what the layout names. */
+  /** Answers the rows, or an object with the names that layouts use. */
   run: (context: Context, filter: FilterJson) => unknown;
 }
 
 const sources = new Map<string, Source>();
 
-/** Computed data for reports: `defineSource("vendasPorDia", { permission, run })`. */
+/** Registers calculated data for reports: `defineSource("vendasPorDia", { permission, run })`. */
 export const defineSource = (key: string, source: Source): void => void sources.set(key, source);
 
-/** A report shows the whole selection, whatever page of it a list shows. */
+/** Removes the page limits: a report shows all matching records. */
 const whole = (filter: FilterJson): FilterJson => ({ ...filter, limit: 0, page: 0, skip: 0 });
 
-/** A period by name, such as "currentmonth", as the days that it means today. */
+/** Converts a named period, such as "currentmonth", into days. */
 function inDays(condition: FilterConditionJson): FilterConditionJson[] {
   const range = condition.operator === "BETWEEN" && !condition.not ? resolveDatePreset(condition.value) : undefined;
   return range
@@ -42,7 +42,7 @@ function inDays(condition: FilterConditionJson): FilterConditionJson[] {
     : [condition];
 }
 
-/** The filter with what its source adds to it. */
+/** The filter with the default conditions of its source. */
 export function fullFilter(context: Context, datasource: string, filter: FilterJson): FilterJson {
   const given = (filter.conditions ?? []).flatMap(inDays);
   const isNamed = (name: string) => given.some(({ fieldName }) => fieldName === name);
@@ -50,10 +50,10 @@ export function fullFilter(context: Context, datasource: string, filter: FilterJ
   return { ...filter, conditions: [...implied, ...given] };
 }
 
-/** Amounts are written in the currency that stands beside them, so its code stays. */
+/** Keep currency codes, which format the amounts beside them. */
 const CURRENCIES = ["tipoMoeda", "caixaTipoMoeda"];
 
-/** Options read as in the filter: "Ativo", not "PERSON_STATUS_ACTIVE". */
+/** Replaces coded values by their captions: "Ativo", not "PERSON_STATUS_ACTIVE". */
 function withCaptions(records: readonly object[], fields: readonly FilterFieldJson[]): object[] {
   const captions = fields
     .filter(
@@ -79,9 +79,9 @@ function withCaptions(records: readonly object[], fields: readonly FilterFieldJs
   });
 }
 
-/** Asks the register as a screen does, so that its own rules say who sees what. */
+/** Calls the register's list like a screen, so that its own permissions apply. */
 async function listRegister(context: Context, resource: string, filter: FilterJson): Promise<object[]> {
-  // Routes are made once all rules are there, which is after this file was read.
+  // Import later: routes are created after all rules are loaded.
   const { findRoute } = await import("../../../core/routes.ts");
   const found = findRoute("POST", `/${resource}/list`);
   if (!found) throw notFound("Este cadastro não tem lista.");
@@ -90,7 +90,7 @@ async function listRegister(context: Context, resource: string, filter: FilterJs
   return (Object.values(answer).find(Array.isArray) ?? []) as object[];
 }
 
-/** Cancelled records stand in their list, and in none of its sums. */
+/** Marks cancelled records, which are listed but not included in totals. */
 const marked = ({ leftOut }: Catalog, record: object): object => {
   const kind = leftOut?.(record as JsonObject);
   return kind ? { ...record, [LEFT_OUT]: kind } : record;
@@ -113,7 +113,7 @@ async function listCatalog(context: Context, catalog: Catalog, filter: FilterJso
   );
 }
 
-/** Half of the records would give wrong totals: then it is none. */
+/** Refuse a partial answer, whose totals would be wrong. */
 async function listOutside(
   context: Context,
   source: DataSourceJson,
@@ -133,7 +133,7 @@ async function listOutside(
   return records;
 }
 
-/** Whether a report is worth offering to the user: he may see the records that it is filled with. */
+/** Whether the user may read the report's data, so that it is offered. */
 export function mayRead(context: Context, datasource: string): boolean {
   const catalog = catalogs.get(datasource);
   const permission = sources.get(datasource)?.permission || catalog?.permission;
@@ -180,14 +180,14 @@ function conditionInWords(
   return `${field?.label || label || fieldName}: ${not ? "exceto " : ""}${operators[operator] ?? ""}${lookupValue || captions.join(", ")}`;
 }
 
-/** The filter as it stands on paper: "Cidade: Ouro Preto; Cadastro: a partir de 01/01/2026". */
+/** The filter as text: "Cidade: Ouro Preto; Cadastro: a partir de 01/01/2026". */
 export function filterInWords(context: Context, datasource: string, filter: FilterJson): string {
   const { main, conditions = [], orConditions = [] } = fullFilter(context, datasource, filter);
   const catalog = catalogs.get(datasource);
   const fields = catalog ? [...catalog.fields, ...(catalog.ownFields?.(context) ?? [])] : [];
   const outside = catalog || sources.has(datasource) ? undefined : context.records(DataSourceSchema).find(datasource);
   const isDatabase = outside?.type === "DATA_SOURCE_TYPE_DATABASE";
-  // A query goes by the parameters that it names, and by no others.
+  // An external query applies only the parameters that it names.
   const isApplied = (name: string) =>
     !isDatabase || (outside?.query ?? "").match(/:[\p{L}\d_.]+/gu)?.includes(`:${name}`);
   const words = [...conditions, ...orConditions]
@@ -196,7 +196,7 @@ export function filterInWords(context: Context, datasource: string, filter: Filt
   return [...(main ? [`"${main}"`] : []), ...words].join("; ");
 }
 
-/** The company as it stands at the head of what it prints. */
+/** The company's data for the header of reports. */
 export function reportOrg(context: Context): ReportOrgJson {
   const org = context.orgs.get(context.orgId);
   const street = [org.endEndereco, org.endNumero].filter(Boolean).join(", ");

@@ -1,10 +1,10 @@
-/** The layouts of a company: the system's own, its copies, and which of them is the default of a module. */
+/** The layouts of a company: those of the system, its own copies, and the default of each module. */
 import { ReportSchema, type ReportJson } from "#schema/report/report_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { systemReports } from "./definitions.ts";
 
-/** The chosen layout of each report key, by company. */
+/** Default layouts by company and report key. */
 const DEFAULTS = "reports.Defaults";
 
 const chosenDefaults = ({ store, orgId }: Context) =>
@@ -15,19 +15,19 @@ export function chooseDefault(context: Context, modulo: string, id: string): voi
   context.store.put(DEFAULTS, context.orgId, { id: "chosen", data });
 }
 
-/** All layouts that the company sees; of each module exactly one is marked as the default. */
+/** All layouts of the company, with exactly one default for each module. */
 export function allReports(context: Context): ReportJson[] {
   const reports = [...context.records(ReportSchema).list(), ...systemReports];
   const chosen = chosenDefaults(context);
   const defaults = new Map<string, string>();
-  // What was chosen and is gone since then leaves the place to the system's own.
+  // If the chosen default was deleted, that of the system applies.
   for (const { id = "", modulo = "" } of reports) if (chosen[modulo] === id) defaults.set(modulo, id);
   for (const { id = "", modulo = "", padrao } of systemReports)
     if (padrao && !defaults.has(modulo)) defaults.set(modulo, id);
   return reports.map((report) => ({ ...report, padrao: defaults.get(report.modulo ?? "") === report.id }));
 }
 
-/** By id, else by name, else the default of the module. A layout that is gone leaves the place to the default as well. */
+/** Finds a layout by id, else by name, else the module's default. */
 export function findReport(
   context: Context,
   { id = "", nome = "", modulo = "" }: { id?: string; nome?: string; modulo?: string },

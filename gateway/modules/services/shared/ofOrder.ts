@@ -1,4 +1,4 @@
-/** What a daily report says of its order, such as the customer who signs it. */
+/** Data of the order in its daily reports, such as the customer who signs. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -9,7 +9,7 @@ export function ofOrder({ pessoa, numero, os }: PedidoJson): Pick<RdoJson, "pess
   return { pessoa: { id, nome, email, telefone, cpfCnpj }, pedidoNumero: numero, unidade: os?.unidade ?? "" };
 }
 
-/** A report shows its order's customer of today; only who has signed it stays its customer. */
+/** Shows the order's current customer; a signed report keeps the one who signed. */
 export function shower(context: Context): (rdo: RdoJson) => RdoJson {
   const known = new Map<string, PedidoJson | undefined>();
   return (rdo) => {

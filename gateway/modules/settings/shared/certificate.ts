@@ -5,14 +5,14 @@ import { invalid } from "../../../core/errors.ts";
 import { loadForge } from "../forge.ts";
 
 export interface CertificateFacts {
-  /** Whom the certificate names. */
+  /** Name of the owner. */
   owner: string;
-  /** CNPJ or CPF of the owner; empty when the certificate doesn't say. */
+  /** CNPJ or CPF of the owner; empty if the certificate has none. */
   ownerDocument: string;
   validUntil: Date;
 }
 
-/** With what a company signs its documents. */
+/** Key and certificate for signing documents. */
 export interface Signer {
   key: KeyObject;
   certificate: X509Certificate;
@@ -36,7 +36,7 @@ function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
       return read(password);
     } catch (error) {
       if (!/decrypt/i.test((error as Error).message)) throw error;
-      // The password was right, and the contents were encrypted with its UTF-8 form, which is another with accents.
+      // Skip the integrity check: the password is correct, but was encoded in UTF-8, which differs for accents.
       (content.value as forge.asn1.Asn1[]).length = 2;
       return read(util.encodeUtf8(password));
     }
@@ -48,14 +48,14 @@ function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
   }
 }
 
-/** The certificate that belongs to the private key; the others in the file are those of the authorities. */
+/** The certificate that belongs to the private key; others in the file are those of the authorities. */
 function ownCertificate(pfx: forge.pkcs12.Pkcs12Pfx): Signer | undefined {
   const { pki } = loadForge();
   const bags = (type: string) => pfx.getBags({ bagType: type })[type] ?? [];
   const { pkcs8ShroudedKeyBag, keyBag, certBag } = pki.oids as Record<string, string>;
   const [keyed] = [...bags(pkcs8ShroudedKeyBag), ...bags(keyBag)];
   if (!keyed) return undefined;
-  // Keys and certificates of kinds that the reader does not know come as they stand in the file.
+  // Take unsupported kinds of keys and certificates as they are in the file.
   const keyInfo = keyed.key ? pki.wrapRsaPrivateKey(pki.privateKeyToAsn1(keyed.key)) : keyed.asn1;
   const key = createPrivateKey({ key: derOf(keyInfo), format: "der", type: "pkcs8" });
   const certificate = bags(certBag)
@@ -64,14 +64,14 @@ function ownCertificate(pfx: forge.pkcs12.Pkcs12Pfx): Signer | undefined {
   return certificate && { key, certificate };
 }
 
-/** Opens the file; refuses, in words for the user, one with which nothing can ever be signed. */
+/** Opens a certificate file; refuses one that can never sign, with a message for the user. */
 export function openSigner(file: Buffer, password: string): Signer {
   const signer = ownCertificate(open(file, password));
   if (!signer) throw invalid("O arquivo não traz a chave privada do certificado. Exporte o certificado A1 completo.");
   return signer;
 }
 
-/** Refuses a certificate with which no document can be signed now. */
+/** Refuses a certificate that is expired or not valid yet. */
 export function demandValid({ certificate: { validFrom, validTo } }: Signer, now = new Date()): void {
   if (new Date(validTo) < now)
     throw invalid(`O certificado venceu em ${dayText(new Date(validTo))}. Use o certificado renovado.`);
@@ -84,7 +84,7 @@ export function readSigner(file: Buffer, password: string, now = new Date()): Si
   return signer;
 }
 
-/** What the certificate says. Brazilian authorities write "NAME:DOCUMENT" as the common name. */
+/** Data of a certificate. Brazilian authorities write the common name as "NAME:DOCUMENT". */
 export function factsOf(certificate: X509Certificate): CertificateFacts {
   const name = String(certificate.toLegacyObject().subject.CN ?? "");
   const [, owner = name, ownerDocument = ""] = /^(.*):(\w{11}|\w{14})$/.exec(name) ?? [];

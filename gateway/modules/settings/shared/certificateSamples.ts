@@ -1,25 +1,25 @@
-/** Certificates for tests and sample companies, made on the spot. */
+/** Generates certificates for tests and sample companies. */
 import { createPrivateKey, generateKeyPairSync, X509Certificate } from "node:crypto";
 import forge from "node-forge";
 import type { Signer } from "./certificate.ts";
 
 let made: forge.pki.rsa.PrivateKey | undefined;
 
-/** Made when first asked for, since it takes a while. */
+/** The key is generated when first needed, since that takes a while. */
 function ownKey(): forge.pki.rsa.PrivateKey {
   if (made) return made;
   const { privateKey } = generateKeyPairSync("rsa", { modulusLength: 2048 });
   return (made = forge.pki.privateKeyFromPem(privateKey.export({ type: "pkcs8", format: "pem" }).toString()));
 }
 const DAY = 86_400_000;
-/** Documents of the past year carry a certificate that was valid on their day. */
+/** Sample certificates are valid since then, because the samples include documents of the past year. */
 const SINCE = 400 * DAY;
 
 interface Wish {
   name?: string;
   from?: Date;
   until?: Date;
-  /** Of somebody else than the one whose private key is in the file. */
+  /** Another public key, for a certificate that does not match its private key. */
   publicKey?: forge.pki.PublicKey;
 }
 
@@ -47,7 +47,7 @@ interface Packing {
   useMac?: boolean;
 }
 
-/** The file as a certificate authority hands it out. */
+/** Packs a file like those of a certificate authority. */
 export function pack(
   certificates: forge.pki.Certificate[],
   { password = "senha-a1", withKey = true, ...options }: Packing = {},
@@ -56,7 +56,7 @@ export function pack(
   return Buffer.from(forge.asn1.toDer(packed).getBytes(), "binary");
 }
 
-/** With what a made-up company signs, without a file. */
+/** A signer for a sample company, without a file. */
 export const sampleSigner = (name: string): Signer => ({
   key: createPrivateKey(forge.pki.privateKeyToPem(ownKey())),
   certificate: new X509Certificate(forge.pki.certificateToPem(issue({ name }))),

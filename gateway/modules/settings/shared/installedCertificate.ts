@@ -1,8 +1,7 @@
 /**
- * The company's A1 certificate. Its file and password stand apart from the configuration, whose history keeps no copies.
- *
- * A CNPJ is only typed, and whoever signs up can type any: nothing but the certificate proves whose it is. So whatever the
- * company issues, fetches, cancels or voids in its name asks for `signerOf` first, whichever kind of document it is.
+ * The company's A1 certificate. File and password are stored apart from the configuration, so that its history has no copies. Anybody can sign up
+ * with any CNPJ: only the certificate proves the company's identity. Whatever is issued, downloaded, cancelled or voided in its name must call
+ * `signerOf` first, for every kind of document.
  */
 import { formatDocument, isSameOwner } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
@@ -19,7 +18,7 @@ function demandOwn({ certificate }: Signer, cpfCnpj = ""): void {
   throw invalid(`O certificado ${owner}, e não desta empresa. Use o certificado dela ou o da matriz.`);
 }
 
-/** Refuses a file with which nothing can be signed, and one of somebody else than the company with this document. */
+/** Installs a certificate; refuses one that cannot sign, or belongs to another company. */
 export function installCertificate(
   { store, orgId, orgs }: Context,
   file: Buffer,
@@ -36,16 +35,16 @@ export function installCertificate(
   return factsOf(certificate);
 }
 
-/** The file as base64, sealed; nothing when none is installed. */
+/** The encrypted file in base64; nothing if none is installed. */
 export const sealedCertificate = ({ store, orgId }: Context): string | undefined =>
   store.get(KIND, orgId, orgId)?.data.file as string | undefined;
 
-/** Opening a file takes long, and a till signs one document after the other. */
+/** Cache of opened certificates, since opening takes long, and a till signs many documents. */
 const opened = new Map<string, Signer>();
 
 /**
- * With what the proof of something is signed that the authority has decided already; nothing when no certificate is
- * installed. One that has expired meanwhile keeps nobody from storing what was decided.
+ * The signer for proofs of what the authority has already decided; nothing without a certificate. An expired one is accepted, so that the
+ * decision can be stored.
  */
 export function proofSigner({ store, orgId }: Context): Signer | undefined {
   const data = store.get(KIND, orgId, orgId)?.data;
@@ -61,24 +60,24 @@ export function proofSigner({ store, orgId }: Context): Signer | undefined {
   return signer;
 }
 
-/** The same as `signerOf`, for those who tell with all else that is missing that no certificate is installed. */
+/** As `signerOf`, but answers nothing if no certificate is installed, for callers that list all missing data. */
 export function findSigner(context: Context): Signer | undefined {
   const signer = proofSigner(context);
   if (!signer) return undefined;
   demandValid(signer);
-  // The company's document may have changed since.
+  // Check the owner again, since the company's document may have changed.
   demandOwn(signer, context.orgs.get(context.orgId).cpfCnpj);
   return signer;
 }
 
-/** With what the company signs, and proves who it is. Refuses where there is none, where it has expired or is another's. */
+/** The company's signer. Refuses if there is none, or if it has expired or belongs to somebody else. */
 export function signerOf(context: Context): Signer {
   const signer = findSigner(context);
   if (!signer) throw invalid("A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.");
   return signer;
 }
 
-/** How authorities know who calls: by the certificate behind the call, and not by what the caller says of himself. */
+/** Whether a call to an authority is made by this company, which is proved by its certificate. */
 export function isCalledBy(context: Context, cpfCnpj: string): boolean {
   const signer = proofSigner(context);
   return Boolean(signer) && isSameOwner(factsOf(signer!.certificate).ownerDocument, cpfCnpj);

@@ -1,4 +1,4 @@
-/** What an envelope holds: the document as it was sent, as it was signed, and what people have drawn. */
+/** Files of an envelope: the document as sent and as signed, and drawn signatures. */
 import { EnvelopeSchema } from "#schema/esign/esign_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
@@ -25,7 +25,7 @@ function dropFiles(store: Store, ids: readonly string[]): void {
     if (ids.some((id) => name.startsWith(`${FOLDER}/${id}`))) store.files.remove(name);
 }
 
-// The files of an envelope end with it.
+// Delete the files together with the envelope.
 followRecords((store, { typeName }, { id, action }) => {
   if (typeName === EnvelopeSchema.typeName && action === "REMOVE") dropFiles(store, [id]);
 });

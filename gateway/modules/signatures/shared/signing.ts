@@ -1,17 +1,17 @@
-/** Whether a record waits for signatures: what people are signing must not change under their hands. */
+/** Tells whether a record is being signed, and must not change. */
 import { EnvelopeSchema, type EnvelopeJson } from "#schema/esign/esign_pb.js";
 import type { Context } from "../../../core/context.ts";
 
 export const isOpen = ({ status }: EnvelopeJson): boolean =>
   status === "ENVELOPE_STATUS_SENT" || status === "ENVELOPE_STATUS_PARTIAL";
 
-/** The envelope as it is now: its days may have passed since it was stored. */
+/** The envelope with its current state: it may have expired since it was stored. */
 export const current = (envelope: EnvelopeJson): EnvelopeJson =>
   isOpen(envelope) && envelope.expiresAt && envelope.expiresAt < new Date().toISOString()
     ? { ...envelope, status: "ENVELOPE_STATUS_EXPIRED" }
     : envelope;
 
-/** The same, for records that do not name their envelope. */
+/** Whether the record is being signed, for records without a link to their envelope. */
 export const isBeingSigned = (context: Context, recordId = ""): boolean =>
   Boolean(recordId) &&
   context

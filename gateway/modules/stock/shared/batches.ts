@@ -1,4 +1,4 @@
-/** Batches go with the movements of their product: `moveStock` calls this, nobody else changes what a batch holds. */
+/** Updates batches with stock movements. Only `moveStock` may change what a batch holds. */
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import {
   MovimentoEstoqueSchema,
@@ -19,18 +19,18 @@ keepWithOwner(BatchSchema.typeName, ({ productId }) => productId);
 
 const exactly = (quantity: number) => round(quantity, 6);
 
-/** Expired and blocked ones may still be written off, moved or sent back. */
+/** Whether the movement needs usable batches: expired and blocked ones can still be written off, moved or returned. */
 const wantsFresh = ({ origem }: MovimentoEstoqueJson) => sourceFacts(origem).takesFromShelf;
 
-/** A batch as it is stored: its state goes with it, so that lists can be filtered by it. */
+/** Prepares a batch for storing, including its state, by which lists are filtered. */
 export const settled = (batch: BatchJson): BatchJson => ({ ...batch, status: statusOf(batch) });
 
 type RenameFollower = (context: Context, before: BatchJson, batchNumber: string) => void;
 const renameFollowers: RenameFollower[] = [];
-/** For records that name a batch by its number: they follow when somebody corrects that. */
+/** Registers a function that updates copies of a batch's number after a correction. */
 export const followRenamed = (follower: RenameFollower): void => void renameFollowers.push(follower);
 
-/** Whoever looks for the buyers of a batch finds them by its number of today. */
+/** Updates copies of the number, so that buyers of a batch are found by it. */
 export function renameBatch(context: Context, before: BatchJson, batchNumber: string): void {
   const movements = context.records(MovimentoEstoqueSchema);
   const moved = movements.list({
@@ -45,7 +45,7 @@ export function renameBatch(context: Context, before: BatchJson, batchNumber: st
   for (const follow of renameFollowers) follow(context, before, batchNumber);
 }
 
-/** The batches of a product in one location that hold something, the one that expires first at the head. */
+/** Batches of a product in a location with stock, sorted by expiry date. */
 export function heldBatches(context: Context, productId: string, stockId: string): BatchJson[] {
   const day = ({ expirationDate }: BatchJson) => (expirationDate ? Date.parse(expirationDate) : Infinity);
   const age = ({ createdAt = "", batchNumber = "" }: BatchJson) => `${createdAt} ${batchNumber}`;
@@ -55,11 +55,11 @@ export function heldBatches(context: Context, productId: string, stockId: string
     .sort((a, b) => (day(a) === day(b) ? age(a).localeCompare(age(b)) : day(a) - day(b)));
 }
 
-/** What all batches of a product in one location hold. */
+/** Quantity in all batches of a product in a location. */
 export const inBatches = (context: Context, productId: string, stockId: string): number =>
   context.records(BatchSchema).sum("quantity", { match: { productId, stockId } });
 
-/** Batches that hold something nobody may sell or use: expired ones, and those that somebody has blocked. */
+/** Expired and blocked batches with stock, which cannot be sold or used. */
 const spoiledBatches = (context: Context, match: { productId?: string; stockId?: string }): BatchJson[] =>
   context
     .records(BatchSchema)
@@ -69,13 +69,13 @@ const spoiledBatches = (context: Context, match: { productId?: string; stockId?:
 export const isBlockedBatch = (context: Context, id: string): boolean =>
   isBlocked(context.records(BatchSchema).find(id) ?? {});
 
-/** Whether a chosen batch can be sold, and holds as much. */
+/** Whether a chosen batch can be sold, and holds enough. */
 export function canGive(context: Context, { id = "" }: BatchInfoJson = {}, quantity: number): boolean {
   const batch = id ? context.records(BatchSchema).find(id) : undefined;
   return batch !== undefined && isUsable(batch) && (batch.quantity ?? 0) >= quantity;
 }
 
-/** What is there of a product and cannot be sold or used, in one location or in all, but for batches that are `known` to be good. */
+/** Quantity that cannot be sold or used, in one or all locations. Batches in `known` are treated as good. */
 export function spoiled(
   context: Context,
   { id: productId, hasBatchControl }: ProdutoJson,
@@ -91,14 +91,14 @@ export function spoiled(
   };
 }
 
-/** What people can count on: the balance without what is spoiled. */
+/** The balance without expired and blocked batches. */
 export const usableStock = (context: Context, product: ProdutoJson, stockId?: string): number =>
   exactly(
     ((stockId ? product.estoques?.[stockId]?.quantidade : product.quantidadeEstoqueTotal) ?? 0) -
       spoiled(context, product, stockId).quantity,
   );
 
-/** The same for many products at once. */
+/** As `usableStock`, for many products at once. */
 export function usableStocks(context: Context): (product: ProdutoJson) => number {
   const gone = new Map<string, number>();
   for (const { productId = "", quantity = 0 } of spoiledBatches(context, {}))
@@ -107,15 +107,15 @@ export function usableStocks(context: Context): (product: ProdutoJson) => number
     exactly(quantidadeEstoqueTotal - (hasBatchControl ? (gone.get(id) ?? 0) : 0));
 }
 
-/** What a product has in a location beyond its batches; below 0 where more has left than they held. */
+/** Quantity of a product in a location beyond its batches; negative if more was sold than they held. */
 export const besideBatches = (context: Context, { id = "", estoques = {} }: ProdutoJson, stockId: string): number =>
   exactly((estoques[stockId]?.quantidade ?? 0) - inBatches(context, id, stockId));
 
-/** What a product has in a location without belonging to any batch. */
+/** Quantity of a product in a location without a batch. */
 export const withoutBatch = (context: Context, product: ProdutoJson, stockId: string): number =>
   Math.max(besideBatches(context, product, stockId), 0);
 
-/** "L0001" and so on, for batches whose number nobody knows. */
+/** Generates the next number for batches without a known one: "L0001" and so on. */
 export function freeBatchNumber(context: Context): string {
   const batches = context.records(BatchSchema);
   for (let next = batches.count() + 1; ; next++) {
@@ -125,8 +125,8 @@ export function freeBatchNumber(context: Context): string {
 }
 
 /**
- * The batch that is meant, as it stands in the movement's location: an id may name the one that goods were moved from.
- * Under one number, goods with another last day are another batch: they would be sold for too long, or written off too soon.
+ * Finds the batch in the movement's location, since the id may be that of another location. A batch with the same number but another expiry date
+ * is a different one.
  */
 function batchThere(
   context: Context,
@@ -152,7 +152,7 @@ function batchThere(
   return { here: dated ?? (day && quantidade > 0 ? undated : same[0]), named };
 }
 
-/** Who has sold what comes in. */
+/** Supplier of incoming goods. */
 const sellerOf = ({
   origem,
   pessoaId,
@@ -160,7 +160,7 @@ const sellerOf = ({
 }: MovimentoEstoqueJson): Pick<BatchJson, "supplierId" | "supplierName"> =>
   sourceFacts(origem).isPurchase && pessoaId ? { supplierId: pessoaId, supplierName: pessoaNome } : {};
 
-/** The same, made where it does not exist yet. */
+/** As `batchThere`, but creates a missing batch. */
 function batchFor(
   context: Context,
   info: BatchInfoJson,
@@ -192,7 +192,7 @@ type Share = { info: BatchInfoJson; quantity: number };
 const sharesOf = (lotes: readonly MovedBatchJson[] = []): Share[] =>
   lotes.map(({ quantidade = 0, saldo: _, ...info }) => ({ info, quantity: quantidade }));
 
-/** What goes out: of the chosen batch, else of those that expire first. What none of them holds belongs to no batch. */
+/** Distributes outgoing goods over batches: the chosen one, else those that expire first. The rest has no batch. */
 function outgoing(
   context: Context,
   { nome, un, hasBatchControl }: ProdutoJson,
@@ -200,13 +200,13 @@ function outgoing(
   known: ReadonlySet<string>,
 ): Share[] {
   const { produtoId = "", estoqueId = "", estoqueNome, origem } = movement;
-  // Batches from before the control was switched off are used up all the same, so that they never hold more than there is.
+  // Without batch control, old batches are used up too, so that they never hold more than the stock.
   const batch = hasBatchControl ? movement.batch : undefined;
   const wanted = -movement.quantidade!;
   const isAllowed = (one: BatchJson) =>
     !hasBatchControl || !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
   const { here, named } = batch ? batchThere(context, batch, movement) : {};
-  // A fiscal note has been issued already, and what a count missed is gone: their batch is followed as far as it goes.
+  // Fiscal notes and counts cannot be refused: take from their batch what it has.
   if ((batch?.id || batch?.batchNumber) && !sourceFacts(origem).isFact) {
     const number = here?.batchNumber ?? named?.batchNumber ?? batch.batchNumber;
     const refuse = (reason: string) =>
@@ -230,8 +230,8 @@ function outgoing(
 }
 
 /**
- * Takes the movement, whose quantity bears its sign, from batches or puts it into them, and answers which ones. `known`
- * are those that the same line had before: what was sold in time is no longer refused for its date.
+ * Updates batches for a movement, whose quantity has a sign; answers the batches. `known` are the line's earlier batches, which are not refused
+ * for having expired since.
  */
 export function moveBatches(
   context: Context,
@@ -257,7 +257,7 @@ export function moveBatches(
         `Do lote ${target.batchNumber} de ${target.productName} restam ${quantityText(target.quantity ?? 0)}: o que já saiu não pode ser estornado.`,
       );
     }
-    // A batch that was made when it was chosen does not know yet who sold it.
+    // A batch created by choosing it has no supplier yet.
     const seller = isOut || estornoDeId || target.supplierId ? {} : sellerOf(movement);
     const dates = isOut || target.expirationDate ? {} : { expirationDate: info.expirationDate };
     const { id, batchNumber, expirationDate } = context
@@ -267,7 +267,7 @@ export function moveBatches(
   });
 }
 
-/** A movement by batch. What moved without one comes under no number; it may be less than nothing when goods were put into a batch. */
+/** Splits a movement by batches. The part without one has no id; it is negative if goods were assigned to a batch later. */
 export function byBatch({
   lotes = [],
   quantidade = 0,
@@ -281,7 +281,7 @@ export function byBatch({
   return rest ? [...shares, { quantidade: rest }] : shares;
 }
 
-/** Of what a sale took from batches, the part that comes back: what earlier returns brought counts no more. */
+/** The part of each batch of a sale that returns, without earlier returns. */
 export function returnedBatches(
   sold: MovimentoEstoqueJson,
   earlier: readonly MovimentoEstoqueJson[],
@@ -289,7 +289,7 @@ export function returnedBatches(
 ): MovedBatchJson[] {
   let open = quantity;
   return (sold.lotes ?? []).flatMap((share) => {
-    // In another location it goes on as a batch of its own, with the same number and last day.
+    // In another location, the goods form a batch of their own, with the same number and expiry date.
     const back = earlier
       .flatMap(({ lotes = [] }) => lotes)
       .filter(

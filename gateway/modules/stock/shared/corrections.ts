@@ -1,4 +1,4 @@
-/** Movements that were posted on the wrong product or in the wrong location: what they did there is done elsewhere. */
+/** Corrects movements on a wrong product or location, by moving the goods to the right one. */
 import { CorrecaoMovimentoSchema, type AlteracaoJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type BatchInfoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
@@ -10,19 +10,19 @@ import { pick } from "../../../core/pick.ts";
 import { CORRECTION, moveStock, tellTakenBack, type StockDocument, type StockLine } from "./moveStock.ts";
 
 interface CorrectedMovement {
-  /** Of the movement. */
+  /** Id of the movement. */
   id: string;
-  /** A part of it; missing: all that no correction has moved yet. */
+  /** Quantity to correct; missing: all that was not corrected before. */
   quantidade?: number;
 }
 
 interface GoodsPlace {
   produtoId: string;
-  /** Missing: the location of each movement. */
+  /** New location; missing: that of each movement. */
   estoqueId?: string;
 }
 
-/** What of a movement still stands where it was posted. */
+/** Quantity of a movement that was not corrected yet. */
 export const correctable = ({
   quantidade = 0,
   quantidadeCorrigida = 0,
@@ -35,7 +35,7 @@ const isTracked = (context: Context, id: string): boolean => {
   return Boolean(hasBatchControl || hasSerialControl);
 };
 
-/** A batch belongs to its product, and so does a unit: they can go to another location, and nowhere else. */
+/** Refuses another product for goods with batches or serial numbers, which belong to theirs. */
 export function demandSameKind(context: Context, from: string, to: string): void {
   if (from !== to && [from, to].some((id) => isTracked(context, id))) {
     throw invalid(
@@ -45,7 +45,7 @@ export function demandSameKind(context: Context, from: string, to: string): void
   }
 }
 
-/** A movement as corrections list it, with what of it they can move. */
+/** A movement in the list of a correction, with the quantity that can be corrected. */
 export function changeOf(movement: MovimentoEstoqueJson): AlteracaoJson {
   const quantidade = correctable(movement);
   return {
@@ -72,7 +72,7 @@ interface Share {
   serial?: SerialInfoJson;
 }
 
-/** The movement by batches; of units with numbers, nobody could say which part is meant. */
+/** Splits a movement by batches. Movements with serial numbers can only be corrected as a whole. */
 function sharesOf(
   { id = "", lotes = [], serial, produtoNome, tipo, origem }: MovimentoEstoqueJson,
   quantity: number,
@@ -80,7 +80,7 @@ function sharesOf(
 ): Share[] {
   if (serial?.ids?.length) {
     if (!isWhole) throw invalid(`${produtoNome} tem número de série: corrija o movimento inteiro.`, "alteracoes");
-    // Units that have left are with their customer, wherever they were before.
+    // Sold units are with their customer, whatever the location.
     return [{ key: id, quantidade: quantity, serial: tipo === "SAIDA" && origem !== CORRECTION ? undefined : serial }];
   }
   let open = quantity;
@@ -115,8 +115,8 @@ function tellCounts(
 }
 
 /**
- * Moves what these movements did to another product or location. `document` is the correction; called again for it, this
- * moves nothing twice. When a corrected movement is taken back later, such as a cancelled sale, its correction goes with it.
+ * Corrects movements to another product or location. `document` is the correction; a further call for it moves nothing twice. If a corrected
+ * movement is undone later, such as by cancelling a sale, its correction is undone too.
  */
 export function correctMovements(
   context: Context,
@@ -135,14 +135,14 @@ export function correctMovements(
       demandSameKind(context, produtoId, to.produtoId);
       tellCounts(context, document, movement, quantity, to);
       const sign = tipo === "SAIDA" ? -1 : 1;
-      // Another product takes over what the goods have cost; to another location they go as they are.
+      // Another product takes over the cost; in another location the goods keep it.
       const common = {
         corrigeId: id,
         ...(sign > 0 && produtoId !== to.produtoId && { custoUnitario: movement.custoUnitario }),
       };
       const lines = sharesOf(movement, quantity, quantity === movement.quantidade).flatMap(
         ({ key, quantidade: part, ...tracked }): StockLine[] => [
-          // Named like a variation, since goods may have moved on a product before it got variations.
+          // Pass the product as a variation: the goods may have moved before it got variations.
           {
             ...common,
             ...tracked,
@@ -181,8 +181,8 @@ export function correctMovements(
 }
 
 /**
- * What a whole document has moved of one product goes to another one, and stands in the register of corrections. Asked
- * again, it changes nothing. False: the document has moved nothing of the product.
+ * Corrects all movements of a document from one product to another, and adds an entry to the register of corrections. A further call changes
+ * nothing. False if the document did not move the product.
  */
 export function correctDocument(
   context: Context,

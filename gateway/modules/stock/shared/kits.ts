@@ -5,7 +5,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { movementOf, type StockDocument, type StockLine } from "./moveStock.ts";
 
-/** Who enters or counts goods by hand names those that stand on the shelf. */
+/** Refuses kits in manual entries and counts, where their parts must be named. */
 export function refuseKit(product: ProdutoJson | undefined, field: string): void {
   if (!product || !isKit(product) || !product.composicao?.length) return;
   throw invalid(
@@ -14,14 +14,11 @@ export function refuseKit(product: ProdutoJson | undefined, field: string): void
   );
 }
 
-/**
- * A kit has no stock of its own, so that whoever buys a bag can sell it loose: what comes in or leaves of it are its
- * parts, which share its cost by what they cost themselves.
- */
+/** Splits a kit into its parts, since it has no stock itself. The parts share its cost in proportion to their own. */
 export function inParts(context: Context, document: StockDocument, line: StockLine): StockLine[] {
   const products = context.records(ProdutoSchema);
   const product = products.find(line.variationProductId || line.produtoId);
-  // What has moved as a whole is changed and taken back as such.
+  // Keep lines whole that were moved as a whole before.
   if (!product || !isKit(product) || movementOf(context, document, line.lineId)) return [line];
   const parts = stockParts(product, line.quantidade).filter(({ partId }) => partId);
   if (!parts.length) return [line];

@@ -1,6 +1,6 @@
 /**
- * Stock moves here and nowhere else: the balances of the product and the record of the movement change together, in the
- * caller's transaction, so that a balance is always the sum of its movements.
+ * The only place that moves stock. Balance and movement are changed together, in the caller's transaction, so that a balance is always the sum of
+ * its movements.
  */
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -31,62 +31,62 @@ import { byBatch, heldBatches, inBatches, isBlockedBatch, moveBatches, returnedB
 import { standingLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
-/** What causes the movements. `origem` and `origemId` together with a line's id are the key by which a line moves once. */
+/** The document that causes movements. `origem`, `origemId` and the line's id form the idempotency key of a line. */
 export interface StockDocument {
   origem: StockSource;
   origemId: string;
   origemNumero?: string;
-  /** The document in words, such as "Pedido 1284" or the access key of a note. */
+  /** Name of the document, such as "Pedido 1284", or a note's access key. */
   referencia?: string;
   motivo?: string;
   pessoaId?: string;
   pessoaNome?: string;
-  /** Of sample data alone: everything else happens now. */
+  /** Time of the movement, for sample data only. */
   createdAt?: string;
-  /** The goods are paid for, so they are owed: they leave even if there are none. */
+  /** The goods are paid: move them even if there are not enough. */
   isOwed?: boolean;
 }
 
 export interface StockLine {
-  /** Of the document's line; it must stay the same when the call is repeated. */
+  /** Id of the line, which must stay the same in repeated calls. */
   lineId: string;
   produtoId: string;
-  /** The chosen variation: it moves in place of its parent. */
+  /** The chosen variation, which moves instead of its parent. */
   variationProductId?: string;
-  /** Above 0 comes in, below 0 goes out; 0 takes back what the line has moved. */
+  /** Positive comes in, negative goes out; 0 undoes the line's movement. */
   quantidade: number;
-  /** Without one, the company's standard location. */
+  /** Missing: the default location. */
   estoqueId?: string;
-  /** What one unit cost that comes in; it moves the average cost. */
+  /** Cost of an incoming unit, which updates the average cost. */
   custoUnitario?: number;
   valorUnitario?: number;
   /**
-   * Of a product under batch control. What goes out without one is taken from the batches that expire first. One that
-   * comes in is found by its id or number, and made with its days where the location has none of that number.
+   * Batch, for products with batch control. Without one, outgoing goods are taken from the batches that expire first. For incoming goods it is
+   * found by id or number, or created.
    */
   batch?: BatchInfoJson;
-  /** What belongs to no batch leaves, and all batches stay as they are. */
+  /** Moves only goods without a batch. */
   ofNoBatch?: boolean;
-  /** Of a product under serial control: what goes out by id or number, what comes in also by numbers that are new. */
+  /** Serial numbers, for products that have them: existing ones for outgoing goods; incoming ones may be new. */
   serial?: SerialInfoJson;
-  /** The line whose goods come back: they go into the batches from which they were taken. */
+  /** The line whose goods are returned, to the batches from which they were taken. */
   returnOf?: { origem: StockSource; origemId: string; lineId: string };
   /**
-   * The line of another document whose goods these were until now. What it had taken and given back leaves again from the
-   * same place, batches and units; nobody asks whether there is enough.
+   * The line of another document that had these goods until now. They are taken again from the same place, batches and units, without checking
+   * the stock.
    */
   inPlaceOf?: { origem: StockSource; origemId: string; lineId: string };
-  /** The movement that this one puts right: when that is taken back, so is this one. */
+  /** Id of the movement that this one corrects; undoing it undoes this one. */
   corrigeId?: string;
 }
 
-// An example product that the company goes on using keeps the movements that its balance is the sum of.
+// Keep the movements of an example product that stays in use: its balance is their sum.
 keepWithOwner(MovimentoEstoqueSchema.typeName, ({ produtoId }) => produtoId);
 
-/** `origem` of the documents that put movements right: see corrections.ts. */
+/** `origem` of corrections: see corrections.ts. */
 export const CORRECTION = "CORRECAO";
 
-/** Quantities of recipes and fuels have decimals; what lies beyond these is noise of binary numbers. */
+/** Rounds a quantity to remove binary noise; recipes and fuels have decimals. */
 const exactly = (quantity: number) => round(quantity, 6);
 
 const idOf = (...key: (string | number)[]) => createHash("sha256").update(key.join("\n")).digest("hex").slice(0, 24);
@@ -94,11 +94,11 @@ const idOf = (...key: (string | number)[]) => createHash("sha256").update(key.jo
 const sizeOf = ({ tipo, quantidade = 0 }: MovimentoEstoqueJson) => (tipo === "SAIDA" ? -quantidade : quantidade);
 
 interface LineState {
-  /** What the line has moved and nobody took back. */
+  /** The line's valid movement. */
   open?: MovimentoEstoqueJson;
-  /** What it moved last, taken back or not. */
+  /** The line's last movement, whether undone or not. */
   last?: MovimentoEstoqueJson;
-  /** Of its next movement. */
+  /** Id for the next movement. */
   nextId: string;
 }
 
@@ -113,11 +113,11 @@ function stateOf(context: Context, { origem, origemId }: StockDocument, lineId: 
   }
 }
 
-/** What a line of a document has moved, with its batches and serial numbers; nothing once it was taken back. */
+/** Valid movement of a document's line, with batches and serial numbers; nothing if it was undone. */
 export const movementOf = (context: Context, document: Pick<StockDocument, "origem" | "origemId">, lineId: string) =>
   stateOf(context, document, lineId).open;
 
-/** The line asks for the batch and the units that have moved. */
+/** Whether the line has the same batch and serial numbers as its movement. */
 function isSameChoice({ batch, serial }: MovimentoEstoqueJson, line: StockLine): boolean {
   if ((line.batch?.id ?? "") !== (batch?.id ?? "") || (line.batch?.batchNumber ?? "") !== (batch?.batchNumber ?? ""))
     return false;
@@ -127,10 +127,7 @@ function isSameChoice({ batch, serial }: MovimentoEstoqueJson, line: StockLine):
   return isDeepStrictEqual(new Set(ids.length ? ids : serialNumbers.map(cleanSerial)), new Set(moved));
 }
 
-/**
- * Makes each line have moved what it says, and answers the movements that stand for the lines. A line that has moved
- * exactly that already does nothing; one that says something else now is taken back and moves anew.
- */
+/** Makes the movements match the lines, and answers them. An unchanged line does nothing; a changed one is undone and moved again. */
 export function moveStock(
   context: Context,
   document: StockDocument,
@@ -160,7 +157,7 @@ function moveLine(
   if (quantity === 0) return undefined;
   const product = storedProduct(context, productId);
   if (!product) throw notFound("O produto não está mais no cadastro.");
-  // What customers bring back was sold once, and has to lie somewhere.
+  // Refuse new goods of a deleted product; returned ones are accepted, since they were sold once.
   const isNew = quantity > 0 && !last && (sourceFacts(document.origem).bringsGoods || document.origem === "AJUSTE");
   if (isNew && !context.records(ProdutoSchema).find(productId))
     throw invalid(`${product.nome} foi excluído do cadastro. Restaure o produto para dar entrada da mercadoria.`);
@@ -183,10 +180,10 @@ function moveLine(
     estoqueNome: location.nome,
   };
   const { nextId } = stateOf(context, document, line.lineId);
-  // What was sold in time is no longer refused for its date; a block counts for all that is not simply less than before.
+  // Accept the line's former batches, even if expired since; blocked ones only if the quantity becomes smaller.
   const isLess = last !== undefined && quantity < 0 && quantity > sizeOf(last);
   const known = (last?.lotes ?? []).filter(({ id = "" }) => isLess || !isBlockedBatch(context, id));
-  // What a correction has taken elsewhere need not be here.
+  // Ignore the part that a correction has moved to another place.
   const elsewhere = last?.produtoId === productId ? last.quantidadeCorrigida : 0;
   const moved = post(context, product, nextId, movement, known, { isOwed: isOwed || Boolean(former), elsewhere });
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
@@ -198,7 +195,7 @@ function moveLine(
 
 type BatchShare = ReturnType<typeof byBatch>[number];
 
-/** Which of these goods are which of those, while there are any: the same batch first, then one of the same number. */
+/** Matches two lists of batches: the same batch first, then one with the same number. */
 function* matched(here: BatchShare[], there: BatchShare[], onlySame = false) {
   const isLike = [
     (a: BatchShare, b: BatchShare) => Boolean(a.id) && a.id === b.id,
@@ -219,10 +216,7 @@ function* matched(here: BatchShare[], there: BatchShare[], onlySame = false) {
 const batchInfo = ({ id, batchNumber }: BatchShare): BatchInfoJson | undefined =>
   id || batchNumber ? { id, batchNumber } : undefined;
 
-/**
- * What was put right of a line stays so when the line changes, and what comes back of it goes where the correction had put
- * it, into the batches from which it was taken there.
- */
+/** Keeps corrections when a line changes: returned goods come from where the correction had put them, out of the same batches. */
 function keepCorrected(
   context: Context,
   source: MovimentoEstoqueJson,
@@ -244,12 +238,12 @@ function keepCorrected(
     : [];
   for (const one of earlier) Array.from(matched(byBatch(one), put));
 
-  // Units that have left are with their customer; those in the house go along, the ones that were put right before first.
+  // Sold units are with their customer; of those in stock, take the corrected ones first.
   const corrected = new Set(put.flatMap(({ part }) => part.serial?.ids ?? []));
   const units = sign > 0 ? (moved.serial?.ids ?? []).toSorted((a, b) => +corrected.has(b) - +corrected.has(a)) : [];
   const correcaoIds = new Set<string>();
   let count = 0;
-  // Who names another batch says himself which goods leave.
+  // A newly chosen batch decides which goods leave.
   for (const { from, to, amount } of matched(byBatch(moved), put, sign < 0 && Boolean(moved.batch))) {
     const { part, origemId } = to as (typeof put)[number];
     const common = { corrigeId: id, ...(sign > 0 && part.produtoId !== produtoId && { custoUnitario }) };
@@ -290,7 +284,7 @@ function keepCorrected(
   return movements.update(id, { ...moved, correcaoIds: [...correcaoIds] }, { version: false });
 }
 
-/** What the other document's line had taken, where that is just what this one takes. */
+/** The movement of the other document's line, if it equals this one. */
 function takenBefore(
   context: Context,
   { inPlaceOf, batch }: StockLine,
@@ -303,7 +297,7 @@ function takenBefore(
   return isSame ? last : undefined;
 }
 
-/** Where the chosen batch or unit stands, or stood when it was sold. */
+/** Location of the chosen batch or unit, now or when it was sold. */
 function placeOf(context: Context, { batch, serial, returnOf }: StockLine): string | undefined {
   const unit = serial?.ids?.[0];
   return (
@@ -313,7 +307,7 @@ function placeOf(context: Context, { batch, serial, returnOf }: StockLine): stri
   );
 }
 
-/** What a return brings back of the sale's batches and units, unless it names others. */
+/** Batches and units that a return brings back, unless others are named. */
 function returned(
   context: Context,
   { lineId, ...source }: NonNullable<StockLine["returnOf"]>,
@@ -333,7 +327,7 @@ function returned(
   };
 }
 
-/** Gives goods that belong to no batch yet to one, without changing what there is of the product. */
+/** Assigns goods without a batch to one, without changing the balance. */
 export function moveIntoBatch(
   context: Context,
   { id = "", productId = "", stockId, stockName, batchNumber }: BatchJson,
@@ -350,7 +344,7 @@ export function moveIntoBatch(
   );
 }
 
-/** Changes what batches hold, and not what there is of the product. */
+/** Changes the quantities of batches, but not the balance. */
 function shareOut(
   context: Context,
   id: string,
@@ -374,7 +368,7 @@ function shareOut(
   post(context, storedProduct(context, produtoId), id, movement);
 }
 
-/** What was sold before it came in has left its batch already; else the batch would hold goods that nobody finds. */
+/** Subtracts goods that were sold before they came in from their new batch, which would hold too much otherwise. */
 function takeSoldBefore(context: Context, movement: MovimentoEstoqueJson): void {
   const { id = "", lotes = [], produtoId = "", estoqueId = "", saldo = 0 } = movement;
   if (!lotes.length) return;
@@ -388,7 +382,7 @@ function takeSoldBefore(context: Context, movement: MovimentoEstoqueJson): void 
   if (gone.length) shareOut(context, idOf("vendido antes", id), movement, gone, "Saiu antes de dar entrada");
 }
 
-/** The other way round, when what came in is taken back. */
+/** Reverses `takeSoldBefore` when the entry is undone. */
 function giveSoldBefore(context: Context, { id = "" }: MovimentoEstoqueJson): void {
   const taken = context.records(MovimentoEstoqueSchema).find(idOf("vendido antes", id));
   if (!taken) return;
@@ -396,11 +390,11 @@ function giveSoldBefore(context: Context, { id = "" }: MovimentoEstoqueJson): vo
   shareOut(context, idOf("estorno", taken.id!), taken, lotes, "Estorno: saiu antes de dar entrada");
 }
 
-/** Also a deleted one: what was sold of it can still come back. */
+/** Include deleted products, whose sold goods may be returned. */
 const storedProduct = (context: Context, id: string) =>
   context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data as ProdutoJson | undefined;
 
-/** An adjustment may also empty what a product held before it got variations. */
+/** Adjustments may also move the parent's own stock, from before it had variations. */
 export function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId }: StockLine): void {
   if (id === produtoId && Object.values(variations).some(({ active }) => active)) {
     throw invalid(`Escolha a variação de ${nome}: o estoque é de cada uma delas.`, "variationProductId");
@@ -408,8 +402,8 @@ export function checkVariation({ id, nome, variations = {} }: ProdutoJson, { pro
 }
 
 /**
- * What came in turned out to cost something else, as the supplier's note says later: the movements of these lines, and the
- * average cost of what of them can still be there, follow. Of several lines with the same goods, name the latest first.
+ * Corrects the cost of incoming goods, for instance when the supplier's note arrives later. Updates the movements, and the average cost of what
+ * is still in stock. Of several lines with the same goods, pass the latest first.
  */
 export function recostStock(
   context: Context,
@@ -417,7 +411,7 @@ export function recostStock(
   costs: readonly Pick<StockLine, "lineId" | "custoUnitario" | "valorUnitario">[],
 ): void {
   context.transaction(() => {
-    /** By product: what the lines so far do not account for. */
+    /** By product, the stock that is not assigned to one of the lines yet. */
     const held = new Map<string, number>();
     for (const { lineId, custoUnitario, valorUnitario } of costs) {
       const { open } = stateOf(context, document, lineId);
@@ -447,7 +441,7 @@ function correctAverage({ store, orgId }: Context, id: string, quantity: number,
 
 type BackFollower = (context: Context, movement: MovimentoEstoqueJson) => void;
 const backFollowers: BackFollower[] = [];
-/** For those who have looked at the goods since a movement that is now taken back for good. */
+/** Registers a function that is called when a movement is undone for good, for those who have counted the goods since. */
 export const followTakenBack = (follower: BackFollower): void => void backFollowers.push(follower);
 export const tellTakenBack: BackFollower = (context, movement) => {
   for (const follow of backFollowers) follow(context, movement);
@@ -455,10 +449,10 @@ export const tellTakenBack: BackFollower = (context, movement) => {
 
 type AgainFollower = (context: Context, before: MovimentoEstoqueJson, movement: MovimentoEstoqueJson) => void;
 const againFollowers: AgainFollower[] = [];
-/** What was taken back for good has moved again after all, just as before: a note was accepted anew. */
+/** Registers a function that is called when an undone movement is made again, such as for a note that is accepted again. */
 export const followMovedAgain = (follower: AgainFollower): void => void againFollowers.push(follower);
 
-/** Takes back what these lines of the document have moved; without their ids, everything that it has moved. */
+/** Undoes the movements of these lines; without ids, all of the document. */
 export function reverseStock(
   context: Context,
   document: StockDocument,
@@ -472,7 +466,7 @@ export function reverseStock(
   });
 }
 
-/** The movements that stand for one since it was put right. */
+/** The movements that replace a corrected one. */
 function standing(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson[] {
   const { id, tipo, quantidade = 0, quantidadeCorrigida = 0, correcaoIds = [] } = movement;
   const elsewhere = correcaoIds.flatMap((origemId) =>
@@ -489,7 +483,7 @@ const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
     .list({ match: { origemId, origem } })
     .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
 
-/** The document's person was chosen after its goods had moved: who has a unit stands with it. */
+/** Updates the person of a document's movements, if he was chosen later. Serial numbers are linked to him. */
 export function nameParty(context: Context, document: StockDocument): void {
   const { pessoaId, pessoaNome } = document;
   const serials = context.records(SerialSchema);
@@ -517,13 +511,12 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
   const undoCorrections = () => {
     for (const origemId of correcaoIds) {
       const parts = openMovements(context, { origem: CORRECTION, origemId }).filter((part) => part.corrigeId === id);
-      // A unit leaves the one place before it is at the other.
+      // Undo entries before exits, so that a unit is never in two places.
       for (const tipo of ["ENTRADA", "SAIDA"])
         for (const part of parts.filter((one) => one.tipo === tipo)) takeBack(context, part);
     }
   };
-  // What came in is first where it came in, at what it cost. Of what left, others may have taken what the correction gave
-  // back: it has to be there again before it can leave.
+  // First reverse the correction of an entry, at its cost. For exits reverse the order, since the returned goods may have been used by others.
   if (isEntry) {
     undoCorrections();
     giveSoldBefore(context, movement);
@@ -545,20 +538,20 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
 export type PartMoved = Required<Pick<MovimentoEstoqueJson, "quantidade" | "lotes">> &
   Pick<MovimentoEstoqueJson, "serial">;
 
-/** Moves a part of what a movement, taken back since, had moved. `key` tells such parts apart. */
+/** Moves a part of a movement that was undone. `key` distinguishes such parts. */
 export function movePart(context: Context, movement: MovimentoEstoqueJson, part: PartMoved, key: string): void {
   const { id = "", createdAt: _1, fields: _2, saldo: _3, estornadoPorId: _4, ...same } = movement;
   const quantidade = movement.tipo === "SAIDA" ? -part.quantidade : part.quantidade;
   post(context, storedProduct(context, movement.produtoId!), idOf(key, id), { ...same, ...part, quantidade });
 }
 
-/** Not all of what a movement has moved was so: it is taken back, and only the rest moves anew. */
+/** Undoes a movement, and makes it again for a part only. */
 export function keepRest(context: Context, movement: MovimentoEstoqueJson, rest: PartMoved): void {
   takeBack(context, movement);
   if (rest.quantidade > 0) movePart(context, movement, rest, "resto");
 }
 
-/** Goods that came in without a batch may have been put into one since: that one can't hold more than there is. */
+/** Removes goods from batches to which they were assigned after the entry. */
 function emptyBatches(context: Context, back: MovimentoEstoqueJson): void {
   const { id = "", lotes = [], produtoId = "", estoqueId = "", saldo = 0 } = back;
   if (lotes.length) return;
@@ -575,8 +568,8 @@ function emptyBatches(context: Context, back: MovimentoEstoqueJson): void {
 }
 
 /**
- * What was sold since has taken a part of this entry's cost along, which the average cannot know: it is worked out from the
- * movements that remain, for the product and for its family.
+ * Recalculates the average cost from the remaining movements, for the product and its variations: later sales have used a part of the undone
+ * entry's cost.
  */
 function averageAnew(
   context: Context,
@@ -617,7 +610,7 @@ function averageAnew(
   }
 }
 
-/** Writes a movement whose quantity still bears its sign, and the balances with it. `earlier`: the batches of its line before. */
+/** Stores a movement with its balances. Its quantity still has a sign. `earlier` are the line's former batches. */
 function post(
   context: Context,
   product: ProdutoJson | undefined,
@@ -660,10 +653,10 @@ function post(
 
 type ArrivalFollower = (context: Context, product: ProdutoJson) => void;
 const arrivalFollowers: ArrivalFollower[] = [];
-/** Runs when some of a product has come in, within the same transaction; `product` has its new balances. */
+/** Registers a function that is called in the same transaction when goods have come in; `product` has the new balances. */
 export const followArrivals = (follower: ArrivalFollower): void => void arrivalFollowers.push(follower);
 
-/** The product with the movement in its balances. Its history keeps what people change, so this makes no version. */
+/** Updates the product's balances, without a version in its history. */
 function settle(
   context: Context,
   product: ProdutoJson,
@@ -709,7 +702,7 @@ function settle(
   return data;
 }
 
-/** Who may not sell, or use up in production, what is not there is told what there is. */
+/** Refuses a sale or production without enough stock, if the company has forbidden that; the message names the available quantity. */
 function checkEnough(
   context: Context,
   product: ProdutoJson,
@@ -721,7 +714,7 @@ function checkEnough(
   if (!sourceFacts(origem).takesFromShelf || (held.quantidade! + quantidade >= 0 && !product.hasBatchControl)) return;
   const isStrict = context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo;
   const gone = spoiled(context, product, estoqueId, known, !isStrict);
-  // Who may sell what is not there yet may not sell what somebody has blocked.
+  // Blocked goods can never be sold, even if the company allows negative stock.
   if (!isStrict && !gone.quantity) return;
   const usable = exactly(held.quantidade! - gone.quantity);
   if (usable + quantidade >= 0) return;
@@ -735,11 +728,11 @@ function checkEnough(
   );
 }
 
-/** What should not have come in leaves at what it came in for. */
+/** Undone entries and corrections leave at the cost at which they came in. */
 const takesCostAlong = ({ estornoDeId, corrigeId, custoUnitario }: MovimentoEstoqueJson) =>
   Boolean(estornoDeId || (corrigeId && custoUnitario));
 
-/** What comes in at a cost of its own moves the average; what goes out leaves it alone. */
+/** The new average cost: incoming goods with an own cost change it, outgoing ones do not. */
 function averageCost(product: ProdutoJson, movement: MovimentoEstoqueJson): number {
   const { custoMedio: average = 0, quantidadeEstoqueTotal: total = 0 } = product;
   const {

@@ -1,4 +1,4 @@
-/** Two people may count the same goods in two places of the system: what one of them has booked, the other does not book again. */
+/** Keeps simultaneous counts of the same goods from booking a difference twice. */
 import { AjusteEstoqueSchema, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -20,7 +20,7 @@ import {
   type StockLine,
 } from "./moveStock.ts";
 
-/** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */
+/** Difference that was booked for a line's goods: of its batch, or of goods without one. Serial numbers are compared one by one. */
 export function bookedOf(
   context: Context,
   { produtoId = "", variationProductId, batch }: LineJson,
@@ -42,8 +42,8 @@ export function bookedOf(
 }
 
 /**
- * The lines were counted in a location, and have moved this. An open count that was made later would have found the stock
- * corrected, so it now compares with that. One that was made before knows less than what is booked, and corrects nothing.
+ * Adjusts other open counts after one was booked. Later counts now compare with the corrected stock; earlier ones are outdated, and correct
+ * nothing.
  */
 export function tellOpenCounts(
   context: Context,
@@ -64,7 +64,7 @@ export function tellOpenCounts(
   }
 }
 
-/** The goods of a movement as counts name them. */
+/** The goods of a movement, in the form in which counts name them. */
 function goodsOf(context: Context, { produtoId = "", produtoPaiId, lotes = [] }: MovimentoEstoqueJson): LineJson[] {
   const goods = produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId };
   const hasBatches = lotes.length && context.records(ProdutoSchema).find(produtoId)?.hasBatchControl;
@@ -72,16 +72,16 @@ function goodsOf(context: Context, { produtoId = "", produtoPaiId, lotes = [] }:
 }
 
 /**
- * What a count has missed, or found too much, of the goods of a movement that is taken back now. Where that is the greater
- * part of them, the movement was a mistake, and the count has seen that; a smaller part has a reason of its own.
+ * The part of a count's difference that is explained by an undone movement. If it is the greater part of the movement, that was a mistake, which
+ * the count has found; a smaller part has another reason.
  */
 const explainedBy = (movement: number, difference: number): number =>
   difference * 2 > movement ? Math.min(difference, movement) : 0;
 
-/** An open count has seen already that these goods are not there, or still are: that is no difference any more. */
+/** Adjusts open counts that have already found the difference of an undone movement. */
 function tellOpen(context: Context, movement: MovimentoEstoqueJson): void {
   const { estoqueId, createdAt = "", serial } = movement;
-  // Finalising compares units one by one.
+  // Serial numbers are compared when the count is finalised.
   if (serial?.ids?.length) return;
   const adjustments = context.records(AjusteEstoqueSchema);
   for (const open of adjustments.list({ match: { situacao: "SITUACAO_PENDENTE", estoqueId } })) {
@@ -97,7 +97,7 @@ function tellOpen(context: Context, movement: MovimentoEstoqueJson): void {
   }
 }
 
-/** When these goods were counted: the list of a count may have been finalised much later. */
+/** Time at which the goods were counted, which may be long before finalising. */
 function countedAt(context: Context, count: MovimentoEstoqueJson): string {
   const adjustment = context.records(AjusteEstoqueSchema).find(count.origemId ?? "");
   const lines = adjustment ? goodsOf(context, count).map((goods) => lineOfGoods(context, adjustment, goods)) : [];
@@ -105,19 +105,19 @@ function countedAt(context: Context, count: MovimentoEstoqueJson): string {
 }
 
 const EXPLAINED = "gateway.ExplainedCount";
-/** What a count has booked, and a mistake has explained. */
+/** A booked difference that an undone movement explains. */
 interface Explained {
   countId: string;
   part: PartMoved;
 }
 
 /**
- * A count that is over has corrected the mistake: what it has booked for it goes back, or it would be corrected twice. Answers
- * what of the movement no such count has explained.
+ * Reverses differences that finalised counts have booked because of an undone movement; it would be corrected twice otherwise. Answers the rest
+ * of the movement.
  */
 function correctOver(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
   const { produtoId, estoqueId, createdAt = "", tipo, origem } = movement;
-  // What was sold and comes back comes from its customer.
+  // Returned sales come from the customer, so no count has missed them.
   if (tipo === "SAIDA" && origem !== "MANUAL") return movement;
   const counts = context.records(MovimentoEstoqueSchema).list({
     match: { produtoId, estoqueId, origem: "AJUSTE", tipo: tipo === "SAIDA" ? "ENTRADA" : "SAIDA" },
@@ -164,7 +164,7 @@ function correctOver(context: Context, movement: MovimentoEstoqueJson): Moviment
 
 followTakenBack((context, movement) => tellOpen(context, correctOver(context, movement)));
 
-/** It was no mistake after all, so that the goods are missing for another reason: what the counts had booked holds again. */
+/** The movement was made again after all, so restore the differences that the counts had booked. */
 followMovedAgain((context, { id = "" }, movement) => {
   const known = context.store.get(EXPLAINED, context.orgId, id)?.data.explained as Explained[] | undefined;
   if (!known) return;
@@ -173,10 +173,10 @@ followMovedAgain((context, { id = "" }, movement) => {
     movePart(context, context.records(MovimentoEstoqueSchema).get(countId), part, movement.id!);
 });
 
-/** Who may set the stock to what he has counted, wherever he does it. */
+/** Permission for setting the stock to a counted quantity. */
 export const COUNT_STOCK = "estoque.produto.movimentoestoque";
 
-/** Books the difference to what somebody has counted just now, outside of any adjustment: on a form, or in a file. */
+/** Books the difference to a quantity counted outside of a stock count: in a form or a file. */
 export function bookCounted(
   context: Context,
   document: StockDocument,
@@ -194,7 +194,7 @@ export function bookCounted(
   return context.transaction(() => {
     const moved = moveStock(context, document, lines);
     for (const movement of moved) {
-      // A repeated call has told it already.
+      // It was booked already, by an earlier call.
       if (movement.createdAt! >= contadoEm)
         tellOpenCounts(
           context,

@@ -1,4 +1,4 @@
-/** Batches that somebody enters or counts: their quantity comes into the stock as the difference. */
+/** Batches that are entered or counted; the stock changes by the difference. */
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { activeVariations } from "../../../../src/modules/products/shared/variations.ts";
@@ -18,7 +18,7 @@ export function checkDays({ manufacturingDate, expirationDate }: BatchJson): voi
   }
 }
 
-/** What somebody has counted comes into the batch, and into the stock, as the difference. */
+/** Sets a batch to the counted quantity, and books the difference in stock. */
 export function countBatch(
   context: Context,
   { id, batchNumber, productId = "", stockId, quantity = 0 }: BatchJson,
@@ -43,7 +43,7 @@ export function countBatch(
   ]);
 }
 
-/** A new batch of goods that are there. */
+/** Creates a batch of existing goods. */
 export function openBatch(context: Context, product: ProdutoJson, batch: BatchJson): BatchJson {
   if (!product.hasBatchControl) throw invalid(`${product.nome} não controla lote.`, "batch.productId");
   if (activeVariations(product).length)
@@ -63,7 +63,7 @@ export function openBatch(context: Context, product: ProdutoJson, batch: BatchJs
       ...ownerOf(context.user),
     }),
   );
-  // Goods that lie there without a batch come first: only more than these is new.
+  // Use goods without a batch first; only the rest increases the stock.
   const wanted = batch.quantity ?? 0;
   moveIntoBatch(context, made, Math.min(wanted, withoutBatch(context, product, location.id!)));
   countBatch(context, batches.get(made.id!), wanted);

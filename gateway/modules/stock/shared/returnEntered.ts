@@ -4,8 +4,8 @@ import { Refusal } from "../../../core/errors.ts";
 import { CORRECTION, reverseStock, type StockDocument } from "./moveStock.ts";
 
 /**
- * Takes back what a document has brought in, or some lines of it. What has come in and left again cannot be taken back,
- * also where a correction had put it on another product. `complaint`: "Entrada nº 3 não pode ser cancelada".
+ * Undoes a document's entry, or some of its lines. Refuses if goods have left again, even after a correction to another product. `complaint`
+ * begins the message: "Entrada nº 3 não pode ser cancelada".
  */
 export function returnEntered(
   context: Context,

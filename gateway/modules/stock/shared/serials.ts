@@ -1,4 +1,4 @@
-/** Units with a serial number go with the movements of their product: `moveStock` calls this. */
+/** Updates serial numbers with stock movements; called by `moveStock`. */
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { ProdutoJson, SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson, type SerialStatusJson } from "#schema/serial/serial_pb.js";
@@ -25,14 +25,14 @@ const remedies: Partial<Record<SerialStatusJson, string>> = {
   SERIAL_STATUS_BLOCKED: "Quando puder ser vendida, dê entrada dela em Entradas de estoque.",
   SERIAL_STATUS_DAMAGED: "Depois do conserto, dê entrada dela em Entradas de estoque.",
 };
-/** Who finds such a unit on the shelf does not say that it may be sold. */
+/** Whether a unit is set apart, for instance as damaged: finding it in a count does not release it for sale. */
 export const isSetApart = ({ status = AVAILABLE }: SerialJson): boolean => Boolean(remedies[status]);
 
 const refuse = (message: string) => new Refusal(409, "SERIE_INDISPONIVEL", message);
-/** Scanners and suppliers add blanks. */
+/** Removes blanks, which scanners and suppliers add. */
 export const cleanSerial = (serialNumber: string): string => serialNumber.replace(/\s/g, "");
 
-/** The units that are named, each once: by id, else by number. Numbers that are new to the product come without an id. */
+/** The named units without duplicates: by id, else by number. New numbers have no id yet. */
 function unitsOf(context: Context, productId: string, { ids = [], serialNumbers = [] }: SerialInfoJson): SerialJson[] {
   const serials = context.records(SerialSchema);
   const units = new Map<string, SerialJson>();
@@ -52,7 +52,7 @@ function unitsOf(context: Context, productId: string, { ids = [], serialNumbers 
   return [...units.values()];
 }
 
-/** Marks the units of a movement, whose quantity bears its sign, and answers them with ids and numbers. */
+/** Updates the units of a movement, whose quantity has a sign; answers their ids and numbers. */
 export function moveSerials(
   context: Context,
   product: ProdutoJson | undefined,
@@ -65,7 +65,7 @@ export function moveSerials(
   const units = unitsOf(context, produtoId, serial);
   const isOut = quantidade < 0;
   const size = Math.abs(quantidade);
-  // What comes in may get the rest of its numbers later.
+  // Incoming goods may get the rest of their numbers later.
   if (units.length > size || (isOut && !estornoDeId && units.length < size)) {
     throw invalid(
       `Informe um número de série para cada unidade de ${name}: há ${units.length} para ${size.toLocaleString("pt-BR")}.`,
@@ -82,7 +82,7 @@ export function moveSerials(
     if (!isOut && id && isAvailable(unit)) throw refuse(`A série ${serialNumber} de ${name} já está no estoque.`);
     const next: SerialJson = {
       ...unit,
-      // What a count misses was not sold.
+      // Units missing in a count are lost, not sold.
       status: !isOut ? AVAILABLE : origem === "AJUSTE" && !estornoDeId ? "SERIAL_STATUS_LOST" : "SERIAL_STATUS_SOLD",
       productId: produtoId,
       productName: name,
@@ -99,7 +99,7 @@ export function moveSerials(
   return { ids: stored.map(({ id }) => id!), serialNumbers: stored.map(({ serialNumber }) => serialNumber!) };
 }
 
-/** Units that left the stock and were set apart since are not counted into it again: that would bring them on sale. */
+/** Refuses to count units that were set apart, which would release them for sale. */
 export function refuseSetApart(context: Context, productId: string, { serialNumbers = [] }: SerialInfoJson = {}): void {
   const found = serialNumbers.length
     ? context.records(SerialSchema).list({ match: { productId, serialNumber: serialNumbers.map(cleanSerial) } })
@@ -115,7 +115,7 @@ export function refuseSetApart(context: Context, productId: string, { serialNumb
   }
 }
 
-/** The units that a return brings back: those still out, when all of them come. Of a part, somebody must say which. */
+/** Units that a complete return brings back; for a part, the user must choose them. */
 export function returnedSerials(
   { serial }: MovimentoEstoqueJson,
   earlier: readonly MovimentoEstoqueJson[],
@@ -129,10 +129,7 @@ export function returnedSerials(
   return { ids: out.map(({ id }) => id), serialNumbers: out.map(({ number }) => number) };
 }
 
-/**
- * For what happens to units outside of stock movements, such as equipment that is lent, lost or damaged there: `from` says
- * in which state they must be.
- */
+/** Changes the state of units without a stock movement, such as lent equipment that is lost or damaged. `from` is the required state. */
 export function setSerialStatus(
   context: Context,
   ids: readonly string[],

@@ -1,7 +1,4 @@
-/**
- * Where the goods of a sale are, from the trucks, returns and fiscal notes as they are stored. It reads these by their
- * schemas alone, so that all who store a sale can ask it.
- */
+/** Finds where the goods of a sale are: on trucks, returned, or covered by notes. Reads only stored records, so that all areas can use it. */
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
@@ -21,7 +18,7 @@ import {
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 
-/** All trucks that hold goods of one of the orders, cancelled ones too. */
+/** Shipments with goods of the orders, including cancelled ones. */
 export function trucksOf(context: Context, ordersIds: readonly string[]): ShipmentJson[] {
   if (!ordersIds.length) return [];
   const links = context.records(ShipmentLinkSchema).list({ match: { orderId: [...ordersIds] } });
@@ -46,7 +43,7 @@ const withKey = (
         .filter(({ situacao = "" }) => !gone.has(situacao))
     : [];
 
-/** Full notes that stand for these consumer notes. */
+/** Full notes that replace these consumer notes. */
 export const replacementsOf = (context: Context, notes: readonly NfeJson[]): NfeJson[] =>
   withKey(
     context,
@@ -54,7 +51,7 @@ export const replacementsOf = (context: Context, notes: readonly NfeJson[]): Nfe
     { reimpressao: true },
   );
 
-/** Notes that give goods of these ones back, open ones as well. */
+/** Notes that return goods of these notes, including pending ones. */
 export const returnNotesOf = (context: Context, notes: readonly NfeJson[]): NfeJson[] =>
   withKey(
     context,
@@ -65,9 +62,9 @@ export const returnNotesOf = (context: Context, notes: readonly NfeJson[]): NfeJ
 const productOf = ({ variationProductId, produtoId }: PedidoProdutoJson): string =>
   variationProductId || produtoId || "";
 
-/** What customers have given back of each line. */
+/** Returned quantity of each line. */
 export function returnedOf(context: Context, order: PedidoJson): (lineId: string) => number {
-  // An open sale has no return.
+  // Open sales have no return.
   const returns = order.devolucaoId
     ? context.records(DevolucaoSchema).list({ match: { vendaId: order.id, situacao: "FINALIZADA" } })
     : [];
@@ -78,11 +75,11 @@ export function returnedOf(context: Context, order: PedidoJson): (lineId: string
 }
 
 export interface Asked {
-  /** The truck that is being loaded or leaves. */
+  /** Id of the shipment to ignore, which is being loaded. */
   exceptTruck?: string;
-  /** What is made for the sale: no more of it can leave than is finished. */
+  /** Production orders for the sale: only finished pieces can leave. */
   production?: readonly ProductionOrderJson[];
-  /** Where the caller has them already, such as for many orders. */
+  /** Shipments, if the caller has loaded them already. */
   trucks?: readonly ShipmentJson[];
 }
 
@@ -94,7 +91,7 @@ export function whereabouts(
   return whereaboutsOf(order, { trucks, production, returned: returnedOf(context, order) }, exceptTruck);
 }
 
-/** What trucks alone say of each line, without looking for returns. */
+/** Quantities on trucks by line, without checking for returns. */
 export const onTrucks = (
   context: Context,
   order: PedidoJson,
@@ -102,7 +99,7 @@ export const onTrucks = (
 ): ((lineId?: string) => Pick<Whereabouts, "loaded" | "onRoad" | "delivered" | "least">) =>
   whereaboutsOf(order, { trucks, returned: () => 0 });
 
-/** Trucks have brought all of the sale that its customer has not given back. */
+/** Whether trucks have delivered everything that the customer has not returned. */
 export function isBrought(context: Context, order: PedidoJson): boolean {
   const trucks = trucksOf(context, [order.id!]);
   if (!trucks.length) return false;
@@ -117,8 +114,8 @@ export function isBrought(context: Context, order: PedidoJson): boolean {
 const isCancelled = (order: PedidoJson | undefined): boolean => !order || order.situacao === "CANCELADO";
 
 /**
- * Refuses a document that would have fewer goods than have left with trucks. `order` is the document as it is to be
- * stored; nothing where it is to be deleted. After a merge its goods go on in another one.
+ * Refuses to reduce a document below the quantities that have left with trucks. `order` is the document to be stored; nothing if it is being
+ * deleted. After a merge the goods belong to the new one.
  */
 export function demandLeast(context: Context, order: PedidoJson | undefined, before: PedidoJson | undefined): void {
   if (!before || isCancelled(before) || order?.situacao === "USADO EM MESCLAGEM") return;

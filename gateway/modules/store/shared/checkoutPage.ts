@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { withConnection } from "../../pos/shared/connection.ts";
 
-/** Where a customer pays a document from afar; empty where the company offers him no way to. */
+/** Path of a document's payment page; empty if the company offers no online payment. */
 export function checkoutPage(context: Context, { id, transactionsOnline }: PedidoJson): string {
   const chosen = transactionsOnline?.paymentMethods?.map(({ paymentMethodId }) => paymentMethodId) ?? [];
   const isOffered = context

@@ -1,11 +1,11 @@
-/** The online stores of all companies, found by the name in their addresses. */
+/** Finds online stores by the name in their address. */
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { Context } from "../../../core/context.ts";
 import type { Store } from "../../../core/store.ts";
 
 export interface StorePlace {
-  /** The company, and nobody signed in. */
+  /** Context of the company, without a signed-in user. */
   context: Context;
   record: EcommerceJson;
 }
@@ -17,7 +17,7 @@ const liveRecord = (store: Store, orgId: string, id: string): EcommerceJson | un
   return entry && !entry.deletedAt ? (entry.data as EcommerceJson) : undefined;
 };
 
-/** A store under its name, whichever company has it. */
+/** Finds a store by its name, in any company. */
 export function findStoreBySlug(store: Store, slug = ""): StorePlace | undefined {
   const name = slug.trim().toLowerCase();
   if (!name) return undefined;
