@@ -1,4 +1,4 @@
-/** What has to happen at a certain second, such as the end of a ring. It is kept, so that a restart forgets none. */
+/** Alarms: work that runs at a certain time, such as the end of a ring. They are stored, so that they survive a restart. */
 import { Context } from "../../core/context.ts";
 import { apart } from "../../core/once.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -20,7 +20,7 @@ interface Alarm {
 
 const idOf = (context: Context, name: string, key: string) => `${name} ${context.orgId} ${key}`;
 
-/** One alarm for each name and key; a later one takes its place. */
+/** Sets an alarm. There is one for each name and key: a later one replaces it. */
 export function setAlarm(context: Context, name: string, key: string, at: number, data: JsonObject = {}): void {
   const { store, orgId } = context;
   store.put(KIND, "", { id: idOf(context, name, key), data: { at, name, orgId, data } });
@@ -36,7 +36,7 @@ export const hasAlarm = (context: Context, name: string, key: string): boolean =
   Boolean(context.store.get(KIND, "", idOf(context, name, key)));
 
 const waiting = new WeakMap<Store, { at: number; timer: NodeJS.Timeout }>();
-/** Timers hold no longer time. */
+/** The longest delay of a timer in milliseconds: for later alarms it is set again. */
 const LONGEST = 3_600_000;
 
 function wait(store: Store, at: number): void {
@@ -44,7 +44,7 @@ function wait(store: Store, at: number): void {
   if (next && next.at <= at) return;
   clearTimeout(next?.timer);
   const delay = Math.min(Math.max(at - Date.now(), 0), LONGEST);
-  // What follows by itself is no part of the call that gave rise to it.
+  // Run alarms outside of the request that set them.
   const timer = apart(() =>
     setTimeout(() => {
       waiting.delete(store);
@@ -55,11 +55,11 @@ function wait(store: Store, at: number): void {
   waiting.set(store, { at, timer });
 }
 
-/** Does what is due, and waits for the rest. */
+/** Runs the alarms that are due, and sets a timer for the next one. */
 export function runAlarms(store: Store): void {
   const due = store.list(KIND, "").filter(({ data }) => Number(data.at) <= Date.now());
   for (const { id, data } of due.toSorted((a, b) => Number(a.data.at) - Number(b.data.at))) {
-    // Another one may have done away with it.
+    // Skip alarms that an earlier one in this loop has cleared or moved.
     if (store.get(KIND, "", id)?.data.at !== data.at) continue;
     const { name, orgId, data: what } = data as unknown as Alarm;
     try {
@@ -69,7 +69,7 @@ export function runAlarms(store: Store): void {
       });
     } catch (error) {
       console.error(error);
-      // An alarm that has failed would fail again, and again.
+      // Remove a failed alarm: it would fail again and again.
       if (store.get(KIND, "", id)) store.remove(KIND, "", id);
     }
   }

@@ -1,4 +1,4 @@
-/** What an AI does for those who answer: replies to send, summaries, and lessons for its agents. */
+/** What an AI does for operators: it suggests replies, writes summaries, and teaches its agents from resolved cases. */
 import { AgentSchema, type AgentJson } from "#schema/ai/agent/agent_pb.js";
 import {
   CaseAssistanceService,
@@ -25,7 +25,7 @@ import { followMessages } from "./events.ts";
 
 const { method } = CaseAssistanceService;
 
-// Replies to send. They are found as an assistant finds its answers, also among the quick replies.
+// --- Suggested replies. Their knowledge is searched like that of an assistant, and includes the quick replies.
 
 const quickReplies = (context: Context): Knowledge[] =>
   context
@@ -71,7 +71,7 @@ async function suggest(context: Context, item: CaseJson, request = ""): Promise<
     aiName,
     sources: artigos.map(({ titulo }) => titulo),
   };
-  // The case may have gone on meanwhile: a suggestion for an older message must not replace a newer one.
+  // Keep the suggestion only if the customer has not written again meanwhile.
   const isOpenStill = openQuestion(lastTalkOf(context, item.id!)).asked.at(-1)?.id === last.id;
   if (isOpenStill) context.transaction(() => changeCase(context, item.id!, { aiSuggestion: sugestao }));
   return { texto: text, artigos, sugestao };
@@ -81,7 +81,7 @@ rule(method.suggestReply, ({ caseId, instrucao }, context) =>
   suggest(context, getCase(context, caseId), instrucao?.trim()),
 );
 
-/** Whoever has the case finds a suggestion beside the customer's words, where an agent knows something. */
+/** Suggests a reply to the operator when the customer writes, if an agent knows something about it. */
 followMessages((context, { item, message }) => {
   const isAsked =
     message.authorType === "CASE_AUTHOR_TYPE_VISITOR" && item.operatorId && !item.aiSuggestionOff && message.content;
@@ -89,7 +89,7 @@ followMessages((context, { item, message }) => {
     setAlarm(context, "suggestion", item.id!, Date.now() + 1500, { id: item.id! });
 });
 
-/** Work that takes its time, after the alarm and apart from it. */
+/** Runs slow work in the background, after the current transaction. */
 const later = (context: Context, work: (context: Context) => Promise<unknown>): void => {
   const { store, orgId } = context;
   context.afterwards(() => {
@@ -104,7 +104,7 @@ defineAlarm("suggestion", (context, { id }) => {
   if (item?.operatorId && !item.aiSuggestionOff) later(context, (own) => suggest(own, item));
 });
 
-// Summaries.
+// --- Summaries
 
 interface Talk {
   contato: string;
@@ -162,12 +162,12 @@ rule(method.summarize, async ({ caseId, excludeInternal }, context) => {
   return { resumo };
 });
 
-// Lessons.
+// --- Lessons
 
 async function learn(context: Context, item: CaseJson) {
   const agent = agentFor(context, item);
   if (!agent) throw invalid("Crie um agente de IA para que ele aprenda com as conversas.", "caseId");
-  // What an assistant has said teaches it nothing new.
+  // Learn only from what people have written, not from the assistants' own messages.
   const talk = talkOf(context, item.id!, 60)
     .filter(({ isBot }) => !isBot)
     .map((message) => ({ de: speaker(message) as "cliente" | "equipe", texto: textOf(message) }));
@@ -177,13 +177,13 @@ async function learn(context: Context, item: CaseJson) {
 
 rule(method.suggestLessons, ({ caseId }, context) => learn(context, getCase(context, caseId)));
 
-/** Set when a case is resolved on a channel from which agents learn. */
+/** Runs some time after a case was resolved on a channel from which agents learn. */
 defineAlarm("lessons", (context, { id }) => {
   const item = casesOf(context).find(String(id));
   if (item && agentFor(context, item)) later(context, (own) => learn(own, item));
 });
 
-// Automations have agents write, and go on with the conversation.
+// Lets an automation have an agent write a message or take over the conversation.
 
 outside.write = async (context, item, order, agentId) => {
   const agent = context.records(AgentSchema).find(agentId);
@@ -205,7 +205,7 @@ outside.takeOver = (context, item, agentId) => {
   );
 };
 
-// Reports.
+// --- Reports
 
 const lasted = (seconds = 0): string => {
   const minutes = Math.round(seconds / 60);

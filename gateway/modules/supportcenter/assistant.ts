@@ -1,6 +1,6 @@
 /**
- * An agent in a case. It answers by itself until somebody of the team writes or takes the case; what it does not know, it hands
- * over. `startAssistant` puts one into a case; a channel's own policy does so too.
+ * AI assistants in a case. They answer until an operator writes or takes the case, and hand over what they do not know. `startAssistant` puts one
+ * into a case; so does the policy of a channel.
  */
 import { AgentSchema, type AgentJson, type TestMessageJson } from "#schema/ai/agent/agent_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
@@ -17,13 +17,13 @@ import { begin, letAssistants, silence } from "./routing.ts";
 import { answerCustomer, lastWay } from "./sending.ts";
 import { contactOf } from "./shared/customerView.ts";
 
-/** Then a person has to look: two assistants would talk to each other for ever. */
+/** Most answers of an assistant in one case, since two assistants would talk to each other for ever. Then a person takes over. */
 export const MOST_ANSWERS = 30;
-/** Of a company in an hour. Strangers decide how many there are, and each costs what the company has bought of its AI. */
+/** Rate limit: most answers of a company's assistants in an hour. Strangers cause them, and each costs the company AI credit. */
 export const MOST_IN_AN_HOUR = 300;
-/** Customers write in several short messages. */
+/** Debounce in milliseconds: customers write in several short messages. */
 const PAUSE = 1500;
-/** Longer than any AI may take: after that the question was lost in a stop, and is asked again. */
+/** Timeout in milliseconds, longer than any AI takes. After it the question was lost in a restart, and is asked again. */
 const PATIENCE = 150_000;
 
 const ALARM = "assistant";
@@ -32,7 +32,7 @@ const plan = (context: Context, id: string, wait = PAUSE): void =>
 
 const agentsOf = (context: Context) => context.records(AgentSchema);
 
-/** False where there is no such agent, or a person has the case. */
+/** Lets an assistant answer in the case. Returns false if there is no such agent, or if an operator has the case. */
 export function startAssistant(context: Context, { id = "" }: CaseJson, agentId = ""): boolean {
   const item = getCase(context, id);
   const agent = agentsOf(context).find(agentId);
@@ -53,7 +53,7 @@ export function startAssistant(context: Context, { id = "" }: CaseJson, agentId 
   return true;
 }
 
-/** Once in a case: what it has handed over does not come back to it. */
+/** Starts the channel's assistant by its policy, once for each case: what it has handed over does not come back to it. */
 letAssistants((context, item, isNobodyThere) => {
   const { agentId, when } = channelOf(context, item.channelId)?.botPolicy ?? {};
   const isDue =
@@ -64,7 +64,7 @@ letAssistants((context, item, isNobodyThere) => {
 });
 
 followMessages((context, { item, message }) => {
-  // What another machine has sent by itself waits for a person.
+  // Leave automatic messages of other systems to a person.
   if (item.botActive && message.authorType === "CASE_AUTHOR_TYPE_VISITOR" && !isByItself(message))
     plan(context, item.id!);
 });
@@ -85,8 +85,8 @@ export const textOf = ({ content = "", channelMetadata }: CaseInteractionJson): 
   content || channelMetadata?.spoken || "";
 
 /**
- * What customer and company have said to each other, the oldest first: no notes, no lines, nothing automatic but the
- * answers of rules where they count.
+ * The messages between customer and company, oldest first, without notes, system lines and automatic messages. `withRules` includes those of
+ * automations that answer a question.
  */
 export const talkOf = (context: Context, caseId: string, limit = 40, withRules = false): CaseInteractionJson[] =>
   messagesOf(context)
@@ -101,7 +101,7 @@ export const talkOf = (context: Context, caseId: string, limit = 40, withRules =
     .slice(0, limit)
     .reverse();
 
-/** The same with whoever wrote last: in a conversation of several people no answer is made of what another one said. */
+/** The same messages, but only with the contact who wrote last: an answer must not use what another one said in the case. */
 export function lastTalkOf(context: Context, caseId: string, withRules = false): CaseInteractionJson[] {
   const talk = talkOf(context, caseId, 40, withRules);
   const last = talk.findLast(isVisitor);
@@ -112,7 +112,7 @@ export function lastTalkOf(context: Context, caseId: string, withRules = false):
 export const asHistory = (talk: CaseInteractionJson[]): TestMessageJson[] =>
   talk.map((message) => ({ text: textOf(message), isAgent: !isVisitor(message) }));
 
-/** The customer's words since the last answer. */
+/** What the customer has asked since the last answer. */
 export function openQuestion(talk: CaseInteractionJson[]): {
   asked: CaseInteractionJson[];
   before: CaseInteractionJson[];
@@ -121,7 +121,7 @@ export function openQuestion(talk: CaseInteractionJson[]): {
   return { asked: talk.slice(answered), before: talk.slice(0, answered) };
 }
 
-/** What an AI has cost in a case, by its own count. */
+/** The AI credit that was used in a case. */
 export const spentOn =
   (context: Context, { id = "" }: CaseJson) =>
   (tokens: number): void => {
@@ -157,12 +157,12 @@ async function reply(context: Context, id: string): Promise<void> {
   if (!context.store.isOpen) return;
   context.transaction(() => {
     const current = casesOf(context).find(id);
-    // Somebody has taken it meanwhile, or the customer has gone on: then that is what wants an answer.
+    // Drop the answer if an operator has taken the case, or if the customer has written again: then the new message is answered.
     if (!current?.botActive || current.mergedIntoCaseId || !isOpen(current) || talk().asked.at(-1)?.id !== last) return;
     clearAlarm(context, ALARM, id);
     if (!last) return;
     if (!text) return handOver(context, current, reason);
-    // A greeting alone: a rule has greeted him already.
+    // Skip a mere greeting if an automation has greeted the customer already.
     if (!used.length && hasHeardRule(context, id)) return;
     try {
       context.transaction(() => {
@@ -181,7 +181,7 @@ async function reply(context: Context, id: string): Promise<void> {
   });
 }
 
-/** From here on it is a case like any other: it rings, or waits with its reason. */
+/** Hands the case over to the team: it rings for operators, or waits in the queue with the reason. */
 function handOver(context: Context, item: CaseJson, reason: string): void {
   const name = item.botAgentName || "O assistente";
   const free = addLine(
@@ -191,7 +191,7 @@ function handOver(context: Context, item: CaseJson, reason: string): void {
   );
   begin(context, free);
   const after = getCase(context, item.id!);
-  // The channel's own reply, the question for a department, or what a rule has said before, is enough.
+  // Say goodbye only if the customer got no other automatic message (absence, question for a department, automation).
   if (after.triageMode || after.autoRepliedAt !== item.autoRepliedAt || hasHeardRule(context, item.id!)) return;
   try {
     sayByItself(context, after, {
@@ -199,19 +199,19 @@ function handOver(context: Context, item: CaseJson, reason: string): void {
       ...lastWay(context, after),
       bot: name,
     });
-    // The customer need not hear a second time that he has to wait.
+    // Suppress the channel's automatic reply, which would also tell the customer to wait.
     changeCase(context, item.id!, { autoRepliedAt: now() });
   } catch (error) {
     console.warn(`The assistant could not say goodbye: ${(error as Error).message}`);
   }
 }
 
-/** Whose knowledge helps with this case: that of the agent in it, of its channel, or of the company's usual one. */
+/** The agent whose knowledge helps with this case: the one in it, else that of its channel, else the company's main one. */
 export function agentFor(context: Context, item: CaseJson): AgentJson | undefined {
   const ids = [item.botAgentId, item.automationAgentId, channelOf(context, item.channelId)?.botPolicy?.agentId];
   const own = ids.map((id) => agentsOf(context).find(id ?? "")).find((agent) => agent?.isActive);
   if (own) return own;
-  // Of several, the one that was taught most.
+  // Of several agents, take the one with the most knowledge.
   const all = agentsOf(context)
     .list({ match: { isActive: true } })
     .sort((one, other) => (other.knowledgeSources?.length ?? 0) - (one.knowledgeSources?.length ?? 0));

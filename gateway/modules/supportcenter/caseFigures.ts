@@ -1,4 +1,4 @@
-/** Cases under a filter, added up by who served them, and where. */
+/** Statistics of cases that match a filter, grouped by operator, department or channel. */
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { CaseReportRowJson } from "#schema/supportcenter/case/assistance_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
@@ -25,7 +25,7 @@ export const caseReports: Record<string, { title: string; group: (item: CaseJson
   },
 };
 
-/** When somebody of the team answered first. A conversation that the company began has no such moment. */
+/** When an operator first answered. Conversations that the company began have no first answer. */
 export const firstAnswerOf = ({ createdAt = "", firstResponseAt = "" }: CaseJson): string | undefined =>
   Date.parse(firstResponseAt) - Date.parse(createdAt) >= 1000 ? firstResponseAt : undefined;
 

@@ -1,4 +1,7 @@
-/** Cases go out into a file with all that belongs to them, and come back in. Whatever comes in rings, sends and starts nothing. */
+/**
+ * Export of cases into a file with their messages, contacts and files, and import from it. An import rings for nobody, sends nothing and triggers
+ * no automation.
+ */
 import { createHash } from "node:crypto";
 import {
   CaseFileService,
@@ -31,13 +34,13 @@ const VERSION = "1";
 const MOST = 5000;
 const service = CaseFileService.method;
 
-/** Company and case: under this key the case is known wherever it goes. */
+/** The key of an exported case (company and case), by which an import recognises it in any installation. */
 const keyOf = ({ orgId }: Context, { id, importKey }: CaseJson): string => importKey || `${orgId}:${id}`;
 
 const without = <T extends object>(record: T, names: readonly (keyof T)[]): T =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name as keyof T))) as T;
 
-/** What was noted of delivery, devices and places: left out unless somebody asks for it. */
+/** Technical data (delivery, devices, places), which are exported on request only. */
 const technical: (keyof VisitorJson)[] = [
   "ip",
   "userAgent",
@@ -64,11 +67,11 @@ function plainMessage({ channelMetadata = {}, ...message }: CaseInteractionJson)
 }
 
 const MEGABYTE = 1024 * 1024;
-/** One case goes back in with one request. */
+/** Most bytes of files in one case, since a case is imported in one request. */
 const MOST_OF_CASE = 16 * MEGABYTE;
 const MOST_OF_FILES = 50 * MEGABYTE;
 
-/** What is in the files of a case; of those beyond its limit the names alone go along. */
+/** The files of a case with their content; beyond the limit only their names are exported. */
 function contentsOf(context: Context, caseId: string): CaseFileContentJson[] {
   let sum = 0;
   return filesOf(context, caseId).flatMap(({ id = "", fileSize }) => {
@@ -122,14 +125,14 @@ rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeF
   };
 });
 
-// --- Back in
+// --- Import
 
 function casesIn(text: string): Json[] {
   let file: unknown;
   try {
     file = JSON.parse(text.replace(/^\uFEFF/, ""));
   } catch {
-    // Told below.
+    // Refused below.
   }
   if (!isObject(file) || !Array.isArray(file.cases))
     throw invalid("Este arquivo não é uma exportação de atendimentos.", "fileString");
@@ -143,7 +146,7 @@ function casesIn(text: string): Json[] {
 
 const isTime = (value: unknown): value is string => typeof value === "string" && Number.isFinite(Date.parse(value));
 
-/** The element in its whole form, or why it is none. */
+/** Checks an element of the file, and refuses what is no complete case. */
 function checked(element: Json): CaseWithInteractionsJson & { case: CaseJson } {
   const {
     case: item,
@@ -157,7 +160,7 @@ function checked(element: Json): CaseWithInteractionsJson & { case: CaseJson } {
   return { case: item, interactions, visitor, files };
 }
 
-/** Files of before have no key: then the content itself is one. */
+/** The import key; older files have none, so a hash of the content is used. */
 const importKeyOf = ({ importKey, id, number }: CaseJson, element: Json): string =>
   importKey ||
   `arquivo:${id || `${number ?? ""}-${createHash("sha256").update(JSON.stringify(element)).digest("hex").slice(0, 24)}`}`;
@@ -172,7 +175,7 @@ function isHere(context: Context, key: string): boolean {
 
 const VISITOR = "supportcenter.ImportedVisitor";
 
-/** What a file may say of a contact. Whoever merged or verified him elsewhere did not do it here. */
+/** What an import takes over of a contact. Merges and verifications of another installation don't count here. */
 const facts = [
   "name",
   "email",
@@ -202,7 +205,7 @@ function factsOf(given: VisitorJson, item: CaseJson): VisitorJson {
   return Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined && value !== ""));
 }
 
-/** The contact as he is known here, by one of his addresses or by an earlier case of his; else a new one. */
+/** Finds the contact by one of his addresses or by an earlier imported case, or creates him. */
 function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): VisitorJson {
   const { store, orgId } = context;
   const source = given.id || item.visitorId || "";
@@ -230,19 +233,19 @@ function contactOf(context: Context, given: VisitorJson = {}, item: CaseJson): V
   return visitor;
 }
 
-/** Facts that tell what a message is; what names files, merges or rules of elsewhere stays behind. */
+/** Which metadata of a message are imported: not those that refer to files, merges or rules of the other installation. */
 const isFact = (key: string) =>
   /^(signal|forwarded|gif|shared_contact|pix|template|signed|spoken|automatic|ai_suggestion|auto_submitted|delivery_\w+|call_\w+)$/.test(
     key,
   );
 
-/** Of files whose content did not come along, the names tell that there was one. */
+/** Adds the names of files whose content was not exported to the message's text. */
 const withNames = (content = "", attachments: CaseInteractionJson["attachments"] = []) =>
   [content, ...attachments.map(({ name }) => `[Arquivo não importado: ${name || "sem nome"}]`)]
     .filter(Boolean)
     .join("\n");
 
-/** What a conversation keeps as it was elsewhere. */
+/** Members of a case that are imported as they are. */
 const keptOfCase = [
   "title",
   "priority",
@@ -286,7 +289,7 @@ const keptOfMessage = [
   "deleted",
 ] as const satisfies (keyof CaseInteractionJson)[];
 
-/** Where an imported conversation comes to: whoever does not work here is not named by an id. */
+/** What an import needs to know of this company: users who don't work here are named without an id. */
 interface Arrival {
   context: Context;
   visitor: VisitorJson;
@@ -320,7 +323,7 @@ function storeCase({ context, visitor, isMember }: Arrival, item: CaseJson, impo
   });
 }
 
-/** `ids` are those that the messages get here, by the ones that they had; `contents` those of files, by theirs. */
+/** Stores an imported message. `ids` maps the former message ids to the new ones, `contents` the former file ids to their contents. */
 function storeMessage(
   { context, visitor, isMember }: Arrival,
   caseId: string,
@@ -360,7 +363,7 @@ function storeMessage(
   );
 }
 
-/** Conversations that belong together find each other again, whichever comes first. */
+/** Links imported cases that were linked before, in whichever order they are imported. */
 function linkCases(context: Context, kept: CaseJson, item: CaseJson, last: string | undefined): void {
   const { importKey = "" } = kept;
   const links = (item.linkedCases ?? []).flatMap(
@@ -379,7 +382,7 @@ function store(
   importKey: string,
   team: ReadonlySet<string>,
 ): void {
-  // In the name of the system: whatever people make is of today.
+  // Import as the system user: records of users get the current time as their date.
   const context = new Context(data, { orgId });
   const isMember = (id?: string) => Boolean(id) && team.has(id!);
   const arrival: Arrival = { context, visitor: contactOf(context, given, item), isMember };
@@ -409,7 +412,7 @@ rule(service.import, async ({ fileString = "", cases = [], validateOnly }, conte
     try {
       const whole = checked(element);
       const key = importKeyOf(whole.case, element);
-      // What went into another one is part of that one.
+      // Skip merged cases: their messages are exported with the case into which they were merged.
       if (seen.has(key) || whole.case.mergedIntoCaseId || isHere(context, key)) return void skipped++;
       seen.add(key);
       const work = () => store(context, whole, key, team);

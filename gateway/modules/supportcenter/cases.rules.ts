@@ -31,7 +31,7 @@ function recipientOf(context: Context, channelId: string, visitorId: string, rec
   return address;
 }
 
-/** A conversation that the company begins. One that is open on the channel is offered instead. */
+/** Starts a conversation with a customer. If one is open on the channel, it is offered instead. */
 rule(method.create, (request, context) => {
   const {
     channelId = "",
@@ -88,7 +88,7 @@ rule(method.update, (request, context, generic) => {
   return answer;
 });
 
-/** For good: nothing of what the customer wrote is kept. */
+/** Deletes the messages of a case for good, with their files. */
 function dropMessages(context: Context, caseId: string): void {
   for (const { id } of messagesOf(context).iterate({ match: { caseId } })) messagesOf(context).remove(id!);
   for (const { id } of filesOf(context, caseId)) removeFile(context, id!, true);

@@ -1,4 +1,4 @@
-/** Cases and their messages as they are kept. Everything that happens in a conversation goes through here. */
+/** Cases and their messages. Every change of a conversation goes through here. */
 import {
   CaseInteractionSchema,
   CaseSchema,
@@ -28,7 +28,7 @@ export const messagesOf = (context: Context): Records<typeof CaseInteractionSche
 
 export const now = () => new Date().toISOString();
 
-/** The case, or the one into which it went; nothing where that is gone. */
+/** The case, or the one into which it was merged; undefined if that was deleted. */
 export function findCase(context: Context, id = ""): CaseJson | undefined {
   const seen = new Set<string>();
   for (let item = casesOf(context).find(id); item; item = casesOf(context).find(item.mergedIntoCaseId!)) {
@@ -44,7 +44,7 @@ export function getCase(context: Context, id = ""): CaseJson {
   return item;
 }
 
-/** Where conversations go on, the last one first: of a merged one, the case into which it went. */
+/** The conversations that match, newest first. A merged one is replaced by the case into which it was merged. */
 export function conversationsOf(context: Context, match: CaseJson, limit = 50): CaseJson[] {
   const found = casesOf(context)
     .list({ match, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }], limit })
@@ -55,11 +55,11 @@ export function conversationsOf(context: Context, match: CaseJson, limit = 50): 
   );
 }
 
-/** The one that somebody has open, wherever it goes on. */
+/** The open conversation that matches, also if it was merged. */
 export const openCaseOf = (context: Context, match: CaseJson): CaseJson | undefined =>
   conversationsOf(context, match).find(isOpen);
 
-/** The case and all that went into it. */
+/** The case and all cases that were merged into it. */
 export const partsOf = (context: Context, item: CaseJson): CaseJson[] => [
   item,
   ...casesOf(context)
@@ -67,7 +67,7 @@ export const partsOf = (context: Context, item: CaseJson): CaseJson[] => [
     .flatMap((part) => partsOf(context, part)),
 ];
 
-/** What the customer wrote last. */
+/** The customer's last message. */
 export const lastWordIn = (context: Context, { id }: CaseJson): CaseInteractionJson | undefined =>
   messagesOf(context).first({
     match: { caseId: id, authorType: "CASE_AUTHOR_TYPE_VISITOR" },
@@ -76,7 +76,7 @@ export const lastWordIn = (context: Context, { id }: CaseJson): CaseInteractionJ
 
 export const numberText = ({ number, title }: CaseJson): string => (Number(number) ? `#${number}` : (title ?? ""));
 
-/** Steps and counters keep no version: the history tells what people changed. */
+/** Changes a case without a new version in its history, which shows only what people edit. */
 export function changeCase(context: Context, id: string, changes: CaseJson): CaseJson {
   const before = casesOf(context).get(id);
   const after = { ...before, ...changes };
@@ -92,7 +92,10 @@ export function changeCase(context: Context, id: string, changes: CaseJson): Cas
 
 export const channelOf = (context: Context, id = ""): SupportChannelJson | undefined =>
   context.records(SupportChannelSchema).find(id);
-/** Also one that was deleted while customers were talking there: it opens nothing, and lets them end. On sites nothing is left of it. */
+/**
+ * The channel; also a deleted one as long as customers have open conversations there, but inactive, so that no new ones begin. Chats of sites end
+ * at once.
+ */
 export function usableChannel(context: Context, id = ""): SupportChannelJson | undefined {
   const { store, orgId } = context;
   const known = channelOf(context, id);
@@ -106,7 +109,7 @@ export const isActive = ({ active = true }: { active?: boolean }): boolean => ac
 const MOST_FILES = 10;
 const MOST_BYTES = 20 * 1024 * 1024;
 
-/** Stores the files of a message, whose addresses are good for five minutes. */
+/** Stores the files of a message. Their addresses are valid for five minutes. */
 export function storeFiles(
   context: Context,
   caseId: string,
@@ -137,7 +140,7 @@ export function storeFiles(
 
 export type Author = Pick<CaseInteractionJson, "authorType" | "authorId" | "authorName" | "authorAvatar">;
 
-/** Who is signed in, as the author of a message. */
+/** The signed-in user as author of a message. */
 export const ownAuthor = ({ user }: Context): Author => ({
   authorType: "CASE_AUTHOR_TYPE_OPERATOR",
   authorId: user.id,
@@ -148,7 +151,7 @@ export const ownAuthor = ({ user }: Context): Author => ({
 const senderType = ({ authorType }: CaseInteractionJson) =>
   authorType === "CASE_AUTHOR_TYPE_VISITOR" ? "visitor" : "operator";
 
-/** What the list says of the case's last message. */
+/** What lists show of a case's last message. */
 export const lastOf = (message: CaseInteractionJson): CaseJson => ({
   lastMessagePreview: listPreview({
     ...message,
@@ -160,19 +163,19 @@ export const lastOf = (message: CaseInteractionJson): CaseJson => ({
   lastMessageDeliveryStatus: message.channelMetadata?.delivery_status ?? "",
 });
 
-/** The customer has written or called. Where the company began, its first word answers nobody: see `firstAnswerOf`. */
+/** Whether the customer has written or called. If the company began, its first message is no answer: see `firstAnswerOf`. */
 export const hasAsked = ({ lastVisitorMessageAt, waitingSince }: CaseJson): boolean =>
   Boolean(lastVisitorMessageAt || waitingSince);
 
-/** Whether the case came in with a file: then it calls nobody until the customer writes again. */
+/** Whether the case was imported and the customer has not written since: then it rings for nobody. */
 export const isQuiet = ({ importedAt, lastVisitorMessageAt = "" }: CaseJson): boolean =>
   Boolean(importedAt && lastVisitorMessageAt <= importedAt);
 
-/** How the message changes its case. */
+/** What a new message changes in its case. */
 function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
   if (message.isSystem) return {};
   const interactionCount = (item.interactionCount ?? 0) + 1;
-  // What goes out by itself answers nobody: the list goes on showing what the customer asked.
+  // Notes and automatic messages are no answer: the list still shows the customer's question.
   if (message.isInternal || message.channelMetadata?.automatic === "true") return { interactionCount };
   const at = message.createdAt;
   const common = { ...lastOf(message), interactionCount, lastActivityAt: at };
@@ -197,7 +200,7 @@ function after(item: CaseJson, message: CaseInteractionJson): CaseJson {
   };
 }
 
-/** Adds a message, note or line to its case, and tells who has to know. */
+/** Adds a message, note or system line to its case, and tells the open pages. */
 export function addMessage(
   context: Context,
   item: CaseJson,
@@ -217,7 +220,7 @@ export function addMessage(
   });
 }
 
-/** A line such as "Camila assumiu": it belongs to the conversation, and is no message. */
+/** Adds a system line such as "Camila assumiu", which the conversation shows but which is no message. */
 export const addLine = (
   context: Context,
   item: CaseJson,
@@ -233,7 +236,7 @@ export const addLine = (
     channelMetadata: { signal: "true", ...facts },
   }).item;
 
-/** Edits, reactions and delivery: the same message in a new state. */
+/** Stores a changed message: an edit, a reaction or its delivery. */
 export function changeMessage(
   context: Context,
   message: CaseInteractionJson,

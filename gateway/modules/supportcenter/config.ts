@@ -21,7 +21,7 @@ export const configOf = ({ store, orgId }: Context): SupportConfigJson => ({
 export const saveConfig = ({ store, orgId }: Context, config: SupportConfigJson): void =>
   store.put(KIND, orgId, { id: ID, data: { ...config, id: ID } as unknown as JsonObject });
 
-/** "0000" ends a day as midnight does. */
+/** The end of a day; "0000" means midnight. */
 const endOf = ({ end = "" }: BusinessDayJson): string => (end === "" || end === "0000" ? "2400" : end);
 
 export function checkHours({ businessHours }: SupportConfigJson): void {
@@ -31,7 +31,7 @@ export function checkHours({ businessHours }: SupportConfigJson): void {
     throw invalid("O fim do horário vem depois do início.", "config.businessHours.days");
 }
 
-/** Whether the support works now. Without an active day it always does. */
+/** Whether it is within the support's business hours. Without any active day it always is. */
 export function isWithinHours(context: Context, time = new Date()): boolean {
   const { timeZone, days = [] } = configOf(context).businessHours ?? {};
   if (!days.some(({ active }) => active)) return true;

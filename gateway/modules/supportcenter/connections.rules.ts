@@ -7,13 +7,13 @@ import { inPortions } from "../../core/pieces.ts";
 import { casesOf, channelOf, isActive, isOpen } from "./cases.ts";
 import { kindOf } from "./contacts.ts";
 
-/** Conversations of an Instagram account do not go on by WhatsApp: only what is of the same kind moves. */
+/** Moves cases of a deleted connection to another one of the same kind, such as from WhatsApp to WhatsApp. */
 rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "" }, context) => {
   const integrations = context.records(IntegrationSchema);
   const kind = kindOf(integrations.get(toIntegrationId).channel);
   const isGone = (id = "") => Boolean(id) && id !== SYSTEM_SENDER.id && !integrations.find(id);
   const channels = context.records(SupportChannelSchema);
-  // One connection belongs to one active channel.
+  // Only one active channel can use a connection.
   let isTaken = channels.list({ match: { integrationId: toIntegrationId } }).some(isActive);
   let [movedCases, movedChannels] = [0, 0];
   context.transaction(() => {
@@ -29,7 +29,7 @@ rule(CaseService.method.moveFromDeletedIntegration, async ({ toIntegrationId = "
       movedChannels++;
     }
   });
-  // What the customer writes next comes in on this channel, and has to find his conversation.
+  // The active channel of the new connection gets the cases, so that the customer's next message finds his conversation.
   const taker = channels.list({ match: { integrationId: toIntegrationId } }).find(isActive);
   const hasNoChannel = (id = "") => !isActive(channelOf(context, id) ?? { active: false });
   const gone = [...casesOf(context).countValues({ fieldName: "integrationId" }).keys()].filter(isGone);

@@ -1,4 +1,4 @@
-/** Who writes: a visitor for each person outside, known by his addresses on the channels. */
+/** Contacts of the support center: a visitor for each person outside, found by his addresses on the channels. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
@@ -16,7 +16,7 @@ const IDENTITY = "supportcenter.Identity";
 
 export const visitorsOf = (context: Context): Records<typeof VisitorSchema> => context.records(VisitorSchema);
 
-/** The channel's kind. WhatsApp reaches the same telephone whether it is the official one or not. */
+/** The channel's kind: the official and the unofficial WhatsApp reach the same telephone. */
 export const kindOf = (channel: ChannelJson = "CHANNEL_UNSPECIFIED"): ChannelJson =>
   channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "CHANNEL_WHATSAPP" : channel;
 
@@ -26,7 +26,7 @@ export function knowAs(context: Context, visitorId: string, { channel, externalI
   context.store.put(IDENTITY, context.orgId, { id: keyOf(channel!, externalId), data: { visitorId } });
 }
 
-/** Whose address it is, also where he has gone into another contact since. */
+/** The contact to whom an address belonged first, even if he was merged into another one since. */
 export const ownerOf = (context: Context, channel: ChannelJson, address: string): string =>
   String(context.store.get(IDENTITY, context.orgId, keyOf(channel, address))?.data.visitorId ?? "");
 
@@ -35,16 +35,16 @@ export function findVisitor(context: Context, channel: ChannelJson, address: str
   return owner ? visitorsOf(context).find(currentVisitorId(context, owner)) : undefined;
 }
 
-/** The contact, or the one into which he went. */
+/** The contact, or the one into which he was merged. */
 export const getVisitor = (context: Context, id = ""): VisitorJson =>
   visitorsOf(context).get(currentVisitorId(context, id));
 
-/** The person of the registry with this telephone or e-mail. */
+/** The registered person with this telephone or e-mail. */
 function findPerson(context: Context, address: string): PersonJson | undefined {
   const isMail = isEmailAddress(address);
   const wanted = isMail ? address.toLowerCase() : phoneDigits(address);
   if (!isMail && !isPhoneNumber(wanted)) return undefined;
-  // Whoever is tied to a conversation reads it in his portal.
+  // Compare the whole address: the person can read the conversation in his portal.
   const isHis = (person: PersonJson) =>
     isMail
       ? isBehind(person, "email", (email) => email.toLowerCase() === wanted)
@@ -69,20 +69,20 @@ export interface Contact {
   personId?: string;
 }
 
-/** Only these two are addresses that the register has, too. */
+/** Finds the registered person by telephone or e-mail, the only addresses that the register has. */
 function personBehind(context: Context, channel: ChannelJson, address: string): PersonJson | undefined {
   const isKnown = ["CHANNEL_EMAIL", "CHANNEL_WHATSAPP", "CHANNEL_PHONE"].includes(kindOf(channel));
   return isKnown ? findPerson(context, address) : undefined;
 }
 
-/** The visitor behind an address; who comes for the first time gets a record. */
+/** The visitor with this address; creates him if he writes for the first time. */
 export function visitorFor(
   context: Context,
   { channel, address, name = "", avatarUrl = "", personId = "" }: Contact,
 ): VisitorJson {
   const known = findVisitor(context, channel, address);
   if (known) {
-    // The customer may have been registered since he first wrote.
+    // Look for the person again: he may have been registered since his first message.
     const person = known.personId ? undefined : personBehind(context, channel, address);
     const identities = (known.channelIdentities ?? []).map((one) =>
       one.channel === kindOf(channel) && one.externalId === addressKey(address) ? { ...one, lastSeenAt: now() } : one,
@@ -118,18 +118,18 @@ export function visitorFor(
   return visitor;
 }
 
-/** Who calls from this number, also where he is known by WhatsApp. */
+/** The contact who calls from this number, also if he is known by WhatsApp. */
 export const callerOf = (context: Context, number: string, name?: string): VisitorJson =>
   findVisitor(context, "CHANNEL_PHONE", number) ??
   findVisitor(context, "CHANNEL_WHATSAPP", number) ??
   visitorFor(context, { channel: "CHANNEL_PHONE", address: number, name });
 
-/** Whoever is blocked is told nothing: his answer would be thrown away. */
+/** Refuses messages to a blocked contact, since his answer would be dropped. */
 export function demandUnblocked({ blocked }: VisitorJson): void {
   if (blocked) throw invalid("Este contato está bloqueado. Desbloqueie-o para conversar.", "visitorId");
 }
 
-/** What a case repeats of its visitor. */
+/** The visitor's data that each of his cases repeats. */
 export const copiesOf = (visitor: VisitorJson): CaseJson => ({
   visitorId: visitor.id,
   visitorName: visitor.name,
@@ -146,7 +146,7 @@ export function copyToCases(context: Context, visitor: VisitorJson): void {
     changeCase(context, item.id!, copiesOf(visitor));
 }
 
-/** The visitor with what his open case says of him. */
+/** The visitor with his number of conversations and his open case. */
 export function withOpenCase(context: Context, visitor: VisitorJson): VisitorJson {
   const match = { visitorId: visitor.id, mergedIntoCaseId: "" };
   const item = openCaseOf(context, { visitorId: visitor.id });
@@ -163,7 +163,7 @@ export function withOpenCase(context: Context, visitor: VisitorJson): VisitorJso
   };
 }
 
-/** Who a case's contact is: the same person, telephone or confirmed e-mail is the same contact. */
+/** Keys by which cases belong to the same contact: person, telephone or confirmed e-mail. */
 export const contactKeys = ({
   visitorId,
   personId,

@@ -1,4 +1,4 @@
-/** The page "/clientes": the telephones and mailboxes of the played customers, for this machine alone. */
+/** The page "/clientes": telephones and mailboxes of simulated customers, only available on this machine. */
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
@@ -46,7 +46,7 @@ import { BY_ITSELF } from "./ownWords.ts";
 
 const CUSTOMERS_PATH = "/clientes";
 
-/** The messages of strangers stand here in the clear. */
+/** Refuses requests from other machines, since the page shows private messages. */
 const demandThisMachine = (headers: Record<string, unknown>) => {
   if (headers.forwarded || headers["x-forwarded-for"] || headers.via)
     throw forbidden("Os clientes de demonstração só aparecem na própria máquina.");
@@ -91,7 +91,7 @@ const channelIn = (context: Context, id: Json | undefined): SupportChannelJson =
   return channel;
 };
 
-/** What other parts of the system have sent to him: he can answer it like any other message. */
+/** Messages that other parts of the system have sent to the customer, such as a charge. He can answer them. */
 function notices(context: Context, customer: PlayedCustomer, channel: SupportChannelJson): JsonObject[] {
   const isMail = channel.type === "CHANNEL_EMAIL";
   const address = isMail ? customer.email : phoneDigits(customer.phone);
@@ -101,7 +101,7 @@ function notices(context: Context, customer: PlayedCustomer, channel: SupportCha
       .records(MessageSchema)
       .list({ conditions: [{ fieldName: "participantIds", value: address }], limit: 20 })
       .filter(({ integrationId }) => !channel.integrationId || integrationId === channel.integrationId)
-      // What waits, or was given up, never reached him.
+      // Leave out messages that are still queued or have failed.
       .filter(({ status = "" }) => ["STATUS_SENT", "STATUS_DELIVERED", "STATUS_READ"].includes(status))
       .map(({ id = "", title = "", content = "", createdAt }) => ({
         id,
@@ -156,7 +156,7 @@ function conversation(context: Context, customer: PlayedCustomer, channel: Suppo
         };
       },
     )
-    // What never reached him is not on his telephone.
+    // Leave out messages that did not reach him.
     .filter(({ own, status }) => own || !["FAILED", "PENDING"].includes(status));
   return ([...own, ...notices(context, customer, channel)] as JsonObject[])
     .sort((a, b) => String(a.at).localeCompare(String(b.at)))
@@ -168,11 +168,11 @@ const played = (name: string, run: (body: JsonObject, context: Context) => Json)
     "POST",
     `/played-customers/${name}`,
     (body, context) => {
-      // Only the page knows it, and the page is for this machine.
+      // The secret is in the page, which only this machine can open.
       if (body.pass !== PASS) throw forbidden("Abra a página dos clientes de novo.");
       return run(body, companyOf(context, body.org));
     },
-    // With photos and files, as the channels bring them.
+    // The body may contain photos and files.
     { public: true, largestBody: 28_672 },
   );
 
@@ -216,7 +216,7 @@ played("write", ({ customer, channel, text = "", files = [], replyTo = "", facts
   return {};
 });
 
-/** The company's people answer on the phone itself. */
+/** Simulates an employee who answers on the company's own phone instead of in the support center. */
 played("device", ({ customer, channel, text = "" }, context) => {
   const { id = "", type } = channelIn(context, channel);
   const answer = receiveFromDevice(context, {
@@ -228,7 +228,7 @@ played("device", ({ customer, channel, text = "" }, context) => {
   return {};
 });
 
-/** As mailboxes do, it says that no person wrote it. */
+/** Sends the customer's out-of-office reply, marked as automatic like that of a real mailbox. */
 defineAlarm("played-absence", (context, { customer, channelId }) => {
   const { email, name } = customerOf(customer);
   const text = "Estou fora do escritório e respondo quando voltar. Esta é uma resposta automática.";

@@ -1,4 +1,4 @@
-/** The played customers: telephones and mailboxes outside the company, which the page "/clientes" shows and moves. */
+/** Simulated customers: telephones and mailboxes outside the company, which the page "/clientes" shows and controls. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { CaseInteractionJson } from "#schema/supportcenter/case/case_pb.js";
 import { isMobileNumber } from "../../../src/modules/messages/shared/addresses.ts";
@@ -15,7 +15,7 @@ export interface PlayedCustomer {
   name: string;
   phone: string;
   email: string;
-  /** On Telegram, Instagram and Facebook. */
+  /** The user name on Telegram, Instagram and Facebook. */
   handle: string;
 }
 
@@ -49,16 +49,16 @@ export function addressOn(customer: PlayedCustomer, channel: ChannelJson): strin
 const playedBehind = (channel: ChannelJson, address: string): PlayedCustomer | undefined =>
   playedCustomers.find((customer) => addressKey(addressOn(customer, channel)) === addressKey(address));
 
-/** How somebody treats what he gets. */
+/** How a simulated customer reacts to messages. */
 export interface Habits {
-  /** Reads as soon as it arrives. */
+  /** Reads messages as soon as they arrive. */
   reads?: boolean;
   /** The customer's telephone is off. */
   isOff?: boolean;
   /** The customer has blocked the company. */
   blocks?: boolean;
   hasNoWhatsApp?: boolean;
-  /** The customer's mailbox answers every mail by itself. */
+  /** The mailbox sends an out-of-office reply to every mail. */
   isAway?: boolean;
 }
 
@@ -78,7 +78,7 @@ function excuse(channel: ChannelJson, address: string, habits: Habits): string |
 
 const at = (milliseconds: number) => Date.now() + milliseconds;
 
-/** The message leaves for its recipient; ticks and failures follow. */
+/** Simulates the delivery of a message, with its ticks or its failure. */
 export function deliver(context: Context, message: CaseInteractionJson, recipient: string): void {
   setAlarm(context, "delivery", message.id!, at(400), { id: message.id!, recipient, step: "SENT" });
 }
@@ -107,7 +107,7 @@ defineAlarm("delivery", (context, data) => {
     if (!reason) setAlarm(context, "delivery", id, at(800), { ...data, step: "DELIVERED" });
     return;
   }
-  // Arrives once the telephone is on again.
+  // Try again later, until the telephone is on.
   if (habits.isOff) return setAlarm(context, "delivery", id, at(5000), data);
   move(context, message, step);
   if (step === "DELIVERED" && habits.isAway && played && channel === "CHANNEL_EMAIL")
@@ -115,7 +115,7 @@ defineAlarm("delivery", (context, data) => {
   if (step === "DELIVERED" && habits.reads) setAlarm(context, "delivery", id, at(1500), { ...data, step: "READ" });
 });
 
-/** The customer looks at the conversation: everything that has reached him is read. */
+/** Marks all delivered messages of the conversation as read by the customer. */
 export function markSeen(context: Context, caseId: string): void {
   const recent = messagesOf(context).list({
     match: { caseId },

@@ -1,8 +1,8 @@
-/** The telephones of the played customers, drawn by the gateway itself: one customer, one channel, as he sees it. */
+/** The page "/clientes": the telephone of a simulated customer, with one channel as he sees it. */
 import { randomUUID } from "node:crypto";
 import { demoPage } from "../../core/pages.ts";
 
-/** What the page shows to the gateway; a new one with each start. */
+/** A secret with which the page "/clientes" identifies itself, new after each start. */
 export const PASS = randomUUID();
 
 const style = `
@@ -56,7 +56,7 @@ const body = `
     </div>
   </div>`;
 
-// A short tone as a sound file, so that voice messages can be heard.
+// Makes a short tone as a sound file for voice messages.
 const script = `
   const $ = (id) => document.getElementById(id);
   const state = { org: "", channel: "", customer: "", replyTo: "", drawn: "" };

@@ -1,4 +1,4 @@
-/** What open consoles hear, and what other parts of the support center follow. */
+/** Events of the support center for open consoles, and for other modules. */
 import { CaseSchema, type CaseInteractionJson, type CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
@@ -6,13 +6,13 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { publish } from "../../core/realtime.ts";
 import { whileRunning } from "../../core/starting.ts";
 
-/** To all who may read conversations. */
+/** Sends an event to all users who may read conversations. */
 export const tellTeam = (context: Context, event: string, data: object): void => {
   const channel = channelAddress("supportcenter", { org: context.orgId });
   context.afterwards(() => publish(channel, event, data));
 };
 
-/** To the consoles of one operator. */
+/** Sends an event to the consoles of one operator. */
 export const tellOperator = (context: Context, userId: string, event: string, data: object): void => {
   const channel = channelAddress("supportcenter-operator", { org: context.orgId, user: userId });
   context.afterwards(() => publish(channel, event, data));
@@ -20,7 +20,7 @@ export const tellOperator = (context: Context, userId: string, event: string, da
 
 const told = new WeakMap<object, Set<string>>();
 
-/** Once for each transaction, with the case as it then is. */
+/** Sends the changed case to the consoles, once for each transaction and with its final state. */
 export function tellCase(context: Context, id: string): void {
   const { store, orgId } = context;
   const ids = told.get(store) ?? new Set();
@@ -37,7 +37,7 @@ export function tellCase(context: Context, id: string): void {
       item ? { case: item } : { case_id: id, deleted: true },
     );
   });
-  // A transaction that fails runs nothing afterwards, and must not silence the next one.
+  // After a rollback `afterwards` does not run: forget the case here, so that the next transaction sends it.
   setImmediate(() => ids.delete(key));
 }
 
@@ -51,7 +51,7 @@ const senderOf = ({ authorType, isSystem }: CaseInteractionJson) =>
 const assistants = whileRunning(new Map<string, number>());
 const keyOf = ({ orgId }: Context, caseId: string) => `${orgId} ${caseId}`;
 
-/** An automation is about to give the case to an assistant: until then it rings for nobody. */
+/** An automation will give the case to an assistant: until then it does not ring for operators. */
 export const expectAssistant = (context: Context, caseId: string, milliseconds: number): void =>
   void assistants.set(keyOf(context, caseId), Date.now() + milliseconds);
 
@@ -63,7 +63,7 @@ export function assistantExpectedUntil(context: Context, caseId: string): number
   return undefined;
 }
 
-/** Once it is stored and settled who has the case, so that consoles ring only where a person is wanted. */
+/** Sends a new message to the consoles after the transaction, when it is known whether an assistant answers: then they don't ring. */
 export const tellMessage = (context: Context, item: CaseJson, message: CaseInteractionJson): void => {
   const channel = channelAddress("supportcenter", { org: context.orgId });
   context.afterwards(() => {
@@ -73,7 +73,7 @@ export const tellMessage = (context: Context, item: CaseJson, message: CaseInter
   });
 };
 
-/** A message as consoles get it: one flat object. */
+/** A message as flat object for the consoles. */
 function messageEvent(item: CaseJson, message: CaseInteractionJson): JsonObject {
   const { channelMetadata: facts = {} } = message;
   return {
@@ -120,7 +120,7 @@ function messageEvent(item: CaseJson, message: CaseInteractionJson): JsonObject 
 type Follower = (context: Context, happening: { item: CaseJson; message: CaseInteractionJson; isNew: boolean }) => void;
 const followers: Follower[] = [];
 
-/** Runs after each stored message, within its transaction: for rules, assistants and the chat of the site. */
+/** Calls the follower after each stored message, within its transaction. */
 export const followMessages = (follower: Follower): void => void followers.push(follower);
 export const passMessage: Follower = (context, happening) => {
   for (const follow of followers) follow(context, happening);
@@ -129,7 +129,7 @@ export const passMessage: Follower = (context, happening) => {
 type FailureFollower = (context: Context, message: CaseInteractionJson) => void;
 const failureFollowers: FailureFollower[] = [];
 
-/** Runs when a channel tells that a message did not arrive. */
+/** Calls the follower when a channel reports that a message was not delivered. */
 export const followFailures = (follower: FailureFollower): void => void failureFollowers.push(follower);
 export const passFailure: FailureFollower = (context, message) => {
   for (const follow of failureFollowers) follow(context, message);
@@ -138,7 +138,7 @@ export const passFailure: FailureFollower = (context, message) => {
 type Watcher = (context: Context, message: CaseInteractionJson, before: CaseInteractionJson) => void;
 const watchers: Watcher[] = [];
 
-/** Runs when a message is edited, deleted, read, or when its call goes on. */
+/** Calls the watcher when a message is edited, deleted or read, or when its call changes. */
 export const followChanges = (watcher: Watcher): void => void watchers.push(watcher);
 export const passChange: Watcher = (context, message, before) => {
   for (const watch of watchers) watch(context, message, before);

@@ -1,4 +1,4 @@
-/** Key figures of the support center, within a period and in its own time zone. */
+/** Key figures of the support center for a period, in the company's time zone. */
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { CaseDashboardService, type CaseDashboardResponseJson } from "#schema/supportcenter/case/dashboard_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
@@ -12,7 +12,7 @@ import { configOf } from "./config.ts";
 const MINUTE = 60_000;
 const ROWS = 10;
 
-/** Read for each case: of sixty thousand nobody wants more. */
+/** Read only these members of each case: there may be tens of thousands. */
 const members = [
   "createdAt",
   "resolvedAt",
@@ -35,7 +35,7 @@ const members = [
 ] as const satisfies (keyof CaseJson)[];
 type Item = Pick<CaseJson, (typeof members)[number]>;
 
-/** Adds up values, and finds their mean. */
+/** The average of durations. */
 class Mean {
   sum = 0;
   count = 0;
@@ -65,13 +65,13 @@ class Counts<More extends object> {
     return [...this.found.values()];
   }
 
-  /** The most frequent ones. */
+  /** The most frequent values. */
   get top(): (More & { count: number })[] {
     return this.all.sort((a, b) => b.count - a.count).slice(0, ROWS);
   }
 }
 
-/** Day, weekday and hour there. Within an hour they are the same, so each is worked out once. */
+/** Day, weekday and hour of a time in the time zone. They are cached by hour, since working them out is slow. */
 function clockIn(timeZone: string): (time: string) => { day: string; weekday: number; hour: number } {
   const format = new Intl.DateTimeFormat("en-CA", {
     timeZone,
@@ -105,7 +105,7 @@ const ages: [minutes: number, text: string][] = [
   [Infinity, "mais de 3 dias"],
 ];
 
-/** What is open now, whenever it began: those who wait longest are the reason to look. */
+/** The cases that are open now, whenever they began, with the oldest ones and their ages. */
 function backlog(context: Context, match: object): Pick<CaseDashboardResponseJson, "oldestOpen" | "backlog"> {
   const open = [
     ...casesOf(context).iterate({ match: { ...match, status: OPEN }, orderBy: [{ fieldName: "createdAt" }] }),
@@ -127,7 +127,7 @@ function backlog(context: Context, match: object): Pick<CaseDashboardResponseJso
   };
 }
 
-/** How many there were, and how long they took. */
+/** Counts cases, and averages their times and ratings. */
 class Course {
   private readonly counts = { totalCases: 0, openCases: 0, resolvedCases: 0, ratingCount: 0 };
   private readonly resolution = new Mean();
@@ -138,7 +138,7 @@ class Course {
     const begin = Date.parse(item.createdAt ?? "");
     this.counts.totalCases++;
     if (isOpen(item)) this.counts.openCases++;
-    // One that ended without having been resolved is neither.
+    // A case that was closed without being resolved counts as neither open nor resolved.
     else if (item.resolvedAt) this.counts.resolvedCases++;
     this.resolution.add(begin, item.resolvedAt);
     this.firstResponse.add(begin, firstAnswerOf(item));
@@ -163,7 +163,7 @@ class Course {
   }
 }
 
-/** When they came, about what, through what, and from whom. */
+/** Counts cases by time, subject, channel and customer. */
 class Spread {
   private readonly days = new Counts<{ day: string }>();
   private readonly departments = new Counts<{ day: string; key: string; label: string }>();
@@ -216,7 +216,7 @@ class Spread {
   }
 }
 
-/** What the assistants have done of it. */
+/** Counts what the assistants have done. */
 class Bot {
   private readonly counts = {
     botMessages: 0,

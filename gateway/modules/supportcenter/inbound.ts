@@ -1,4 +1,4 @@
-/** What customers write, and the cases into which it goes. */
+/** Receives messages of customers, and finds or creates their cases. */
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type {
@@ -43,22 +43,22 @@ import { isOfficial } from "./templates.ts";
 const DAY = 24 * 3_600_000;
 
 export interface Inbound {
-  /** The support channel on which it came. */
+  /** The support channel on which the message came. */
   channelId: string;
-  /** Who writes: telephone, e-mail, or the name on the channel. */
+  /** The sender: telephone, e-mail, or user name on the channel. */
   address: string;
   name?: string;
   avatarUrl?: string;
   content?: string;
   files?: CaseAttachmentUploadJson[];
   replyToInteractionId?: string;
-  /** The message as the outside channel knows it: it may bring it twice. */
+  /** The message's id on the channel, as idempotency key: channels may deliver a message twice. */
   externalId?: string;
   facts?: Record<string, string>;
   at?: string;
 }
 
-/** One whose own channel is gone, or belongs to the company from which it came, goes on where he writes now. */
+/** Continues the customer's open case whose channel was deleted on the channel on which he writes now. */
 function withoutChannel(context: Context, visitorId: string, channel?: SupportChannelJson): CaseJson | undefined {
   if (!channel || channel.type === "CHANNEL_WEB") return undefined;
   const item = conversationsOf(context, { visitorId, channelOrigin: kindOf(channel.type) }).find(
@@ -70,7 +70,7 @@ function withoutChannel(context: Context, visitorId: string, channel?: SupportCh
   );
 }
 
-/** What was resolved within a day goes on when the customer writes again. */
+/** The case for a new message. A case that was resolved within the last day is reopened. */
 function caseFor(context: Context, visitorId: string, channel?: SupportChannelJson): CaseJson | undefined {
   const known = conversationsOf(context, { visitorId, channelId: channel?.id ?? "" });
   return (
@@ -111,7 +111,7 @@ export function newCase(
   });
 }
 
-/** The grade that was asked for. What he says besides may be an order or a complaint: then it is a message as well. */
+/** Reads the rating that the customer was asked for. If he also writes something else, it is stored as a message too. */
 function takeRating(context: Context, item: CaseJson, content?: string): CaseJson | undefined {
   const answer = item.csatAskedAt && item.status === "CASE_STATUS_RESOLVED" ? numberedAnswer(content) : undefined;
   if (!answer || answer.number < 1 || answer.number > 5 || !(answer.isAll || answer.isApart)) return undefined;
@@ -131,16 +131,16 @@ function reopen(context: Context, item: CaseJson): CaseJson {
     resolvedAt: undefined,
     csatAskedAt: undefined,
     reopenCount: (item.reopenCount ?? 0) + 1,
-    // With a new question an assistant may have its turn again.
+    // Let an assistant answer again after the case was reopened.
     ...(!item.operatorId && { botAgentId: "" }),
   });
   return addLine(context, open, "O cliente escreveu de novo e reabriu o atendimento");
 }
 
-/** What people answer to a mailing that they do not want. */
+/** Replies with which people unsubscribe from a mailing. */
 const LEAVES = /^\s*(sair|parar|descadastrar|cancelar inscri[cç][aã]o)\s*[.!]*\s*$/i;
 
-/** Whoever has got a mailing may leave by answering it; a person still reads his word. */
+/** Unsubscribes somebody who answers a mailing with such a word. His message still reaches the team. */
 function leaveMailings(context: Context, address: string): void {
   const got = context.records(MessageSchema).exists({
     match: { type: "MESSAGE_TYPE_CAMPAIGN" },
@@ -149,7 +149,7 @@ function leaveMailings(context: Context, address: string): void {
   if (got) setSubscription({ company: context, email: address }, false, "Pediu para sair");
 }
 
-/** A channel that is switched off opens no conversations; those that are open go on until their end. */
+/** Whether the channel takes messages of this visitor. An inactive one starts no conversations, but continues open ones. */
 const takesWords = (context: Context, channel: SupportChannelJson, visitor?: VisitorJson): boolean =>
   isActive(channel) ||
   Boolean(
@@ -159,7 +159,7 @@ const takesWords = (context: Context, channel: SupportChannelJson, visitor?: Vis
     ),
   );
 
-/** Takes in a message. Those of blocked contacts are dropped without a word. */
+/** Receives a message. Those of blocked contacts are dropped silently. */
 export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageResponseJson {
   const {
     channelId,
@@ -202,8 +202,8 @@ export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageR
 }
 
 /**
- * An answer that somebody has written on the company's own phone. He does not take the conversation: it goes on ringing for
- * the team. What is said there outside of conversations is none of the support's business.
+ * Receives an answer that an employee has written on the company's own phone. He does not take the case, which rings on for the team. Messages
+ * outside of open cases are ignored.
  */
 export function receiveFromDevice(
   context: Context,
@@ -243,7 +243,7 @@ export function receiveFromDevice(
       externalId,
       createdAt: at,
     });
-    // Beside a person no assistant goes on.
+    // Stop the assistant, since a person has answered.
     if (item.botActive) changeCase(context, item.id!, { botActive: false });
     return message;
   });
@@ -256,17 +256,17 @@ const written = defineEvent({
   group: "atendimento",
 });
 
-/** Who was told last that somebody waits in a case. */
+/** The operator who was last notified of a waiting message, by case. */
 const TOLD = "supportcenter.Told";
 
-/** Who has the case and no console open hears of the first message that waits for him. */
+/** Notifies the case's operator of the first unread message if he has no console open. */
 export function tellAbsent(
   context: Context,
   { id = "", number, operatorId = "", unreadCount, visitorName, lastMessagePreview }: CaseJson,
 ): void {
   const { store, orgId } = context;
   if (!operatorId || consoles.isOpen(orgId, operatorId)) return;
-  // Whoever got the case with words that nobody has read has heard of none of them.
+  // Notify only once for the unread messages, and again if the case has another operator.
   if (unreadCount !== 1 && store.get(TOLD, orgId, id)?.data.operatorId === operatorId) return;
   store.put(TOLD, orgId, { id, data: { operatorId } });
   const notice = {
@@ -283,14 +283,14 @@ export function tellAbsent(
 
 interface Letter extends Pick<Inbound, "content" | "files" | "facts" | "at" | "externalId" | "replyToInteractionId"> {
   visitor: VisitorJson;
-  /** Who he was before he went into another contact. */
+  /** The contact who writes, before he was merged into another one. */
   writerId?: string;
   channel?: SupportChannelJson;
-  /** The case that the customer has chosen himself. */
+  /** The case in which the customer has written, if he chose one. */
   item?: CaseJson;
 }
 
-/** What strangers use to lure people: a link or a program as their very first word. */
+/** Why a stranger's first message looks like phishing (a link or a program), or "". */
 function suspicion(visitor: VisitorJson, content = "", files: readonly CaseAttachmentUploadJson[] = []): string {
   if (visitor.personId) return "";
   const isProgram = ({ name = "" }: CaseAttachmentUploadJson) =>
@@ -311,7 +311,7 @@ export function putInto(context: Context, letter: Letter): ReceiveCaseMessageRes
   if (rated) return { case: rated };
   const isNew = !found;
   const isOver = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";
-  // A mailbox that answers "Estou de férias" to our goodbye has no new question.
+  // Don't reopen a finished case because of an out-of-office reply.
   const isBack = isOver && !isByItself;
   const suspectReason =
     isNew && !casesOf(context).exists({ match: { visitorId: visitor.id } }) ? suspicion(visitor, content, files) : "";
@@ -331,7 +331,7 @@ export function putInto(context: Context, letter: Letter): ReceiveCaseMessageRes
     channelId: channel?.id,
     channelName: channel?.name,
     attachments: storeFiles(context, item.id!, files),
-    // In a case that was joined with somebody else's it stays his own.
+    // Remember who wrote the message, in case his case was merged with that of another contact.
     channelMetadata: { ...facts, [VISITOR]: writerId },
     externalId,
     createdAt: at,

@@ -1,4 +1,4 @@
-/** What the console's list shows: its queues, their totals and its orders. */
+/** The case list of the console: queues, totals and sorting. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { CaseJson, ListCaseRequestJson, ListCaseResponseJson } from "#schema/supportcenter/case/case_pb.js";
 import { contactKeys, kindOf } from "./contacts.ts";
@@ -12,12 +12,12 @@ const no = (fieldName: string): FilterConditionJson => ({ fieldName, fieldType: 
 const nobody: FilterConditionJson = { fieldName: "operatorId", operator: "NULL" };
 const inUse: FilterConditionJson = { fieldName: "status", operator: "IN", value: OPEN.join(",") };
 
-/** Merged cases live on in others. */
+/** Leaves out merged cases. */
 export const listed: FilterConditionJson = { fieldName: "mergedIntoCaseId", operator: "NULL" };
 
 const queues: Record<string, (userId: string) => FilterConditionJson[]> = {
   inbox: () => [inUse, nobody, no("botActive"), no("triageMode")],
-  // Whoever joined would lose sight of it otherwise.
+  // Include cases that the operator has joined, not only those that are his.
   mine: (userId) => [inUse, is("participantIds", userId)],
   ai: () => [inUse, yes("botActive")],
   triage: () => [inUse, yes("triageMode")],
@@ -39,7 +39,7 @@ function conditionsOf(context: Context, request: ListCaseRequestJson): FilterCon
   ];
 }
 
-/** A case by its number stands before whatever else the search finds. */
+/** Puts the case with the searched number before all other results. */
 function numbered(
   context: Context,
   { main = "", page = 1, skip = 0 }: FilterJson,
@@ -52,7 +52,7 @@ function numbered(
   return target && casesOf(context).first({ ids: [target.id!], conditions });
 }
 
-/** Who waits longest comes first, then those for whom it is the customer's turn. */
+/** Sorts by waiting time, then the cases that wait for the customer. */
 function byWaiting(context: Context, filter: FilterJson, conditions: FilterConditionJson[]): CaseJson[] {
   const { limit = 50 } = filter;
   const part = (waits: FilterConditionJson, fieldName: string, most: number) =>
@@ -64,12 +64,12 @@ function byWaiting(context: Context, filter: FilterJson, conditions: FilterCondi
           conditions: [...conditions, { fieldName: "waitingSince", ...waits }],
         })
       : [];
-  // Asked for a time, the index begins behind the tens of thousands that have none.
+  // A condition on the time lets the index skip the many cases without one.
   const waiting = part({ operator: "GTE", value: "1970-01-01" }, "waitingSince", limit);
   return [...waiting, ...part({ operator: "NULL" }, "lastActivityAt", limit - waiting.length)];
 }
 
-/** What the operator keeps at the top of his console stands there, however long the queue is. */
+/** The cases that the operator has pinned, which stand at the top of his queue. */
 function pinned(
   context: Context,
   { queue, filter: { main, page, skip } = {} }: ListCaseRequestJson,
@@ -106,7 +106,7 @@ export function listCases(context: Context, request: ListCaseRequestJson): ListC
   };
 }
 
-/** One pass over the open cases tells the totals of all tabs, and who has several conversations at once. */
+/** Counts the cases of all tabs in one pass over the open ones, and finds customers with several conversations. */
 function totals(context: Context, rows: CaseJson[]): ListCaseResponseJson {
   const userId = context.user.id!;
   const count = { inboxCount: 0, mineCount: 0, mineUnreadCount: 0, aiCount: 0, triageCount: 0 };

@@ -1,4 +1,4 @@
-/** Cases and visitors that become one, and their way back within a day. */
+/** Merges cases and contacts; it can be undone within a day. */
 import {
   CaseMergeAuditSchema,
   type CaseMergeAuditJson,
@@ -44,7 +44,7 @@ function demandWay(audit: { revertedAt?: string; revertWindowUntil?: string }): 
     throw invalid("A mesclagem só pode ser desfeita nas 24 horas seguintes.", "auditId");
 }
 
-/** What was said last in a case, the newest first: no notes, no lines, and nothing that went out by itself. */
+/** The last messages of a case, newest first, without notes, system lines and automatic messages. */
 const recentOf = (context: Context, id: string): CaseInteractionJson[] =>
   messagesOf(context)
     .list({ match: { caseId: id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 100 })
@@ -52,7 +52,7 @@ const recentOf = (context: Context, id: string): CaseInteractionJson[] =>
       ({ isInternal, isSystem, channelMetadata }) => !isInternal && !isSystem && channelMetadata?.automatic !== "true",
     );
 
-/** Whose turn it is, by the messages that are left in the case; what was read stays read. */
+/** Works out again how long the customer has waited and how much is unread, after messages were moved. */
 function renewTurn(context: Context, id: string): void {
   const item = casesOf(context).get(id);
   const recent = recentOf(context, id);
@@ -64,7 +64,7 @@ function renewTurn(context: Context, id: string): void {
   });
 }
 
-/** Somebody's words have come into the case from another one: whoever waits for an answer there must be seen. */
+/** Reopens the case if messages that were moved into it still wait for an answer. */
 function wake(context: Context, id: string): void {
   renewTurn(context, id);
   const item = casesOf(context).get(id);
@@ -91,7 +91,7 @@ function moveMessage(context: Context, message: CaseInteractionJson, caseId: str
   }
 }
 
-/** What was said with a customer in the case since then, and came from no other case. */
+/** Messages in the case since the merge that involve the customer and were not moved there from another case. */
 const saidSince = (context: Context, caseId: string, since = ""): CaseInteractionJson[] =>
   messagesOf(context)
     .list({
@@ -102,8 +102,8 @@ const saidSince = (context: Context, caseId: string, since = ""): CaseInteractio
     .filter((message) => isForCustomer(message) && !message.mergedFromCaseId);
 
 /**
- * What was said since the merge goes back with those who came: by contact, and where both cases have the same one, by
- * the channel. Tells whether there was any.
+ * Moves messages since the merge back to their own case, by contact, or by channel if both cases have the same one. Returns whether there were
+ * any.
  */
 function giveBackWords(
   context: Context,
@@ -126,7 +126,7 @@ function giveBackWords(
   return words.length > 0;
 }
 
-/** What the list says of a case after messages came or went. */
+/** Updates the last message that lists show of a case, after messages were moved. */
 function renewLast(context: Context, id: string): CaseJson {
   const messages = messagesOf(context);
   const [last] = recentOf(context, id);
@@ -144,7 +144,7 @@ export function mergeCases(
   if (targetId === sourceId) throw invalid("Escolha dois atendimentos diferentes.", "sourceId");
   for (const item of [target, source])
     if (item.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(item)} já faz parte de outro.`, "sourceId");
-  // Whoever still waits for an answer must not vanish into a case that is over.
+  // Reopen the target if the merged case still waits for an answer.
   if (isOpen(source) && !isOpen(target)) {
     throw invalid(
       `O atendimento ${numberText(source)} está aberto, e ${numberText(target)} já foi encerrado. Abra ${numberText(source)} e mescle ${numberText(target)} nele.`,
@@ -230,7 +230,7 @@ export function revertCaseMerge(context: Context, auditId: string, reason = ""):
         moveMessage(context, message, sourceCaseId, { mergedFromCaseId: from === sourceCaseId ? "" : from });
     }
     const isNews = giveBackWords(context, audit, own);
-    // The merge's line no longer offers the way back.
+    // Remove the undo button from the merge's line.
     const line = messagesOf(context)
       .list({ match: { caseId: targetCaseId, isSystem: true } })
       .find(({ channelMetadata }) => channelMetadata?.merge_audit_id === auditId);
@@ -257,7 +257,7 @@ const dataKey = ({ key, title }: CustomDataFieldJson) => key || title;
 
 const identityKey = ({ channel, externalId }: ChannelIdentityJson) => `${channel} ${externalId}`;
 
-/** What one of them lacks, the other brings. */
+/** The target contact, completed with the data that only the source has. */
 function joined(target: VisitorJson, source: VisitorJson): VisitorJson {
   const identities = new Map(
     [...(source.channelIdentities ?? []), ...(target.channelIdentities ?? [])].map((one) => [identityKey(one), one]),
@@ -288,7 +288,7 @@ function joined(target: VisitorJson, source: VisitorJson): VisitorJson {
       ...(target.customData ?? []),
       ...(source.customData ?? []).filter((one) => !target.customData?.some((own) => dataKey(own) === dataKey(one))),
     ],
-    // Nobody gets a blocked contact back by merging him.
+    // A blocked contact stays blocked after a merge.
     blocked: target.blocked || source.blocked,
   };
 }
@@ -328,7 +328,7 @@ export function mergeVisitorsOf(
   });
 }
 
-/** Open conversations of a merged customer tell of the merge, and offer the way back. */
+/** Adds a line about the merge, with its undo button, to the contacts' open conversations. */
 export function tellVisitorMerge(context: Context, audit: VisitorMergeAuditJson): void {
   const { id = "", sourceName, targetVisitorId: visitorId, revertWindowUntil = "" } = audit;
   const all = conversationsOf(context, { visitorId });
@@ -340,7 +340,7 @@ export function tellVisitorMerge(context: Context, audit: VisitorMergeAuditJson)
     });
 }
 
-/** The lines about a merge no longer offer the way back. */
+/** Removes the undo button from the lines about a merge. */
 function closeWayBack(context: Context, auditId: string, visitorIds: string[]): void {
   for (const item of casesOf(context).list({ match: { visitorId: visitorIds } }))
     for (const line of messagesOf(context).list({ match: { caseId: item.id, isSystem: true } })) {
@@ -351,8 +351,8 @@ function closeWayBack(context: Context, auditId: string, visitorIds: string[]): 
 }
 
 /**
- * Two contacts are themselves again: a conversation that began since belongs to who began it, and what one of them said
- * in a conversation of the other goes on in one of his own.
+ * Separates the conversations of two contacts after their merge was undone: new ones belong to who began them, and messages of the other contact
+ * move to a conversation of his own.
  */
 function partConversations(context: Context, both: [VisitorJson, VisitorJson], since: string): void {
   const ids = both.map(({ id }) => id!);
@@ -370,7 +370,7 @@ function partConversations(context: Context, both: [VisitorJson, VisitorJson], s
     const item = casesOf(context).get(id);
     const other = both.find((one) => one.id !== item.visitorId)!;
     const words = said.get(id)!.filter((message) => contactOf(context, message) === other.id);
-    // Somebody has joined a conversation of the other with this one on purpose: that has its own way back.
+    // Skip cases that an operator has merged himself: that merge has its own undo.
     if (!words.length || partsOf(context, item).some(({ visitorId }) => visitorId === other.id)) continue;
     const own = ownConversation(context, other, item, words[0]!);
     for (const message of words)
@@ -387,7 +387,7 @@ function partConversations(context: Context, both: [VisitorJson, VisitorJson], s
   }
 }
 
-/** Where his words go on that stood in somebody else's conversation: with the same operator, if he has none of his own. */
+/** The open conversation to which a contact's messages move; a new one is given to the same operator. */
 function ownConversation(context: Context, visitor: VisitorJson, from: CaseJson, word: CaseInteractionJson): CaseJson {
   const { channelId, channel: channelOrigin } = word;
   const known = conversationsOf(context, { visitorId: visitor.id, channelId }).find(isOpen);
@@ -415,7 +415,7 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
     throw invalid("O contato foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.", "auditId");
   context.transaction(() => {
     const merged = visitors.get(sourceVisitorId);
-    // Whoever was blocked or let in again since the merge was meant with both of his contacts.
+    // If the merged contact was blocked or unblocked since the merge, that holds for both of them.
     const wasDecided = Boolean(target.blocked) !== Boolean(before.blocked || merged.blocked);
     const source = visitors.update(sourceVisitorId, {
       ...merged,
@@ -424,7 +424,7 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
     });
     const leaving = new Set((source.channelIdentities ?? []).map(identityKey));
     const kept = new Set((before.channelIdentities ?? []).map(identityKey));
-    // What was changed since the merge stays; only what the source brought goes.
+    // Keep what was changed since the merge, and remove only what the source contact had brought.
     const restored: VisitorJson = {
       ...target,
       channelIdentities: (target.channelIdentities ?? []).filter(

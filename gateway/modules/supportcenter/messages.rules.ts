@@ -44,13 +44,13 @@ rule(method.pageMessages, ({ caseId, limit = 0, beforeId = "", markRead }, conte
     orderBy: [{ fieldName: "id", direction: "DESC" }],
     limit: most + 1,
   });
-  // A colleague who only looks on has read it for nobody.
+  // Mark the messages as read only if the reader takes part in the case.
   if (markRead && item.unreadCount && item.participantIds?.includes(context.user.id!))
     changeCase(context, item.id!, { unreadCount: 0 });
   return { interactions: found.slice(0, most).reverse(), hasMore: found.length > most };
 });
 
-/** The customer reads the assistant's name; the team finds by the id who let it speak. */
+/** The author of a message that an operator sends as the assistant: the customer reads the assistant's name, the id is the operator's. */
 const assistantOf = (context: Context, item: CaseJson): Author => ({
   authorType: "CASE_AUTHOR_TYPE_BOT",
   authorId: context.user.id,
@@ -62,7 +62,7 @@ rule(method.sendMessage, ({ caseId, ...answer }, context) =>
     let item = getCase(context, caseId);
     if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para responder.", "caseId");
     const { id = "", name = "" } = context.user;
-    // Whoever answers first has it.
+    // The first operator who answers gets the case.
     if (!item.operatorId && !answer.asAssistant) item = take(context, item, { id, name });
     else if (item.operatorId && !item.participantIds?.includes(id)) item = join(context, item, { id, name });
     const use = answer.aiSuggestionUse ?? 0;
@@ -98,7 +98,7 @@ rule(method.editMessage, ({ caseId, interactionId, content = "" }, context) => {
   return { interaction: edited };
 });
 
-/** What the customer has on his screen changes there too, or not at all. */
+/** Refuses edits and deletions if the channel's connection does not work: the customer's screen would not change. */
 const demandReach = (context: Context, { isInternal, channelId }: CaseInteractionJson): void => {
   if (!isInternal) demandConnection(context, usableChannel(context, channelId));
 };
@@ -108,7 +108,7 @@ const isOfficialMessage = (context: Context, { channelId = "" }: CaseInteraction
   return isOfficial(context, channel?.integrationId);
 };
 
-/** What others quote of the message is what now stands there. */
+/** Updates the quotes of an edited or deleted message in its replies. */
 function renewQuotes(context: Context, { id, caseId, content, deleted }: CaseInteractionJson): void {
   for (const quoting of messagesOf(context).list({ match: { caseId, replyToInteractionId: id } })) {
     changeMessage(context, quoting, { replyPreview: { ...quoting.replyPreview, content: deleted ? "" : content } });
@@ -133,7 +133,7 @@ rule(method.reactMessage, ({ caseId, interactionId, emoji = "" }, context) => {
   };
 });
 
-/** Only where the channel takes the message back from the customer's screen too. */
+/** Channels on which a message cannot be deleted for the customer, and why. */
 const final: Partial<Record<NonNullable<CaseInteractionJson["channel"]>, string>> = {
   CHANNEL_EMAIL: "Um e-mail enviado não pode ser apagado da caixa de quem o recebeu.",
 };
@@ -187,10 +187,10 @@ rule(method.transcribeAudio, async ({ caseId, interactionId, attachmentId }, con
     attachment: known,
   } = find();
   if (known.transcription) return { attachment: known };
-  // The sample voices bring their words along.
+  // Sample voice messages contain their transcription.
   const transcription = channelMetadata?.spoken || (await transcribe(context, known.fileId!));
   return context.transaction(() => {
-    // The message may have been deleted meanwhile.
+    // Read the message again: it may have been deleted during the transcription.
     const { message, attachment } = find();
     const heard = { ...attachment, transcription };
     changeMessage(context, message, {

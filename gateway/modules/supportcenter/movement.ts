@@ -1,4 +1,4 @@
-/** "Movimento": played customers write by themselves, and played colleagues take or decline what rings for them. */
+/** "Movimento" (simulated activity): customers write by themselves, and colleagues accept or decline cases that ring for them. */
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
@@ -36,7 +36,7 @@ const answers = [
   "Claro, pode deixar.",
 ];
 
-/** A colleague who is not really here takes somebody who waits, now and then. */
+/** Now and then a simulated colleague takes a waiting case. */
 function takeOne(context: Context, dice: Dice): void {
   const away = activeOperators(context).filter(({ userId = "" }) => !consoles.isOpen(context.orgId, userId));
   const [waiting] = casesOf(context).list({

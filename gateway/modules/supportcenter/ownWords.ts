@@ -1,6 +1,6 @@
 /**
- * What customers get without a person having written it: automatic replies, and what automations say. Two companies whose
- * systems answer each other must not go on for ever, so there is an end to it, and who writes by himself gets nothing.
+ * Automatic messages to customers: automatic replies and those of automations. Their number is limited, since two systems could answer each other
+ * for ever, and automatic senders get none.
  */
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -11,25 +11,25 @@ import { whileRunning } from "../../core/starting.ts";
 
 const KIND = "supportcenter.OwnWords";
 const HOUR = 3_600_000;
-/** Within an hour, on all channels together. */
+/** Rate limit: most automatic messages to a contact in an hour, on all channels together. */
 export const MOST_OWN_WORDS = 5;
 
-/** The fact of a message that its sender's system has written, such as "Estou de férias até o dia 10". */
+/** Metadata key of messages that the sender's system has written, such as "Estou de férias até o dia 10". */
 export const BY_ITSELF = "auto_submitted";
 
 export const isByItself = ({ channelMetadata }: CaseInteractionJson): boolean =>
   channelMetadata?.[BY_ITSELF] === "true";
 
-/** The last thing that came from the customer was no person's. */
+/** Whether the customer's last message was an automatic one. */
 export function wroteByItself(context: Context, item: CaseJson): boolean {
   const last = lastWordIn(context, item);
   return Boolean(last && isByItself(last));
 }
 
-/** The fact of an automatic message that answers what the customer has asked: an assistant need not do it again. */
+/** Metadata key of automatic messages that answer the customer's question, so that no assistant answers it again. */
 export const ANSWERS = "answers";
 
-/** Whether an automation has spoken since the customer wrote last. He reads one automatic answer to each of his messages. */
+/** Whether an automation has written since the customer's last message. He gets one automatic answer to each of his messages. */
 export function hasHeardRule(context: Context, caseId: string, besidesRun = ""): boolean {
   for (const { authorType, channelMetadata } of messagesOf(context).list({
     match: { caseId },
@@ -45,7 +45,7 @@ export function hasHeardRule(context: Context, caseId: string, besidesRun = ""):
 const expected = whileRunning(new Map<string, number>());
 const keyOf = ({ orgId }: Context, caseId: string) => `${orgId} ${caseId}`;
 
-/** An automation is about to say something more fitting than the channel's own reply, which waits so long. */
+/** An automation will soon send a better message: the channel's automatic reply waits that long. */
 export function expectWords(context: Context, caseId: string, milliseconds: number): void {
   const key = keyOf(context, caseId);
   expected.set(key, Math.max(expected.get(key) ?? 0, Date.now() + milliseconds));
@@ -58,7 +58,7 @@ export function wordsExpectedUntil(context: Context, caseId: string): number | u
   return until > Date.now() ? until : undefined;
 }
 
-/** Says it, or refuses because the contact has had enough of it. */
+/** Sends an automatic message, or refuses because the contact has reached the rate limit. */
 export function sayByItself(context: Context, item: CaseJson, { facts, ...answer }: Answer): CaseInteractionJson {
   const { store, orgId } = context;
   const id = item.visitorId || item.id!;

@@ -1,4 +1,4 @@
-/** Sentences that operators write often, offered while they type. */
+/** Sentences that operators write often, suggested while they type. */
 import type { PhraseJson } from "#schema/supportcenter/operator/operator_pb.js";
 import { phraseKey, remember } from "../../../src/modules/supportcenter/shared/phrases.ts";
 import type { Context } from "../../core/context.ts";
@@ -9,7 +9,7 @@ const TEAM = "supportcenter.TeamPhrase";
 const KEPT = 300;
 const USERS = 3;
 
-/** Sentences with figures, addresses or links say something about one customer, and stay with who wrote them. */
+/** Sentences with digits, addresses or links may be about one customer: they are only suggested to whoever wrote them. */
 const isPersonal = (text: string): boolean => /\d|@|https?:|www\.|\.com\b/i.test(text);
 
 const ownOf = ({ store, orgId }: Context, userId: string): PhraseJson[] =>

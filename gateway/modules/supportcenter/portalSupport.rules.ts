@@ -1,4 +1,4 @@
-/** Conversations of customers who are signed in to the company's portal. */
+/** Conversations of customers who are signed in to the customer portal. */
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
@@ -42,7 +42,7 @@ rule(PortalService.method.listMessages, ({ id = "", beforeId }, context) => {
   };
 });
 
-/** The customer as a contact; what he writes here belongs to the person whom his account names. */
+/** The signed-in customer as contact of the support center, linked to the person of his account. */
 function ownVisitor(context: Context): { visitor: VisitorJson; writerId: string } {
   const person = context.records(PersonSchema).get(personId(context));
   const address = `portal-${person.id}`;
@@ -55,7 +55,7 @@ function ownVisitor(context: Context): { visitor: VisitorJson; writerId: string 
   if (visitor.blocked)
     throw invalid("O atendimento pelo portal não está disponível para você. Fale com a empresa por outro meio.");
   const writerId = ownerOf(context, "CHANNEL_WEB", address);
-  // Merged with the contact of another customer, he goes on by himself: what he reads and writes here is his alone.
+  // If he was merged with another customer's contact, use his own one: he must not read the other's messages.
   const own = visitor.personId && visitor.personId !== person.id ? visitorsOf(context).get(writerId) : visitor;
   if (own.personId === person.id) return { visitor: own, writerId };
   const named = { ...own, personId: person.id, personName: person.name };
@@ -74,11 +74,11 @@ rule(PortalService.method.startConversation, ({ text = "" }, context) =>
 );
 
 rule(PortalService.method.sendMessage, ({ id = "", text = "" }, context) => {
-  // Somebody else's conversation does not exist for him.
+  // Refuses conversations of others as not found.
   customerMessages(context, ownCustomer(context), id, { limit: 1 });
   return context.transaction(() => {
     const item = getCase(context, id);
-    // What was closed long ago stays so: a new matter is a new conversation.
+    // A message in a finished conversation starts a new one.
     const chosen = isOpen(item) ? item : undefined;
     return {
       conversationId: putInto(context, { ...ownVisitor(context), content: contentOf(text), item: chosen }).case?.id,

@@ -1,4 +1,4 @@
-/** Which operators are at their consoles, whether they take conversations, and what each of them looks at. */
+/** Which operators are online, whether they are available, and which case each of them looks at. */
 import type { OperatorViewingJson } from "#schema/supportcenter/operator/operator_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
@@ -14,7 +14,7 @@ interface Screen {
 
 const screens = whileRunning(new Map<string, Map<string, Screen>>());
 
-/** Whether a console of the user is connected; tests say it themselves. */
+/** Whether a console of the user is connected; replaced in tests. */
 export const consoles = {
   isOpen: (orgId: string, userId: string): boolean =>
     presence(channelAddress("supportcenter-operator", { org: orgId, user: userId })).length > 0,
@@ -25,7 +25,7 @@ const open = (orgId: string): Screen[] =>
 
 export const connectedUsers = ({ orgId }: Context): string[] => [...new Set(open(orgId).map(({ userId }) => userId))];
 
-/** Any of his screens will do, unless he has told his colleagues that he cannot be reached. */
+/** Whether the user is available in one of his consoles, and not marked as unavailable in the team chat. */
 export const isAvailable = (context: Context, userId: string): boolean =>
   open(context.orgId).some((screen) => screen.userId === userId && screen.isAvailable) &&
   statusOf(context, userId).availability !== "UNAVAILABLE";

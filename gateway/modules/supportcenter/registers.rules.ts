@@ -34,7 +34,7 @@ import { availableCount, connectedUsers, report, viewing } from "./presence.ts";
 import { activeOperators, colleague, preferencesOf, savePreferences } from "./routing.ts";
 import { newId } from "../../core/records.ts";
 
-// Channels. What they point to is shown by name.
+// --- Channels
 
 function named(context: Context, channel: SupportChannelJson): SupportChannelJson {
   const integration = context.records(IntegrationSchema).find(channel.integrationId ?? "");
@@ -93,7 +93,7 @@ rule(channels.update, (request, context, generic) => {
   checked(context, request.supportChannel, request.id);
   return { supportChannel: named(context, generic(request).supportChannel!) };
 });
-// The cases of a deleted channel stay as they are; they go on through the other ways that the customer has.
+// Cases of a deleted channel stay, and continue on the customer's other channels.
 
 rule(AutoReplyService.method.delete, (request, context, generic) => {
   const channel = context
@@ -105,7 +105,7 @@ rule(AutoReplyService.method.delete, (request, context, generic) => {
   return generic(request);
 });
 
-// Who belongs to which department can be said in either record, and holds for both.
+// Whether the operator belongs to the department. Either record can say so.
 
 const belongs = (department: DepartmentJson, operator: OperatorJson): boolean =>
   Boolean(department.operatorIds?.includes(operator.id!) || operator.departmentIds?.includes(department.id!));
@@ -138,10 +138,10 @@ function tellDepartments(context: Context, { id = "", departmentIds = [] }: Oper
   }
 }
 
-// Departments: one of them takes whoever chose no other.
+// --- Departments. One is the default for customers who chose none.
 
 restoresOneDefault(DepartmentSchema, "isDefault");
-// Conversations that it hands over would stay where they are.
+// A department that an active automation transfers cases to cannot be deleted.
 livesOn({
   of: DepartmentSchema,
   by: AutomationSchema,
@@ -186,7 +186,7 @@ rule(DepartmentService.method.delete, (request, context, generic) => {
   return generic(request);
 });
 
-// Operators are users; their names come from there.
+// --- Operators. They are users, and have their names.
 
 const shown = (
   context: Context,
@@ -262,9 +262,9 @@ rule(operators.updatePresence, ({ available = false, leaving, viewingCaseId = ""
   return { availableOperatorCount: availableCount(context), viewing: viewing(context) };
 });
 
-// General settings.
+// --- General settings
 
-/** Each message that comes in asks for the time there: with a place that nobody knows, none would. */
+/** Refuses an unknown time zone, with which no message could be received. */
 function checkZone(timeZone?: string): void {
   try {
     new Intl.DateTimeFormat("pt-BR", { timeZone });

@@ -1,4 +1,4 @@
-/** By what the reports on conversations can be filtered: first of all by when they began. */
+/** Filter fields for reports on conversations. */
 import type { Catalog } from "../../core/catalogs.ts";
 import cases from "./supportcenter.catalog.ts";
 

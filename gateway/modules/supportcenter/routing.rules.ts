@@ -39,7 +39,7 @@ rule(method.assign, ({ caseId, operatorId, expectedOperatorId = "" }, context) =
   const item = open(context, caseId);
   const operator = operatorId && operatorId !== context.user.id ? colleague(context, operatorId) : me(context);
   if (item.operatorId === operator.id) return { case: item };
-  // Whoever decided by an older state is asked again.
+  // Refuse if the case has another operator than the user saw on his screen.
   if (expectedOperatorId && (item.operatorId || "-") !== expectedOperatorId) throw taken(item);
   return { case: take(context, item, operator) };
 });
@@ -94,7 +94,7 @@ rule(method.close, ({ caseId, closeReason = "", spam, block }, context) => {
   if (block) context.demand("atendimento.visitante.altera");
   const visitor = block ? visitorsOf(context).find(item.visitorId ?? "") : undefined;
   if (visitor && !visitor.blocked) visitorsOf(context).update(visitor.id!, { ...visitor, blocked: true });
-  // A colleague may have closed it a moment ago, but not as spam.
+  // The case may be closed already, but not yet marked as spam.
   if (item.status === "CASE_STATUS_CLOSED")
     return { case: spam && !item.spam ? changeCase(context, item.id!, { spam }) : item };
   silence(context, item);

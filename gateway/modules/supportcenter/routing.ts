@@ -1,4 +1,4 @@
-/** Who gets a case: it rings for one operator after the other, and whoever takes it has it. */
+/** Assigns cases: a case rings for one operator after the other until one accepts it. */
 import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { DepartmentSchema, type DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
@@ -58,7 +58,7 @@ export const savePreferences = (
 const departmentsOf = (context: Context): DepartmentJson[] => context.records(DepartmentSchema).list();
 const defaultOf = (departments: DepartmentJson[]): DepartmentJson | undefined =>
   departments.find(({ isDefault }) => isDefault) ?? departments[0];
-/** The operators who take conversations, and still work here. */
+/** Active operators who are still active users. */
 export function activeOperators(context: Context): OperatorJson[] {
   const here = new Set(members(context).map(({ id }) => id));
   return context
@@ -67,14 +67,14 @@ export function activeOperators(context: Context): OperatorJson[] {
     .filter((operator) => isActive(operator) && here.has(operator.userId));
 }
 
-/** Somebody of the company, by his user id. */
+/** An active user of the company. */
 export function colleague(context: Context, id = ""): { id: string; name: string } {
   const user = members(context).find((member) => member.id === id);
   if (!user) throw invalid("Esta pessoa não trabalha mais nesta empresa.", "operatorId");
   return { id, name: user.name ?? "" };
 }
 
-/** What he has, and what rings for him. */
+/** How many cases the operator has, with those that ring for him. */
 const loadOf = (context: Context, userId: string): number => {
   const open = { status: OPEN, mergedIntoCaseId: "" };
   return (
@@ -83,7 +83,7 @@ const loadOf = (context: Context, userId: string): number => {
   );
 };
 
-/** The operators whom the case concerns: those of its channel who still answer, else of its department, else all. */
+/** The operators who can take the case: those of its channel, else of its department, else all. */
 function concerned(context: Context, item: CaseJson): OperatorJson[] {
   const operators = activeOperators(context);
   const departmentId = item.pendingDepartmentId || item.departmentId || "";
@@ -98,7 +98,7 @@ function concerned(context: Context, item: CaseJson): OperatorJson[] {
   return department && own.length ? own : operators;
 }
 
-/** Who can take one more now, the least busy first. */
+/** Available operators who have not been tried yet, the least busy first. */
 function candidates(context: Context, item: CaseJson, tried: string[]): OperatorJson[] {
   const passed = new Set([...tried, ...(item.declinedOperatorIds ?? []), item.operatorId]);
   return concerned(context, item)
@@ -118,7 +118,7 @@ export const noTransfer: CaseJson = {
   transferReason: "",
 };
 
-/** Ends the ring on the consoles, whatever becomes of the case. */
+/** Stops the ring at the consoles. */
 export function silence(context: Context, item: CaseJson): void {
   clearAlarm(context, "ring", item.id!);
   if (item.ringOperatorId) tellOperator(context, item.ringOperatorId, "ring_ended", { case_id: item.id });
@@ -133,7 +133,7 @@ function ring(context: Context, item: CaseJson, userId: string, tried: string[])
   });
   setAlarm(context, "ring", item.id!, Date.parse(expires), { id: item.id!, userId, tried });
   tellOperator(context, userId, "case_ring", ringEvent(changed, expires));
-  // At an open console it rings already.
+  // Notify the operator only if he has no console open.
   if (consoles.isOpen(context.orgId, userId)) return;
   const name = item.visitorName || item.title || "Novo atendimento";
   notify(
@@ -163,7 +163,7 @@ const ringEvent = (item: CaseJson, expires?: string) => ({
   transferred_by: item.transferredByName ?? "",
 });
 
-/** The case belongs to this operator from now on. */
+/** Assigns the case to the operator. */
 export function take(
   context: Context,
   item: CaseJson,
@@ -193,10 +193,10 @@ export function take(
 
 type Taker = (context: Context, item: CaseJson, isNobodyThere: boolean) => boolean;
 let givenToAssistant: Taker = () => false;
-/** An assistant may take a case before it rings for anybody, or once nobody is there for whom it could. */
+/** Registers how assistants take a case, before it rings or when no operator is available. */
 export const letAssistants = (taker: Taker): void => void (givenToAssistant = taker);
 
-/** Goes to the next operator who can take it. With nobody left, the customer gets the channel's own answer and waits. */
+/** Rings for the next available operator. If there is none, the customer gets the channel's automatic reply and waits. */
 export function offer(context: Context, id: string, tried: string[] = []): void {
   const item = getCase(context, id);
   const isTransfer = Boolean(item.pendingDepartmentId);
@@ -221,14 +221,14 @@ function give(context: Context, item: CaseJson, { userId = "", name = "" }: Oper
   else ring(context, item, userId, tried);
 }
 
-/** Cases that nobody could take, with those for whom each has rung in vain. */
+/** Cases that nobody has accepted, with the operators for whom each has rung. */
 const UNTAKEN = "supportcenter.Untaken";
 export const leaveUntaken = ({ store, orgId }: Context, id: string, tried: string[]): void =>
   store.put(UNTAKEN, orgId, { id, data: { tried, at: Date.now() } });
-/** Whoever has let it ring hears it again after this time. */
+/** After this time a case may ring again for operators who did not accept it. */
 const RING_AGAIN = 30 * 60_000;
 
-/** Once somebody is there again, such as in the morning, those who have waited longest ring for him, one after the other. */
+/** Rings the waiting cases, longest wait first, when an operator is available again, such as in the morning. */
 export function offerUntaken(context: Context): void {
   const { store, orgId } = context;
   const found = store.list(UNTAKEN, orgId);
@@ -250,7 +250,7 @@ export function offerUntaken(context: Context): void {
   }
 }
 
-/** A transfer that nobody accepts leaves the case with whom it was. */
+/** A transfer was not accepted: the case stays with its operator. */
 function giveBack(context: Context, item: CaseJson, line: string): void {
   const { operatorId, transferredById } = item;
   const back = addLine(context, changeCase(context, item.id!, { ...noRing, ...noTransfer }), line);
@@ -271,7 +271,7 @@ defineAlarm("ring", (context, data) => {
   if (item?.ringOperatorId === userId) passOn(context, item, userId, tried);
 });
 
-/** The operator did not take the case: it goes to the next one, or back to whom it came from. */
+/** The operator did not accept: the case rings for the next one, or goes back to who transferred it. */
 export function passOn(
   context: Context,
   item: CaseJson,
@@ -304,7 +304,7 @@ function replyForNobody(context: Context, item: CaseJson): void {
 
 defineAlarm("own-reply", (context, { id }) => {
   const item = casesOf(context).find(String(id));
-  // Somebody may have it by now, a person or an assistant.
+  // Skip the automatic reply if an operator or an assistant has the case by now.
   if (
     item &&
     isOpen(item) &&
@@ -313,10 +313,7 @@ defineAlarm("own-reply", (context, { id }) => {
     replyForNobody(context, item);
 });
 
-/**
- * What the system writes to the customer itself. A channel that lets nothing through must not stop the rest. `isAsked`:
- * a person's step gave rise to it, so that it always goes out.
- */
+/** Sends an automatic message; errors of the channel are only logged. With `isAsked` an operator has caused it, so that it ignores the rate limit. */
 export function tryToSay(context: Context, item: CaseJson, content: string, isAsked = false): boolean {
   const answer = { content, ...lastWay(context, item), bot: "Resposta automática", facts: { automatic: "true" } };
   try {
@@ -333,7 +330,7 @@ export function tryToSay(context: Context, item: CaseJson, content: string, isAs
 const question = (departments: DepartmentJson[]) =>
   `Olá! Com qual área você quer falar? Responda com o número.\n${departments.map(({ name }, index) => `${index + 1}. ${name}`).join("\n")}`;
 
-/** A new case finds its department: the channel's, the one the customer chooses, or the usual one. */
+/** Finds the department of a new case (the channel's, the customer's choice, or the default), and lets it ring. */
 export function begin(context: Context, item: CaseJson): void {
   if (givenToAssistant(context, item, false)) return;
   const until = assistantExpectedUntil(context, item.id!);
@@ -350,7 +347,7 @@ export function begin(context: Context, item: CaseJson): void {
   tryToSay(context, asked, question(departments));
 }
 
-/** The automation has left it to the team after all. */
+/** Starts the case now if the automation did not give it to an assistant. */
 defineAlarm("begin", (context, { id }) => {
   const item = casesOf(context).find(String(id));
   if (
@@ -361,7 +358,7 @@ defineAlarm("begin", (context, { id }) => {
     begin(context, item);
 });
 
-/** One that had gone into another and is itself again calls whom it called then. */
+/** Rings again for a case whose merge was undone, if its customer waits. */
 export function resume(context: Context, id: string): void {
   const item = casesOf(context).get(id);
   if (!isOpen(item) || item.operatorId || !item.waitingSince) return;
@@ -376,8 +373,8 @@ function place(context: Context, item: CaseJson, department?: DepartmentJson): v
 }
 
 /**
- * At night the question stays until its answer, or until the morning: nobody could take the case, and the customer would
- * hear of that right after a question to which he has said nothing yet.
+ * Without an answer the case goes to the default department, but only in business hours: at night the customer would get the absence message
+ * right after the question.
  */
 defineAlarm("triage", (context, { id, hasWritten }) => {
   const item = casesOf(context).find(String(id));
@@ -386,12 +383,12 @@ defineAlarm("triage", (context, { id, hasWritten }) => {
   else setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id! });
 });
 
-/** The customer's answer to the question for a department, by number or name. */
+/** Reads the customer's answer to the question for a department, by number or name. */
 export function answerTriage(context: Context, item: CaseJson, text: string): void {
   const departments = departmentsOf(context);
   const { number = 0, comment = "", isAll } = numberedAnswer(text) ?? {};
   const isCalled = ({ name = "" }: DepartmentJson, word: string) => Boolean(word) && fold(name) === fold(word.trim());
-  // "2" and "2. Financeiro", and not "2 bolos para sábado".
+  // Accept "2" and "2. Financeiro", but not "2 bolos para sábado".
   const numbered = departments[number - 1];
   const chosen =
     numbered && isAll ? numbered : departments.find((one) => isCalled(one, comment) || isCalled(one, text));
@@ -403,7 +400,7 @@ export function answerTriage(context: Context, item: CaseJson, text: string): vo
   place(context, addLine(context, item, `O cliente escolheu ${chosen.name}`), chosen);
 }
 
-/** An operator takes part beside whoever has the case. */
+/** An operator joins the case without taking it. */
 export function join(
   context: Context,
   item: CaseJson,
@@ -421,7 +418,7 @@ export function join(
   );
 }
 
-/** Customers who wait for somebody who has left the company are everybody's again. */
+/** Puts the cases of operators who have left the company back into the queue. */
 export function takeFromLeavers(context: Context): void {
   const here = new Set(members(context).map(({ id }) => id));
   const open = { status: OPEN, mergedIntoCaseId: "" };
@@ -447,7 +444,7 @@ export function takeFromLeavers(context: Context): void {
     }
 }
 
-/** Customers whom nobody answers: the other operators are called to join. */
+/** Calls other operators to join a case whose customer gets no answer. */
 export function rescue(context: Context, item: CaseJson): void {
   const changed = changeCase(context, item.id!, { rescuing: true });
   const own = new Set(item.participantIds);

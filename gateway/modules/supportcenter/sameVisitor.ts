@@ -1,4 +1,4 @@
-/** Visitors who may be one person, and why. */
+/** Finds visitors who may be the same person, with the reason. */
 import type { MergeSuggestionJson } from "#schema/supportcenter/visitor/merge_pb.js";
 import type { MergeSignalJson, VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { Context } from "../../core/context.ts";

@@ -1,4 +1,4 @@
-/** Pictures and sounds that sample customers send. */
+/** Pictures and sounds of sample customers. */
 import type { CaseAttachmentUploadJson } from "#schema/supportcenter/case/case_pb.js";
 import { shapes, writePng } from "../../core/samples/picture.ts";
 
@@ -32,7 +32,7 @@ export const photos = {
 const RATE = 8000;
 let heard: string | undefined;
 
-/** Two seconds of something like a voice. */
+/** Makes two seconds of sound that resembles a voice. */
 function sound(): string {
   const length = 2 * RATE;
   const bytes = Buffer.alloc(44 + length);
@@ -40,7 +40,7 @@ function sound(): string {
   bytes.writeUInt32LE(36 + length, 4);
   bytes.write("WAVEfmt ", 8);
   bytes.writeUInt32LE(16, 16);
-  // One channel of eight bits, as plain numbers.
+  // The WAV header: uncompressed, mono, 8 bits.
   for (const [place, value] of [
     [20, 1],
     [22, 1],

@@ -1,11 +1,11 @@
-/** What customers of a small delicatessen write, and what they hear. */
+/** Sample conversations between a small delicatessen and its customers. */
 import type { photos } from "./sampleFiles.ts";
 
 export interface Line {
   by: "customer" | "us";
   text?: string;
   photo?: keyof typeof photos;
-  /** What the voice message says. */
+  /** What the voice message says, as text. */
   hasVoice?: string;
   /** The other side's reaction. */
   reaction?: string;

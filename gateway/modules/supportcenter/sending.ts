@@ -1,4 +1,4 @@
-/** Answers to customers: on which ways they can go out now, and how they do. */
+/** Sends answers to customers, and finds the channels on which they can be reached now. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type {
@@ -33,18 +33,18 @@ import { deliver } from "./customers.ts";
 import { ADDRESS, contactOf, VISITOR } from "./shared/customerView.ts";
 import { checkTemplate, isOfficial } from "./templates.ts";
 
-/** Meta lets free text through for a day after the customer's last message. */
+/** Whether free text is allowed: Meta accepts it for 24 hours after the customer's last message. */
 export const hasWindow = (context: Context, { type, integrationId = "" }: SupportChannelJson): boolean =>
   type === "CHANNEL_INSTAGRAM" || type === "CHANNEL_FACEBOOK" || isOfficial(context, integrationId);
 
-/** Whoever writes to a channel writes to its account; the chat of a site has none. */
+/** The account that receives the channel's messages; the chat of a site has none, so the channel's id is used. */
 export const accountOf = ({ id = "", integrationId }: SupportChannelJson): string => integrationId || id;
 
-/** Only an approved template gets through to him now. */
+/** Whether the customer can only be reached with an approved template now. */
 export const isLocked = (context: Context, channel: SupportChannelJson, recipient: string): boolean =>
   hasWindow(context, channel) && !isWindowOpen(context, accountOf(channel), recipient);
 
-/** One way to somebody who takes part in the case. */
+/** A channel and an address on which a contact of the case can be reached. */
 interface Way extends CaseReplyChannelJson {
   visitorId: string;
 }
@@ -58,7 +58,7 @@ const wayOn = (context: Context, channel: SupportChannelJson, visitorId: string,
   visitorId,
 });
 
-/** A visitor's addresses on one kind of channel, the one on which he was seen last first; else what is typed in his record. */
+/** The visitor's addresses on one kind of channel, last used first; else the telephone or e-mail of his record. */
 export function addressesOf({ channelIdentities = [], phone, email }: VisitorJson, kind: ChannelJson): string[] {
   const seen = channelIdentities
     .filter(({ channel, externalId }) => kindOf(channel) === kind && externalId)
@@ -68,7 +68,7 @@ export function addressesOf({ channelIdentities = [], phone, email }: VisitorJso
   return seen.length || !typed ? seen : [typed];
 }
 
-/** How one contact can be reached; on a site he has no address but himself, and there only where he has written. */
+/** How a contact can be reached. On a site his id is the address, and only if he has written there. */
 function waysTo(context: Context, visitorId: string, cases: CaseJson[], channels: SupportChannelJson[]): Way[] {
   const visitor = visitorsOf(context).find(visitorId);
   const ways = channels.flatMap((channel) => {
@@ -77,7 +77,7 @@ function waysTo(context: Context, visitorId: string, cases: CaseJson[], channels
       addresses.push(visitorId);
     return addresses.map((recipient) => wayOn(context, channel, visitorId, recipient));
   });
-  // Written on a page of ours, such as the customers' portal: the answer stands there.
+  // Customers who wrote in the portal read the answer there.
   if (cases.some(({ channelId, channelOrigin }) => !channelId && channelOrigin === "CHANNEL_WEB"))
     ways.push({
       channel: "CHANNEL_WEB",
@@ -90,7 +90,7 @@ function waysTo(context: Context, visitorId: string, cases: CaseJson[], channels
   return ways;
 }
 
-/** Where the customer wrote last: what the system says by itself goes there. */
+/** The channel and address from which the customer wrote last, for automatic messages. */
 export function lastWay(context: Context, item: CaseJson): { channelId?: string; recipient?: string } {
   const last = lastWordIn(context, item);
   if (!last) return { channelId: item.channelId };
@@ -99,13 +99,13 @@ export function lastWay(context: Context, item: CaseJson): { channelId?: string;
   return { channelId: last.channelId, recipient: way?.recipient };
 }
 
-/** Whether the way leads to where this message came from. */
+/** Whether the message came from this channel and address. */
 const isOn = (way: Way, { channelId = "", channelMetadata }: CaseInteractionJson, writer: string) =>
   way.channelId === channelId &&
   way.visitorId === writer &&
   (!channelMetadata?.[ADDRESS] || addressKey(way.recipient!) === channelMetadata[ADDRESS]);
 
-/** Through everything on which somebody has written in the case, the way of the last message first. */
+/** All ways to reach the contacts of the case, that of the last message first. */
 function waysOf(context: Context, item: CaseJson): Way[] {
   const last = lastWordIn(context, item);
   const writer = last ? contactOf(context, last) : "";
@@ -115,7 +115,7 @@ function waysOf(context: Context, item: CaseJson): Way[] {
     contacts.set(id, [...(contacts.get(id) ?? []), part]);
   }
   if (last && !contacts.has(writer)) contacts.set(writer, [{ channelId: last.channelId, channelOrigin: last.channel }]);
-  // What was switched off opens no conversations, and lets those end that are open.
+  // Include inactive channels on which the case was held: open conversations continue there.
   const used = [last?.channelId, ...partsOf(context, item).map(({ channelId }) => channelId)];
   const isWritten = ({ type }: SupportChannelJson) => type !== "CHANNEL_PHONE";
   const reach = (channels: SupportChannelJson[]) =>
@@ -126,7 +126,7 @@ function waysOf(context: Context, item: CaseJson): Way[] {
       .list()
       .filter((channel) => isActive(channel) || used.includes(channel.id)),
   );
-  // One that was deleted is the last way to whoever has no other.
+  // Use a deleted channel only if there is no other way.
   if (!found.some(({ sentMessageLocked }) => !sentMessageLocked))
     found.push(...reach([...new Set(used)].flatMap((id) => usableChannel(context, id) ?? [])));
   const place = (way: Way) =>
@@ -164,7 +164,7 @@ function chooseWay(context: Context, item: CaseJson, { channelId, channel, recip
   );
 }
 
-/** Through a connection that is away nothing leaves, so whoever writes must not read that it has arrived. */
+/** Refuses a channel whose connection was deleted or is disconnected: the message would not be sent. */
 export function demandConnection(context: Context, { name, integrationId }: SupportChannelJson = {}): void {
   if (!integrationId || integrationId === SYSTEM_SENDER.id) return;
   const account = context.records(IntegrationSchema).find(integrationId);
@@ -174,7 +174,7 @@ export function demandConnection(context: Context, { name, integrationId }: Supp
     throw invalid(`A conexão "${account.name}" está desconectada. Reconecte-a em Integrações.`, "channel");
 }
 
-/** Who gets it, as he is without the contacts that were merged: a merge may be undone. */
+/** The receiving contact as he was before merges, since a merge may be undone. */
 function receiverOn(context: Context, item: CaseJson, { channel, recipient = "", visitorId }: Way): string {
   if (channel !== "CHANNEL_WEB") return ownerOf(context, channel!, recipient) || visitorId;
   const last = lastWordIn(context, item);
@@ -182,14 +182,14 @@ function receiverOn(context: Context, item: CaseJson, { channel, recipient = "",
 }
 
 export type Answer = Omit<SendCaseMessageRequestJson, "caseId"> & {
-  /** Written by the system or an assistant, under this name. */
+  /** The name of the assistant or system that writes. */
   bot?: string;
-  /** In whose name it goes out, where nobody is signed in. */
+  /** The author if no user is signed in. */
   author?: Author;
   facts?: Record<string, string>;
 };
 
-/** Sends the answer and keeps it in the case. */
+/** Sends an answer to the customer, and stores it in the case. */
 export function answerCustomer(
   context: Context,
   item: CaseJson,

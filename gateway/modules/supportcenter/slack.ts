@@ -1,4 +1,4 @@
-/** Customers who wait for the team are told in the company's channel of Slack, each wait once. The page /slack plays it. */
+/** Tells the company's Slack channel about customers who wait for the team, once for each wait. The page "/slack" simulates Slack. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -13,7 +13,7 @@ import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
 import { casesOf, isOpen, numberText } from "./cases.ts";
 
 const AGAIN = 60_000;
-/** The wait of which each case was told last. */
+/** The start of the wait that was last posted, by case. */
 const TOLD = "supportcenter.SlackWait";
 const POSTED = "gateway.SlackMessage";
 const MOST_SHOWN = 100;
@@ -53,7 +53,7 @@ definePage("/slack", (store) => {
   });
 });
 
-/** Where the company wants to read it: by the settings, else by its connection to Slack. */
+/** The Slack channel to post to: by the settings, else by the Slack connection. */
 function placeOf(context: Context): Omit<Post, "text"> | undefined {
   const { slackToken = "", suporte } = context.records(ConfigSchema).find(context.orgId) ?? {};
   const connection = workingConnection(context, "slack");
@@ -66,12 +66,12 @@ function placeOf(context: Context): Omit<Post, "text"> | undefined {
   return token && channel ? { token, channel } : undefined;
 }
 
-/** The case waits for somebody of the team. Each call about the same wait is one. */
+/** Schedules a post about a waiting case. Repeated calls about the same wait post once. */
 export function tellSlack(context: Context, { id = "", waitingSince }: CaseJson): void {
   if (waitingSince && placeOf(context)) setAlarm(context, "slack", id, Date.now(), { id, waitingSince });
 }
 
-/** What the customer wrote cannot call the whole channel. */
+/** Escapes the customer's text, so that it cannot mention the whole Slack channel. */
 const plain = (text = "") => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 
 const refusedByIt = defineEvent({
@@ -88,9 +88,9 @@ defineAlarm("slack", (context, { id, waitingSince }) => {
   const isWaiting =
     item && isOpen(item) && !item.operatorId && !item.mergedIntoCaseId && item.waitingSince === waitingSince;
   if (!isWaiting || !place) return;
-  // Stands until the answer is there, also over a restart.
+  // Schedule a retry, which is cancelled when Slack has answered. It survives a restart.
   setAlarm(context, "slack", item.id!, Date.now() + AGAIN, { id: item.id!, waitingSince: String(waitingSince) });
-  // Only who asks for the first time need not look whether it is told already.
+  // Only a retry has to look whether the post has arrived already.
   const { store, orgId } = context;
   const isFirst = store.get(TOLD, orgId, item.id!)?.data.waitingSince !== waitingSince;
   store.put(TOLD, orgId, { id: item.id!, data: { waitingSince: String(waitingSince) } });
@@ -108,14 +108,14 @@ async function post(context: Context, item: CaseJson, place: Omit<Post, "text">,
     clearAlarm(context, "slack", item.id!);
     if (refused) tellRefusal(context, place.token, refused.text);
   } catch (error) {
-    // The alarm tries again while the customer waits.
+    // No answer: the alarm retries while the customer waits.
     if (!(error instanceof NoAnswer)) console.error(error);
   }
 }
 
 const REFUSED = "supportcenter.SlackRefusal";
 
-/** Once for each token: the next customer changes nothing about it. */
+/** Notifies the administrators that Slack refuses the posts, once for each token. */
 function tellRefusal(context: Context, token: string, reason: string): void {
   const { store, orgId } = context;
   const last = token.slice(-4);

@@ -1,4 +1,4 @@
-/** Steps of a conversation that operators take, and automations in their place. */
+/** Steps of a conversation (resolve, transfer …) that operators and automations take. */
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import type { DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
 import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
@@ -9,13 +9,13 @@ import { configOf } from "./config.ts";
 import { visitorsOf } from "./contacts.ts";
 import { noTransfer, offer, offerTo, silence, tryToSay } from "./routing.ts";
 
-/** Somebody of the company; an automation has a name alone. */
+/** Who takes the step: an operator, or an automation, which has only a name. */
 interface Doer {
   id?: string;
   name: string;
 }
 
-/** How the lines of the conversation call him. */
+/** The name that the conversation's system lines show. */
 const called = ({ id, name }: Doer) => (id ? shortName(name) : name);
 
 export const ended: CaseJson = {
@@ -29,7 +29,7 @@ export const ended: CaseJson = {
   botActive: false,
 };
 
-/** What the channel says wins over the general setting. */
+/** The channel's setting, else the general one. */
 const wants = (mode: string | undefined, general = false) =>
   mode?.endsWith("ENABLED") ? true : mode?.endsWith("DISABLED") ? false : general;
 
@@ -50,7 +50,7 @@ export function resolveCase(context: Context, item: CaseJson, by: Doer, resoluti
     csatAskedAt: undefined,
   });
   const line = addLine(context, changed, `${called(by)} resolveu o atendimento${note ? `: ${note}` : ""}`);
-  // What a person does is announced in any case; automations count for what customers get without one.
+  // Messages that an operator causes ignore the rate limit; those of automations count.
   const isAsked = Boolean(by.id);
   if (wants(channel?.resolvedNotice, config.resolvedNotice))
     tryToSay(
@@ -61,7 +61,7 @@ export function resolveCase(context: Context, item: CaseJson, by: Doer, resoluti
     );
   if (wants(channel?.aiLearning, config.aiLearning))
     setAlarm(context, "lessons", item.id!, Date.now() + 1000, { id: item.id! });
-  // A figure is a rating only if the question for it went out.
+  // Expect a rating only if the question for it was sent.
   if (asks && tryToSay(context, line, "De 1 a 5, que nota você dá a este atendimento?", isAsked))
     changeCase(context, item.id!, { csatAskedAt: now() });
   return casesOf(context).get(item.id!);
@@ -73,7 +73,7 @@ export interface Target {
   reason?: string;
 }
 
-/** Whoever has the case keeps it until somebody accepts. */
+/** Transfers a case. Its operator keeps it until somebody accepts. */
 export function transferCase(
   context: Context,
   item: CaseJson,
@@ -94,7 +94,7 @@ export function transferCase(
     transferredByName: by.name,
     transferReason: why,
   };
-  // Nobody has it, so nobody has to keep it until somebody accepts.
+  // A case without an operator moves to the department at once.
   const isFree = !item.operatorId && department && !operator;
   const changed = changeCase(
     context,

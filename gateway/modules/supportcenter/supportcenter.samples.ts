@@ -1,4 +1,4 @@
-/** A support center at work: channels of each kind, 35 open conversations in every state, and a year of closed ones. */
+/** Sample data of a support center: channels of each kind, 35 open conversations in every state, and a year of closed ones. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -33,7 +33,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** Sample users who answer customers get the right to it. */
+/** Gives sample users the permission to answer customers. */
 function makeOperators(context: Context): UserJson[] {
   const names = ["Bruno Cardoso", "Camila Nogueira", "Diego Farias", "Elisa Prado"];
   const users = members(context);
@@ -172,7 +172,7 @@ interface Plan {
   visitor: VisitorJson;
   channel: SupportChannelJson;
   lines: readonly Line[];
-  /** When the last line was written. */
+  /** The time of the last message. */
   end: number;
   operator?: UserJson;
   more?: CaseJson;
@@ -181,7 +181,7 @@ interface Plan {
 
 let number = 0;
 
-/** A conversation that took place: stored as it stands, without ringing for anybody. */
+/** Stores a past conversation without ringing or sending anything. */
 function tell(
   context: Context,
   dice: Dice,
@@ -279,7 +279,7 @@ function tell(
   );
 }
 
-/** The known customers who have an address on the channel. */
+/** Known customers with an address on the channel. */
 function customerOn(
   context: Context,
   dice: Dice,
@@ -306,7 +306,7 @@ function customerOn(
   };
 }
 
-/** A working hour of that day. */
+/** A time within business hours of that day. */
 function momentOn(dice: Dice, daysAgo: number): number {
   const day = new Date(Date.now() - daysAgo * DAY);
   day.setHours(dice.between(9, 17), dice.between(0, 59), dice.between(0, 59), 0);
@@ -356,7 +356,7 @@ function makeOpen(
   const open: CaseJson[] = [];
   for (let index = 0; open.length < 35 && index < 200; index++) {
     const channel = outward[index % outward.length];
-    // The first ones are those whom the page "/clientes" plays.
+    // Begin with the simulated customers of the page "/clientes".
     const played = index < playedCustomers.length ? playedCustomers[index] : undefined;
     const address = played && addressOn(played, channel.type!);
     const contact = played
@@ -375,7 +375,7 @@ function makeOpen(
       : index % 3 === 0
         ? talk.lines
         : talk.lines.slice(0, Math.max(1, talk.lines.length - 1));
-    // After a day nothing but a template gets through on the official number.
+    // On the official number only templates can be sent after 24 hours.
     const end =
       Date.now() -
       (channel.id === "canal-oficial" && !isWaiting && index > 10 ? 25 * HOUR : dice.between(1, 420) * MINUTE);
@@ -410,7 +410,7 @@ function makeOpen(
   }
 }
 
-/** One person on two channels, who has not been recognised as one. */
+/** A person with two contacts on different channels, to show the merge suggestion. */
 function makeTwins(context: Context, dice: Dice, channels: SupportChannelJson[], team: UserJson[]): void {
   const find = (id: string) => channels.find((channel) => channel.id === id)!;
   const [byMail, byInsta] = [find("canal-email"), find("canal-instagram")];

@@ -1,4 +1,4 @@
-/** What other parts of the system send to a customer, such as a charge, stands in his conversation: nobody sends it again. */
+/** Shows messages that other modules have sent to a customer, such as a charge, in his conversation without sending them again. */
 import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
@@ -10,7 +10,7 @@ import { addLine, openCaseOf } from "./cases.ts";
 import { findVisitor, kindOf, visitorsOf } from "./contacts.ts";
 import { followMessages } from "./events.ts";
 
-/** What he may be answering when he writes. */
+/** Days in which a customer's message may be an answer to such a message. */
 const DAYS = 3;
 const MOST = 3;
 

@@ -1,4 +1,4 @@
-/** Templates that Meta has approved: all that gets through once a customer has been silent for a day. */
+/** Message templates approved by Meta, the only messages allowed 24 hours after the customer's last one. */
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { CaseTemplateJson } from "#schema/supportcenter/case/case_pb.js";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
@@ -9,14 +9,14 @@ import { approvedTemplates, type AccountTemplate } from "../messages/shared/meta
 export const isOfficial = (context: Context, integrationId = ""): boolean =>
   context.records(IntegrationSchema).find(integrationId)?.channel === "CHANNEL_WHATSAPP_OFFICIAL";
 
-/** The text with its buttons below it: what a link wants to know is one more value. */
+/** The template's text with its buttons; the variable of a button's link is one more value. */
 function bodyOf({ body = "", buttonDetails = [] }: AccountTemplate): string {
   let last = Math.max(0, ...Array.from(body.matchAll(/\{\{\s*(\d+)\s*\}\}/g), ([, number]) => Number(number)));
   const buttons = buttonDetails.map(({ text, hasParameter }) => `▸ ${text}${hasParameter ? `: {{${++last}}}` : ""}`);
   return [body, ...buttons].join("\n");
 }
 
-/** What the account behind the channel may send. */
+/** The templates of the channel's account. */
 export const templatesOf = (context: Context, { integrationId = "" }: SupportChannelJson): CaseTemplateJson[] =>
   isOfficial(context, integrationId)
     ? approvedTemplates(context, integrationId).map((template) => ({
@@ -27,7 +27,7 @@ export const templatesOf = (context: Context, { integrationId = "" }: SupportCha
       }))
     : [];
 
-/** Refuses a template that the account of the channel does not have, or that Meta has not approved. */
+/** Refuses a template that the channel's account does not have, or that Meta has not approved. */
 export function checkTemplate(context: Context, channel: SupportChannelJson, name: string, language = ""): void {
   const isKnown = templatesOf(context, channel).some(
     (template) => template.name === name && (!language || template.language === language),

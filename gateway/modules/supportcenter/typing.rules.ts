@@ -4,7 +4,7 @@ import { tellVisitor } from "./calls/calls.ts";
 import { getCase } from "./cases.ts";
 import { tellTeam } from "./events.ts";
 
-/** The customer sees it; colleagues are told as well, and leave it aside. */
+/** Sends the typing indicator to the customer. Consoles get it too, and ignore it. */
 rule(CaseService.method.sendTyping, ({ caseId }, context) => {
   const item = getCase(context, caseId);
   const { id, name } = context.user;

@@ -1,4 +1,4 @@
-/** What time brings: silent conversations close, resolved ones become final, and customers without an answer call for help. */
+/** Regular work: closes silent conversations, makes resolved ones final, and calls for help where customers get no answer. */
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
@@ -48,7 +48,7 @@ export function lookAfter(context: Context): void {
     }))
       close(context, item, "");
     if (autoCloseTimeoutMinutes) {
-      // Only where it is the customer's turn.
+      // Only cases that wait for the customer.
       const silent = cases.list({
         match: { status: OPEN, mergedIntoCaseId: "", waitingSince: undefined },
         conditions: [olderThan("lastAnswerAt", autoCloseTimeoutMinutes)],

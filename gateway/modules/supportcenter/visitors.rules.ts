@@ -31,7 +31,7 @@ atStart((store) =>
   identifyGuests("supportcenter-visitor", ({ org = "", visitor = "" }) => visitorBySecret(store, org, visitor)),
 );
 
-/** Who is on the company's sites, with his connections. */
+/** Visitors who are online on the company's sites, with their connections. */
 function connections({ orgId }: Context): Map<string, string[]> {
   const online = new Map<string, string[]>();
   for (const { user, client } of guestsOn(channelAddress("supportcenter-visitors-presence", { org: orgId })))
@@ -70,7 +70,7 @@ rule(method.list, (request, context) => {
 
 rule(method.get, ({ id }, context) => ({ visitor: withOpenCase(context, getVisitor(context, id)) }));
 
-/** What the channels prove is no matter of typing. */
+/** Members that come from the channels and cannot be edited. */
 const proved: (keyof VisitorJson)[] = ["channelIdentities", "mergedIntoId", "emailVerified"];
 
 rule(method.update, (request, context, generic) => {
@@ -118,7 +118,7 @@ rule(method.addIdentity, ({ visitorId: given, identity = {} }, context) => {
   return { visitor: visitorsOf(context).update(visitorId, { ...visitor, channelIdentities: [...known, added] }) };
 });
 
-/** On the site if he is there, else on the channel that he wrote on last. */
+/** Writes to the visitor on the site if he is online, else on the channel that he used last. */
 rule(method.startConversation, ({ visitorId: given, operatorId, message = "", departmentId = "" }, context) =>
   context.transaction(() => {
     const visitor = getVisitor(context, given);

@@ -36,12 +36,12 @@ rule(method.update, (request, context, generic) => {
   return withCode(context, generic(request).widgetConfig!);
 });
 
-/** Without a widget the answer is empty: the first one that is saved becomes the default. */
+/** The default widget; empty if there is none, since the first one that is saved becomes it. */
 rule(method.getDefault, (_, context) => {
   const widget = defaultWidget(context);
   return widget ? withCode(context, widget) : {};
 });
-/** The page's own one, even if another has become the default since; what colleagues have changed in it stays. */
+/** Save the widget that the page shows, even if another one is the default by now, and keep members that colleagues have changed. */
 rule(method.saveDefault, ({ widgetConfig = {} }, context) => {
   check(widgetConfig);
   const widgets = context.records(WidgetConfigSchema);

@@ -1,4 +1,4 @@
-/** A tag that gets another name keeps its records: they hold its text, and would be in no list of the new one. */
+/** A renamed tag is also renamed in the records that have it, since they store its text. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
@@ -45,13 +45,13 @@ const rename = inPieces(
         if (fold(textOf(tag)) !== fold(before)) return tag;
         return typeof tag === "string" ? name : { ...tag, value: name };
       });
-      // Two tags may have become one.
+      // Remove duplicates: two tags may have the same name now.
       const once = [...new Map(tags.map((tag) => [fold(textOf(tag)), tag])).values()];
       records.update(id, { ...record, tags: once }, { version: false });
     },
 );
 
-/** Whom a segment finds by the tag it finds on. */
+/** Renames the tag in the conditions of segments. */
 function renameInSegments(context: Context, before: string, name: string): void {
   const segments = context.records(SegmentSchema);
   for (const segment of segments.list()) {

@@ -1,7 +1,7 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 
-/** What an item adds to the total of its note: the value that the fiscal books give its CFOP. */
+/** What an item adds to the total of its note, by which the fiscal books sum up each CFOP. */
 export function bookValue({
   subtotal,
   valorFrete,

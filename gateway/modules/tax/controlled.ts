@@ -1,4 +1,4 @@
-/** Controlled medicines: what moved in a period, from stock and from what was typed, and the files for the authority. */
+/** Controlled medicines: their movements in a period, from stock or typed by hand, and the files for the authority (SNGPC). */
 import { PurchaseOrderSchema, type ReceiptJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
@@ -16,16 +16,16 @@ import type { Context } from "../../core/context.ts";
 import { writeXml, type XmlObject } from "../../core/xml.ts";
 import { byBatch } from "../stock/shared/batches.ts";
 
-/** A sale may stay open for some time after its goods were taken out. */
+/** Days in which a sale may stay open after its goods were taken from stock. */
 const OPEN_DAYS = 60;
 
-/** Also the deleted ones: what was sold of them before is reported all the same. */
+/** Includes deleted products, since their earlier sales still have to be reported. */
 const controlledProducts = (context: Context): ProdutoJson[] =>
   context
     .records(ProdutoSchema)
     .listWithHidden({ conditions: [{ fieldName: "classeTerapeutica", fieldType: "INT", operator: "GT", value: "0" }] });
 
-/** What a stock movement is to the authority; nothing while its sale is open, and for corrections of the count. */
+/** How a stock movement is reported to the authority; undefined while its sale is open, and for stock adjustments. */
 function reported(context: Context, movement: MovimentoEstoqueJson): Partial<SngpcMovimentoJson> | undefined {
   const { origem, origemId = "", createdAt = "", tipo, motivo } = movement;
   if (origem === "VENDA") {
@@ -43,7 +43,7 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
       numeroNota: String(note?.numero ?? ""),
     };
   }
-  // The receipt of an order was there before the supplier's note, which then brings nothing in.
+  // Report the receipt of the purchase order: the supplier's note that follows moves no stock.
   if (origem === "COMPRA" && tipo === "ENTRADA") {
     const { vendorTaxId, receipts = [] } = context.records(PurchaseOrderSchema).find(origemId) ?? {};
     const distance = (receipt: ReceiptJson) => Math.abs(Date.parse(receipt.createdAt!) - Date.parse(createdAt));
@@ -55,14 +55,14 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
       numeroNota: receipt?.invoiceNumber?.slice(0, 20),
     };
   }
-  // Typed as an entry of stock. What no company has sent was there before, or was found.
+  // Entries typed by hand count as purchases only if they name a company.
   if (origem === "MANUAL" && tipo === "ENTRADA") {
     const { cpfCnpj } = context.records(StockMovementSchema).find(origemId)?.pessoa ?? {};
     const cnpjOrigem = onlyCpfCnpj(cpfCnpj);
     return cnpjOrigem.length === 14 ? { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem } : undefined;
   }
   if (origem === "VENCIMENTO") return { tipo: "PERDA", data: dayOf(createdAt), motivo };
-  // Sent back to the supplier, or to another company.
+  // Goods returned to the supplier, or sent to another company.
   if (origem === "NFE" && tipo === "SAIDA") {
     const note = context.records(NfeSchema).find(origemId);
     const cnpjDestino = onlyCpfCnpj(note?.pessoa?.cpfCnpj);
@@ -73,7 +73,7 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
   return undefined;
 }
 
-/** What is no sale may have been typed before the goods moved, some days earlier at most. Each typed one stands for one movement. */
+/** Whether the movement was already typed by hand, up to some days before the goods moved. Each typed record matches one movement. */
 function isTyped(
   context: Context,
   { tipo, data = "", produtoId, lote, quantidade, numeroNota }: SngpcMovimentoJson,
@@ -100,7 +100,7 @@ function isTyped(
   return Boolean(typed);
 }
 
-/** Keeps one record for each stock movement of the period, under the movement's own id. What was sent stays as it was sent. */
+/** Creates and updates a record for each stock movement of the period, with the same id. Records that were sent don't change. */
 function follow(context: Context, start: Day, end: Day): void {
   const records = context.records(SngpcMovimentoSchema);
   for (const product of controlledProducts(context)) {
@@ -121,7 +121,7 @@ function follow(context: Context, start: Day, end: Day): void {
         const id = index ? `${movement.id}-${index}` : movement.id!;
         const known = records.find(id);
         if (known && !facts && !known.envioId) records.remove(id);
-        // Done anew, the typed one stands for the new movement.
+        // The stock movement is no longer valid: the typed record can match another one.
         const typed = facts ? undefined : records.first({ match: { movimentoEstoqueId: id } });
         if (typed) records.update(typed.id!, { ...typed, movimentoEstoqueId: "" }, { version: false });
         if (known || !facts?.data || facts.data < start || facts.data > end) continue;
@@ -146,7 +146,7 @@ function follow(context: Context, start: Day, end: Day): void {
   }
 }
 
-/** What a file of the period holds: everything that no other file has reported. */
+/** The records for a file of this period: all that no other file has reported. */
 export function movementsOf(context: Context, start: Day, end: Day, envioId = ""): SngpcMovimentoJson[] {
   follow(context, start, end);
   const conditions = [
@@ -157,7 +157,7 @@ export function movementsOf(context: Context, start: Day, end: Day, envioId = ""
   return all.filter((movement) => !movement.envioId || movement.envioId === envioId);
 }
 
-/** What a sent file has reported and was taken back since, such as a cancelled sale. Each is told by one file. */
+/** Movements that were reported and cancelled since, such as a cancelled sale. Each is corrected in one file. */
 export function takenBackSince(context: Context): SngpcMovimentoJson[] {
   const movements = context.records(MovimentoEstoqueSchema);
   const sent = context.records(SngpcMovimentoSchema).list({
@@ -262,7 +262,7 @@ export interface Held extends Pick<
   quantidade: number;
 }
 
-/** What lay in stock at the end of a day, by batch. */
+/** The stock at the end of a day, by batch. */
 export function heldOn(context: Context, day: Day): Held[] {
   return controlledProducts(context).flatMap((product) => {
     const batches = new Map<string, number>();

@@ -1,4 +1,4 @@
-/** What the fiscal documents of a period amount to. */
+/** Totals of the fiscal documents in a period. */
 import { DashboardDfeService, type DashboardMesJson, type DashboardResumoJson } from "#schema/dfe/dashboard_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
@@ -14,7 +14,7 @@ import { isSale, noSales } from "./shared/noSales.ts";
 import { cfopTable } from "./shared/tables.ts";
 
 const MOST_DAYS = 750;
-/** The months shown side by side, up to the end of the period. */
+/** How many months the chart shows, up to the end of the period. */
 const MONTHS = 6;
 
 const during = (
@@ -34,7 +34,7 @@ const groups = {
   pendentes: ["PENDENTE", "DIGITADA"],
 };
 
-/** Notes of a period in these situations. One that was never sent has no time of issue: it counts when it was made. */
+/** Counts and sums the notes of a period by situation. A note that was never sent has no date of issue, so its creation date counts. */
 function tally(context: Context, situacao: string[], start: Day, end: Day): { count: number; valor: number } {
   const notes = context.records(NfeSchema);
   const queries = [

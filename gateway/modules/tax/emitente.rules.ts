@@ -1,4 +1,4 @@
-/** Issuers: one for each CNPJ, however it was typed. */
+/** Issuers of fiscal documents: one for each CNPJ, however it was typed. */
 import { EmitenteService, type EmitenteJson } from "#schema/dfe/emitente_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { rule } from "../../core/rules.ts";

@@ -7,7 +7,7 @@ import { profileIds, sampleProfiles } from "./shared/sampleProfiles.ts";
 
 export const after = ["config"];
 
-/** The company's standard profile is the taxed one, so that every product has taxes. */
+/** Makes the profile with normal taxes the company's default, so that every product has taxes. */
 const sample: Sample = (context) => {
   if (context.orgId === MAKER) return;
   const profiles = context.records(TributacaoSchema);

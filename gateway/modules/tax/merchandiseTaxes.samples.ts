@@ -4,7 +4,7 @@ import { profileIds, sampleProfiles } from "./shared/sampleProfiles.ts";
 
 export const after = ["merchandise"];
 
-/** Drinks reach the shop with their ICMS paid. */
+/** Drinks under tax substitution: the ICMS was paid before they reach the shop. */
 const withheld = ["Vinhos e espumantes", "Cachaças e licores", "Cervejas artesanais"];
 
 const sample: Sample = (context) => {

@@ -1,4 +1,4 @@
-/** NCM: the company's table, files of codes and rates, and the outside sources of both. */
+/** The company's NCM table, with imports of codes and rates from files and from the outside. */
 import { NcmSchema, NcmService, type NcmJson } from "#schema/ncm/ncm_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { today } from "../../../src/core/money/days.ts";
@@ -23,7 +23,7 @@ function checked(ncm: NcmJson): NcmJson {
   return { ...ncm, codigo };
 }
 
-/** Whether a code is revoked is no matter of the company. */
+/** Takes from the standard table whether a code is revoked: companies can't change that. */
 function official(context: Context): (row: NcmJson) => NcmJson {
   const standard = context.records(NcmSchema, "");
   return (row) => {
@@ -94,7 +94,7 @@ rule(method.importaTabelaCest, async ({ fileString = "" }, context) => {
   return { result: writeReport(taken) };
 });
 
-// --- Outside
+// --- Outside sources
 
 const ibpt = defineCounterpart({
   name: "ibpt",
@@ -117,7 +117,7 @@ const nomenclature = defineCounterpart({
   }),
 });
 
-/** What did not come, in words for the user. */
+/** Turns a failed download into a message for the user. */
 function toRefusal(error: unknown): never {
   throw error instanceof NoAnswer ? new Refusal(503, "UNAVAILABLE", error.message) : error;
 }

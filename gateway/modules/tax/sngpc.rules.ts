@@ -1,4 +1,4 @@
-/** SNGPC: files of controlled medicines, each of which reaches the authority once. */
+/** SNGPC: files of controlled medicines for the authority, each of which is accepted only once. */
 import { strToU8, zipSync } from "fflate";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -26,7 +26,7 @@ import { heldOn, inventoryXml, movementsOf, movementsXml, takenBackSince } from 
 const { method } = SngpcService;
 const envios = (context: Context) => context.records(SngpcEnvioSchema);
 const sent = new Set(["TRANSMITIDO", "VALIDADO"]);
-/** So long the authority takes to look into a file. */
+/** How long the authority takes to validate a file. */
 const VALIDATION_MS = 60_000;
 
 const anvisa = defineCounterpart({
@@ -72,7 +72,7 @@ function correctionOf(
   return `${quantityText(quantidade)} de ${produtoNome}, lote ${lote || "sem número"}, de ${formatDatetime(data, "DD/MM/YYYY")}${number ? ` (venda ${number})` : ""}: informado à ANVISA e cancelado depois.`;
 }
 
-/** What was typed after the file of its days had been sent would be in none: the next one begins with it. */
+/** Refuses if records were typed for days before the file's start that were sent already: the next file has to begin with them. */
 function demandNoneBefore(context: Context, start: string): void {
   const [first] = envios(context)
     .list({ match: { tipo: "MOVIMENTOS", status: [...sent] }, orderBy: [{ fieldName: "dataInicio" }], limit: 1 })
@@ -97,7 +97,7 @@ function demandNoneBefore(context: Context, start: string): void {
 rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
   demandDays(dataInicio, dataFim);
   demandNoneBefore(context, dataInicio);
-  // The file may have arrived: whatever it holds would be reported a second time.
+  // Its answer was lost, so it may have arrived: its movements would be reported twice.
   const open = envios(context)
     .list({ match: { status: "GERADO", tipo: "MOVIMENTOS" } })
     .find((envio) => envio.transmitidoEm && envio.dataInicio! <= dataFim && envio.dataFim! >= dataInicio);
@@ -106,7 +106,7 @@ rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
       `A ANVISA ainda não respondeu à transmissão de ${open.nomeArquivo}. Transmita-o de novo antes de gerar outro arquivo deste período.`,
     );
   return context.transaction(() => {
-    // A file that was not sent, or refused, gives way to the new one.
+    // Replace files of the period that were not sent or were refused.
     const isWithin = (old: SngpcEnvioJson) => old.dataInicio! >= dataInicio && old.dataFim! <= dataFim;
     for (const old of envios(context).list({ match: { tipo: "MOVIMENTOS" } })) {
       if (sent.has(old.status!) || !isWithin(old)) continue;
@@ -152,7 +152,7 @@ rule(method.geraInventario, ({ data = "" }, context) => {
   };
 });
 
-/** The file as it was made still says what happened. */
+/** Refuses to send a file whose movements have changed since it was made. */
 function demandCurrent(context: Context, { id, tipo, dataInicio = "", dataFim = "", xml }: SngpcEnvioJson): void {
   if (tipo !== "MOVIMENTOS") return;
   const movements = context.transaction(() => movementsOf(context, dataInicio, dataFim, id));
@@ -160,7 +160,7 @@ function demandCurrent(context: Context, { id, tipo, dataInicio = "", dataFim = 
   throw invalid("Os movimentos mudaram depois que este arquivo foi gerado. Gere o arquivo de novo e transmita o novo.");
 }
 
-/** A sale that was not made at the till may lack them, and the authority wants to know who has prescribed. */
+/** Refuses sales without prescription data, which the authority demands. Sales made outside of the till may lack them. */
 function demandPrescriptions(context: Context, { movimentoIds = [] }: SngpcEnvioJson): void {
   const sold = movimentoIds.flatMap((id) => {
     const { tipo, origem } = context.records(SngpcMovimentoSchema).find(id) ?? {};
@@ -183,7 +183,7 @@ function demandPrescriptions(context: Context, { movimentoIds = [] }: SngpcEnvio
   );
 }
 
-/** Sold while the product's batch control was off. */
+/** Refuses sales without a batch, made while the product had no batch control. */
 function demandBatches(context: Context, { movimentoIds = [] }: SngpcEnvioJson): void {
   const lacking = movimentoIds
     .flatMap((id) => context.records(SngpcMovimentoSchema).find(id) ?? [])
@@ -202,7 +202,7 @@ function demandBatches(context: Context, { movimentoIds = [] }: SngpcEnvioJson):
   );
 }
 
-/** An entry of stock does not tell under which note the goods came. */
+/** Refuses purchases without the number of the supplier's note, which stock entries typed by hand don't have. */
 function demandNotes(context: Context, { movimentoIds = [] }: SngpcEnvioJson): void {
   const entries = movimentoIds.flatMap((id) => context.records(SngpcMovimentoSchema).find(id) ?? []);
   const lacking = entries.filter(({ tipo, origem, numeroNota }) => tipo === "COMPRA" && origem && !numeroNota);
@@ -223,8 +223,8 @@ const unanswered = (error: unknown): never => {
 };
 
 /**
- * From when a file is sent its movements belong to it, also while nobody knows whether it has arrived: they don't change, and no
- * other file reports them. They are free again once it surely was not taken.
+ * Assigns movements to a file when it is sent, even while its answer is unknown: then they can't change, and no other file reports them. They are
+ * released if the file was surely not accepted.
  */
 function passOn(context: Context, { movimentoIds = [] }: SngpcEnvioJson, from: string, to: string): void {
   const records = context.records(SngpcMovimentoSchema);
@@ -242,7 +242,7 @@ async function transmit(context: Context, id: string): Promise<SngpcEnvioJson> {
     throw invalid(
       "Informe o farmacêutico responsável e o acesso dele ao SNGPC nas configurações da empresa, em Módulos, Farmácia.",
     );
-  // What arrived before counts, even if its answer was lost and something has changed since.
+  // After a lost answer, ask first whether the file has arrived, even if its movements have changed since.
   const known = envio.transmitidoEm ? await anvisa.find(context, id).catch(unanswered) : undefined;
   if (!known?.answer) {
     if (envio.transmitidoEm)
@@ -302,7 +302,7 @@ rule(method.arquivo, ({ id = "" }, context) => {
   };
 });
 
-// --- Movements by hand
+// --- Movements typed by hand
 
 function checked(movement: SngpcMovimentoJson = {}): SngpcMovimentoJson {
   const { tipo, data = "", produtoId, quantidade = 0, cnpjOrigem, cnpjDestino } = movement;

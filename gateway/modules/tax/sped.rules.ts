@@ -1,4 +1,4 @@
-/** SPED Fiscal: one file for each record, made anew as often as asked, and sent to the accountant. */
+/** SPED Fiscal: one file for each record. It can be made again at any time, and is sent to the accountant. */
 import { SpedFiscalSchema, SpedFiscalService, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { addMonths } from "../../../src/core/money/dueDates.ts";
 import { formatDocument, isEmail } from "../../../src/core/format/text.ts";
@@ -29,7 +29,7 @@ rule(method.update, (request, context, generic) => {
     (member) => (saved[member] ?? "") === (stored[member] ?? ""),
   );
   if (isSame || !saved.arquivoFilePath) return answer;
-  // The file tells of another month now.
+  // Delete the generated file, which is for another month or issuer.
   return context.transaction(() => {
     removeFile(context, saved.arquivoFilePath!, true);
     return {
@@ -43,7 +43,7 @@ rule(method.update, (request, context, generic) => {
 const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
 const monthAfter = (competencia: string, months = 1) => addMonths(`${competencia}-01`, months).slice(0, 7);
 
-/** What the month before left over. */
+/** The ICMS and IPI credit that is left from the previous month. */
 const creditBefore = (context: Context, competencia: string): Credits => {
   const before = monthAfter(competencia, -1);
   const query = {
@@ -85,7 +85,7 @@ rule(method.gera, ({ id = "" }, context) => {
       quantidadeLinhas: lines,
       saldoCredor: credit.icms,
       saldoCredorIpi: credit.ipi,
-      // The accountant has an older one.
+      // Mark the new file as not yet sent: the accountant has the former one.
       enviadoContadorEm: undefined,
       enviadoPara: "",
       enviadoEm: undefined,

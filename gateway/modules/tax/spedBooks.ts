@@ -1,4 +1,4 @@
-/** The ICMS and IPI books of a month, from its fiscal notes. */
+/** The ICMS and IPI books of a month (SPED Fiscal), made from its fiscal notes. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -15,7 +15,7 @@ import { IpiBook, makesGoods } from "./spedIpi.ts";
 import { NoteBooks, situations } from "./spedNotes.ts";
 import { StateBooks } from "./spedStates.ts";
 
-/** Versions of the layout, by the first month for which each is used. */
+/** Versions of the SPED layout, by the first month of their use. */
 const versions: [from: string, version: string][] = [
   ["2026-01", "020"],
   ["2025-01", "019"],
@@ -23,7 +23,7 @@ const versions: [from: string, version: string][] = [
   ["", "017"],
 ];
 
-/** Taxes that were not used up. */
+/** Tax credits left for the next month. */
 export interface Credits {
   icms: number;
   ipi: number;
@@ -61,7 +61,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   ];
   const orderBy = [{ fieldName: "dataHoraEmissao" }];
   const store = context.records(NfeSchema);
-  /** Goods that go back to their supplier bear his. */
+  /** Whether own sales have IPI. Returns to suppliers don't count, since they have the supplier's IPI. */
   const chargesIpi = (): boolean => {
     const conditions: FilterConditionJson[] = [
       { fieldName: "valorIpi", operator: "GTE", value: "0.01" },
@@ -90,7 +90,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     orderBy,
   })) {
     if (isCancelledByIssuer(note)) cancelled.push(`${note.numero} de ${note.pessoa?.nome}`);
-    // What the supplier took back is an entry in his books.
+    // Leave out entry notes that the supplier made for returned goods: they belong to his books.
     else if (note.tipoOperacao !== "e") books.add(note);
   }
 
@@ -153,7 +153,7 @@ function addCompany(
     perfil || "A",
     isIndustry ? "0" : "1",
   );
-  // Made from other goods, as most industries do.
+  // Manufacturing from other goods, the usual kind of industry.
   if (isIndustry) file.add("0002", "00");
   file.add(
     "0005",
@@ -186,7 +186,7 @@ function addCompany(
   );
 }
 
-/** Answers with the names of those whose city has no code. */
+/** Adds the partners (record 0150), and returns the names of those without a city code. */
 function addPartners(file: SpedFile, people: NoteBooks["people"]): string[] {
   const withoutCity: string[] = [];
   for (const [code, pessoa] of people) {
@@ -212,7 +212,7 @@ function addPartners(file: SpedFile, people: NoteBooks["people"]): string[] {
   return withoutCity;
 }
 
-/** Answers with the names of goods that have no NCM. */
+/** Adds the products, and returns the names of those without an NCM. */
 function addGoods(file: SpedFile, items: NoteBooks["items"], context: Context): string[] {
   const products = context.records(ProdutoSchema);
   const withoutNcm: string[] = [];
@@ -240,7 +240,7 @@ function addGoods(file: SpedFile, items: NoteBooks["items"], context: Context): 
   return withoutNcm;
 }
 
-/** What the month owes, or leaves for the next one. */
+/** Adds the month's ICMS balance: what is due, or the credit for the next month. */
 function addBalance(
   file: SpedFile,
   { debits, credits }: NoteBooks,
@@ -285,14 +285,14 @@ function addBalance(
   return { due: due!, credit: credit!, payment };
 }
 
-/** What the accountant should know before he hands the file in. */
+/** Warnings about what the accountant should check before he hands in the file. */
 function warningsOf(issuer: Issuer, month: Month, isIndustry: boolean): string[] {
   const { contador = {} } = issuer.config.dfe ?? {};
   const isSimples = issuer.regime !== "NORMAL";
   const [since, version] = versionOf(month);
   const year = month.competencia.slice(0, 4);
   return [
-    // Each year has a version of its own.
+    // Warn if the layout version of this year is not known yet.
     ...(since && since.slice(0, 4) < year
       ? [
           `A versão do leiaute do SPED para ${year} ainda não está no sistema, e o arquivo saiu com a ${version}. Confira no validador da Receita antes de entregar, ou atualize o sistema.`,

@@ -1,11 +1,11 @@
-/** Text files of the digital books: records in blocks, each of which counts its own lines, and an index of all at the end. */
+/** Writes SPED text files: records in blocks, each with its line count, and an index at the end. */
 import type { Decimal } from "../../../src/core/money/money.ts";
 
 type Value = string | number | undefined;
 
 const BLOCKS = ["0", "B", "C", "D", "E", "G", "H", "K", "1", "9"];
 
-/** Fields are parted by "|", and the file knows Latin letters alone. */
+/** Removes characters that the file can't contain: "|" separates its fields, and it is encoded in Latin-1. */
 const clean = (value: Value) =>
   String(value ?? "")
     .normalize("NFC")
@@ -17,7 +17,7 @@ export const amount = (value: Decimal, decimals = 2): string =>
   Number(value ?? 0)
     .toFixed(decimals)
     .replace(".", ",");
-/** "2026-12-31" as the file writes it. */
+/** Writes a date as the file needs it: "2026-12-31" as "31122026". */
 export const fileDay = (day: string): string => day.slice(0, 10).split("-").reverse().join("");
 
 export class SpedFile {
@@ -33,19 +33,19 @@ export class SpedFile {
     return `|${[register, ...values].map(clean).join("|")}|`;
   }
 
-  /** Opens and closes each block, writes the index, and joins everything. */
+  /** Adds the opening and closing records of the blocks and the index, and returns the text. */
   finish(): { text: string; lines: number } {
     const lines: string[] = [];
     for (const block of BLOCKS.slice(0, -1)) {
       const own = this.blocks.get(block)!;
-      // The first line of all stands before the opening of its block.
+      // The file's first record (0000) comes before the opening of its block.
       const head = block === "0" ? own.splice(0, 1) : [];
       const opening = this.line(`${block}001`, [own.length ? "0" : "1"]);
       lines.push(...head, opening, ...own, this.line(`${block}990`, [head.length + own.length + 2]));
     }
     const index = [this.line("9001", ["0"])];
     for (const register of ["9990", "9999"]) this.counts.set(register, 1);
-    // One line for each kind of record, the index's own kind among them.
+    // The index has one line for each kind of record, including itself.
     const kinds = [...this.counts.keys(), "9900"].length;
     this.counts.set("9900", kinds);
     for (const [register, count] of this.counts) index.push(`|9900|${register}|${count}|`);

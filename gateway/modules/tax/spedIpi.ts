@@ -1,16 +1,16 @@
-/** The IPI book of a month, which companies that make goods keep beside that of ICMS. */
+/** The IPI book of a month, which industrial companies keep besides that of ICMS. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { bookValue } from "./bookValue.ts";
 import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 
-/** Divisions of the manufacturing industry. */
+/** Whether the main activity (CNAE) belongs to the manufacturing industry. */
 export const makesGoods = (cnae = ""): boolean => /^(1\d|2\d|3[0-3])/.test(cnae.replace(/\D/g, ""));
 
-/** Entries whose tax can be taken off: materials to work with, and the company's own goods that come back. */
+/** CFOPs of entries that give an IPI credit: materials for production, and returned own products. */
 const givesCredit = (cfop: string): boolean =>
   /^[123](101|111|116|120|122|124|125|126|201|203|208|401|410)$/.test(cfop);
-/** A supplier's code as its buyer sees it; other codes than these are "other entries". */
+/** The buyer's IPI code (CST) for that of the supplier; all others count as "other entries". */
 const entered: Record<string, string> = {
   "51": "01",
   "52": "02",
@@ -28,7 +28,7 @@ const money = (cents: Cents) => amount(fromCents(cents));
 export class IpiBook {
   private readonly rows = new Map<string, { value: Cents; base: Cents; tax: Cents }>();
 
-  /** Books an item, and answers its code. */
+  /** Adds an item to the book, and returns its IPI code. */
   add(item: NfeProdutoJson, cfop: string): string {
     const { cst = "", baseValor, valor } = item.impostos?.ipi ?? {};
     const isEntry = /^[123]/.test(cfop);
@@ -44,7 +44,7 @@ export class IpiBook {
     return code;
   }
 
-  /** Writes the book, and answers the tax that was not used up. */
+  /** Writes the book, and returns the credit for the next month. */
   write(file: SpedFile, { first, last }: { first: string; last: string }, creditBefore: number): number {
     const sums = { debit: 0, credit: 0 };
     file.add("E500", "0", fileDay(first), fileDay(last));

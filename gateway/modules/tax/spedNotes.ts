@@ -1,4 +1,4 @@
-/** What the notes of a month say in the ICMS and IPI books: each note, its items, and their sums by code and rate. */
+/** The notes of a month in the ICMS and IPI books: each note, its items, and their totals by code and rate. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -14,14 +14,14 @@ import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 import type { IpiBook } from "./spedIpi.ts";
 import type { StateBooks } from "./spedStates.ts";
 
-/** The situations of notes that stand in the books. */
+/** Codes for the situations of notes that appear in the books. */
 export const situations: Record<string, string> = {
   AUTORIZADA: "00",
   CANCELADA: "02",
   DENEGADA: "04",
   INUTILIZADA: "05",
 };
-/** A supplier's code as its buyer sees it: a tax that was withheld is paid, and codes of the Simples would mean something else here. */
+/** The buyer's ICMS code (CST) for that of the supplier: withheld tax counts as paid, and the codes of the Simples are translated. */
 const bought: Record<string, string> = {
   "10": "60",
   "30": "60",
@@ -34,27 +34,27 @@ const bought: Record<string, string> = {
   "400": "41",
   "500": "60",
 };
-/** The company's table of entries decides, unless it only says that goods are taxed: how, the supplier knows better. */
+/** The ICMS code of an incoming item: by the company's entry table, but the supplier's note says how the goods are taxed. */
 function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson, isSimples: boolean): string {
   const cst = impostos?.icms?.cst ?? "";
-  // The note may have spoken in the words of the Simples, which the company has left since.
+  // The note may still have a code of the Simples, although the company has left it since.
   const own = entradaIcmsCst.length === 3 && !isSimples ? bought[entradaIcmsCst] : entradaIcmsCst;
   return own && !["00", "102"].includes(own) ? own : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
 }
-/** The company's own code, also on notes of the time when it was in the Simples. */
+/** The ICMS code of an own note. Codes of the Simples are translated if the company has left it since. */
 const issuedUnder = (cst = "", isSimples: boolean): string =>
   isSimples || cst.length !== 3 ? cst : /^20/.test(cst) ? "10" : (bought[cst] ?? "90");
-/** Goods that come back take back what their sale was charged, under its own code; returns of the Simples say it in other ones. */
+/** The ICMS code of returned goods is that of their sale; returns by companies of the Simples are "others". */
 const returnedUnder = ({ impostos }: NfeProdutoJson): string => {
   const cst = impostos?.icms?.cst ?? "";
   return cst.length === 3 ? "90" : cst;
 };
-/** What the company uses itself, and what carries no ICMS or one that is paid for good, gives no credit. */
+/** Whether an entry gives no ICMS credit: goods for own use, exempt goods, and goods whose ICMS was withheld. */
 const withoutCredit = (cfop: string, code: string): boolean =>
   /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
-/** Nor does any of it become due when such goods go back to their supplier. */
+/** Whether an own note owes no ICMS: goods for own use or with withheld ICMS that are returned to the supplier. */
 const withoutDebit = (cfop: string): boolean => /^[56](41[0-3]|66[0-2])$/.test(cfop);
-/** Codes of the Simples have three digits, and no origin before them. */
+/** Adds the origin to the code; those of the Simples have three digits and no origin. */
 const situationOf = (origin = "", cst = ""): string => (cst.length === 3 ? cst : `${origin || "0"}${cst || "90"}`);
 const freights: Record<string, string> = { emi: "0", des: "1", ter: "2" };
 
@@ -68,7 +68,7 @@ interface Sums {
   ipi: Cents;
 }
 
-/** An item as its company books it. */
+/** An item as it stands in the company's books. */
 interface Row {
   item: NfeProdutoJson;
   cfop: string;
@@ -81,7 +81,7 @@ interface Row {
 const money = (value: Decimal) => amount(value);
 const inMoney = (cents: Cents) => money(fromCents(cents));
 
-/** What the books must know of a note before its items. */
+/** What kind of note it is, which decides how its items are booked. */
 function characterOf({ tipo, naturezaOperacao, finalidadeEmissao, tipoOperacao, situacao }: NfeJson) {
   const { isIncoming, isConsumerNote, model } = noteKind(tipo);
   return {
@@ -98,13 +98,13 @@ type Character = ReturnType<typeof characterOf>;
 
 interface Company {
   isSimples: boolean;
-  /** Where it makes goods. */
+  /** Only for industrial companies. */
   ipi?: IpiBook;
   states: StateBooks;
 }
 
 export class NoteBooks {
-  /** Whom, what and which units the notes name: the file explains them at its beginning. */
+  /** The partners, products and units in the notes, which the file lists at its beginning. */
   readonly people = new Map<string, NfePessoaJson>();
   readonly items = new Map<string, NfeProdutoJson>();
   readonly units = new Set<string>();
@@ -136,7 +136,7 @@ export class NoteBooks {
     this.addToStates(note, character);
     const sums = new Map<string, Sums>();
     rows.forEach((row, index) => {
-      // Consumer notes have no place for it.
+      // Consumer notes have no IPI.
       const ipiCode = character.isConsumer ? "" : (this.company.ipi?.add(row.item, row.cfop) ?? "");
       if (character.isIncoming) this.addItem(row, this.codeOf(row.item, note, index + 1), index + 1, ipiCode);
       addTo(sums, row);
@@ -178,7 +178,7 @@ export class NoteBooks {
     const entered = isIncoming
       ? dayOf(note.entradaDataHoraAceiteRejeicao ?? note.dataHoraEmissao!)
       : dayOf(note.dataHoraSaida ?? note.dataHoraEmissao!);
-    // Consumer notes leave out what concerns companies.
+    // Consumer notes leave out values that only concern companies.
     const business = (value: Decimal) => (isConsumer ? "" : amount(value));
     const inAll = (member: "base" | "icms") => inMoney(rows.reduce((cents, row) => cents + row[member], 0));
     this.file.add(
@@ -216,13 +216,13 @@ export class NoteBooks {
   private addToStates(note: NfeJson, { isIncoming, isSaleReturn, isToSupplier }: Character): void {
     const { states } = this.company;
     if (isSaleReturn) states.add({ ...note, tipoOperacao: "e" });
-    // What a supplier had withheld goes back to him, and is not owed to a state.
+    // Withheld taxes of goods returned to a supplier are not owed to a state.
     if (isIncoming || isToSupplier) return;
     const { destination, origin, poverty } = states.add(note);
     if (destination || poverty) this.file.add("C101", ...[poverty, destination, origin].map(inMoney));
   }
 
-  /** An item of a supplier's note. */
+  /** Adds an item of a supplier's note. */
   private addItem({ item, cfop, code, rate, base, icms: credit }: Row, key: string, place: number, ipiCode: string) {
     const { icms = {}, ipi = {}, pis = {}, cofins = {} } = item.impostos ?? {};
     if (!this.items.has(key)) this.items.set(key, item);
@@ -278,7 +278,7 @@ export class NoteBooks {
     return code;
   }
 
-  /** Goods go under the company's own code: suppliers have the same ones for different things. */
+  /** The company's own product code, since suppliers may use the same code for different goods. */
   private codeOf({ produtoId = "", codigo = "" }: NfeProdutoJson, { pessoa }: NfeJson, place: number): string {
     if (!produtoId) return `${onlyCpfCnpj(pessoa?.cpfCnpj)}-${codigo || place}`;
     const known = this.codes.get(produtoId);
@@ -290,7 +290,7 @@ export class NoteBooks {
   }
 }
 
-/** The sums of a note, by situation, operation and rate. */
+/** Adds an item to the note's totals by ICMS code, CFOP and rate. */
 function addTo(sums: Map<string, Sums>, { item, code, cfop, rate, base, icms: own }: Row): void {
   const { icms = {}, ipi = {} } = item.impostos ?? {};
   const key = `${code}|${cfop}|${money(rate as Decimal)}`;

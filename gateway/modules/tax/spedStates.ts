@@ -1,9 +1,9 @@
-/** What a month owes to single states beyond the company's own ICMS: taxes withheld from buyers, and rate differences of consumers elsewhere. */
+/** What a month owes to other states and as extra taxes: withheld ICMS (substitution), and rate differences of sales to consumers elsewhere. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 
-/** Sold, and returned to the company. */
+/** Taxes of sales, and of goods returned to the company. */
 interface Tax {
   debit: Cents;
   credit: Cents;
@@ -27,7 +27,7 @@ export class StateBooks {
     this.home = home;
   }
 
-  /** Books a note of the company's own, and answers its differences of rates. */
+  /** Adds an own note, and returns its rate differences. */
   add({ produtos = [], pessoa, localEntrega, tipo, tipoOperacao }: NfeJson): {
     destination: Cents;
     origin: Cents;
@@ -59,7 +59,7 @@ export class StateBooks {
     };
   }
 
-  /** Writes them, and tells whether anything is owed. */
+  /** Writes the taxes of each state, and returns whether anything is due. */
   write(file: SpedFile, { first, last, due }: Period): boolean {
     const month = first.slice(0, 7).split("-").reverse().join("");
     const states = [...this.states].toSorted(([a], [b]) => (a < b ? -1 : 1));

@@ -1,4 +1,4 @@
-/** CFOP, entry CFOP, NCM and ANP: standard rows of the system beneath the company's own. */
+/** The tables of CFOP, entry CFOP, NCM and ANP: standard rows of the system, and the company's own ones. */
 import { AnpSchema, AnpService } from "#schema/anp/anp_pb.js";
 import { CfopSchema, CfopService, type CfopJson } from "#schema/cfop/cfop_pb.js";
 import { CfopEntradaSchema, CfopEntradaService } from "#schema/cfopentrada/cfopentrada_pb.js";
@@ -84,7 +84,7 @@ rule(CfopService.method.importaTabela, async ({ fileString = "" }, context) => {
 
 // --- Entry CFOP
 
-/** The standard rows are the maker's: a company adds one with the same suffix, which then counts. */
+/** Locks standard rows for companies. They can add a row with the same suffix, which then applies instead. */
 const withLock = <Row extends { padrao: boolean }>(row: Row, isMaker: boolean) => ({
   ...row,
   somenteLeitura: row.padrao && !isMaker,
@@ -128,7 +128,7 @@ function checkedEntry<Row extends { sufixo?: string; sufixoEntrada?: string; suf
 
 // --- ANP
 
-/** The agency has hundreds of codes: whoever types a whole one gets it, and what the company's products have stays. */
+/** Lists the fuels known here. Other ANP codes are found if they are typed completely, or if a product of the company has them. */
 rule(AnpService.method.list, ({ filter = {} }, context) => {
   const known = fuelsOn(today());
   const codes = new Set(known.map(({ codigo }) => codigo));

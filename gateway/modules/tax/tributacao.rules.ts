@@ -1,4 +1,4 @@
-/** Taxation profiles: today's rates when they are read, and no profile goes while something points to it. */
+/** Tax profiles: they are shown with today's rates, and cannot be deleted while something refers to them. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { EmitenteSchema } from "#schema/dfe/emitente_pb.js";

@@ -1,4 +1,4 @@
-/** Tells those who look after a company, in time, what is about to keep it from issuing notes. */
+/** Warns users some days before the company can no longer issue notes, such as because its certificate expires. */
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
@@ -16,12 +16,12 @@ const stopping = defineEvent({
   group: "fiscal",
 });
 
-/** How many days before people are told; once more when it is too late. */
+/** Days before the date on which users are warned; -1 is the day after it. */
 const STEPS = [-1, 1, 7, 15, 30];
 const TOLD = "gateway.EmissionWarning";
 
 interface Stop {
-  /** Until this day notes go out as usual. */
+  /** The last day on which notes can be issued. */
   last: Day;
   title: string;
   body: string;
@@ -31,7 +31,7 @@ interface Stop {
 function stopsOf(context: Context, day: Day): Record<string, Stop> {
   const { regime, config } = issuerOf(context);
   const { validade } = config.dfe?.certificado ?? {};
-  // Without a certificate the company issues nothing anyway.
+  // Without a certificate the company issues no notes, so there is nothing to warn about.
   if (!validade) return {};
   const last = dayOf(validade);
   const certificate: Stop = {

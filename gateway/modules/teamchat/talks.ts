@@ -1,4 +1,4 @@
-/** Conversations of colleagues as they are kept, and who hears what. Nobody but its participants knows of a conversation. */
+/** Conversations of the team chat, and who gets their events. Only participants know that a conversation exists. */
 import {
   TeamMessageSchema,
   TeamTalkSchema,
@@ -27,7 +27,7 @@ export const now = (): string => new Date().toISOString();
 
 const memberIds = ({ members: list = [] }: TeamTalkJson) => list.map(({ userId = "" }) => userId);
 
-/** Whoever works here; groups that take in everybody have no list of their own. */
+/** The participants who still work here. Groups for the whole company include everybody. */
 export function participantIds(context: Context, talk: TeamTalkJson): string[] {
   const company = members(context).map(({ id = "" }) => id);
   return talk.autoAdd ? company : memberIds(talk).filter((id) => company.includes(id));
@@ -41,7 +41,7 @@ guardFiles(FILES, (context, id) => {
   return Boolean(talk && !context.support && takesPart(context, talk));
 });
 
-/** The company's support sees its records, and not what its people say to each other. */
+/** Refuses the support of the system's maker, which may see the company's records but not its team chat. */
 export function demandColleague(context: Context): void {
   if (context.support) throw forbidden("O chat interno é só da equipe da empresa.");
 }
@@ -56,7 +56,7 @@ export function getTalk(context: Context, id = ""): TeamTalkJson {
 export const memberOf = ({ members: list = [] }: TeamTalkJson, userId: string): TeamMemberJson =>
   list.find((member) => member.userId === userId) ?? { userId };
 
-/** The talk with what this member now keeps of it. */
+/** The conversation with changed settings of a member. */
 export function withMember(talk: TeamTalkJson, userId: string, changes: TeamMemberJson): TeamTalkJson {
   const member = { ...memberOf(talk, userId), ...changes };
   const isKnown = talk.members?.some((one) => one.userId === userId);
@@ -102,7 +102,7 @@ function unreadOf(
 const isForMe = ({ mentionAll, mentionUserIds = [] }: TeamMessageJson, userId: string) =>
   mentionAll === true || mentionUserIds.includes(userId);
 
-/** A conversation as one of its participants has it before him. */
+/** A conversation as one of its participants sees it. */
 export function conversationOf(context: Context, talk: TeamTalkJson, userId = context.user.id!): TeamConversationJson {
   const own = memberOf(talk, userId);
   const unread = unreadOf(context, talk, own, userId);
@@ -166,7 +166,7 @@ const previewOf = ({ deleted, content = "", attachments = [] }: TeamMessageJson)
     : content.replace(/\s+/g, " ").trim().slice(0, 160) ||
       (attachments.length ? `Arquivo: ${attachments[0].name}` : "");
 
-/** Adds a message to the talk, and tells its participants. */
+/** Adds a message to the conversation, and notifies its participants. */
 export function addMessage(context: Context, talk: TeamTalkJson, given: TeamMessageJson): TeamMessageJson {
   const { id = "", name = "", avatarLink = "" } = context.user;
   const createdAt = given.createdAt ?? now();
@@ -180,7 +180,7 @@ export function addMessage(context: Context, talk: TeamTalkJson, given: TeamMess
     lastMessageAuthorId: message.authorId,
     lastMessagePreview: previewOf(message),
   };
-  // Whoever writes has read what was there.
+  // The author has read all earlier messages.
   saveTalk(context, { ...withMember(talk, message.authorId!, { readId: message.id, readAt: createdAt }), ...last });
   tell(context, participantIds(context, talk), { type: "message", conversationId: talk.id, message });
   return message;

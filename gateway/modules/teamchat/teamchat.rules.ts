@@ -45,7 +45,7 @@ rule(method.listConversations, (_, context) => {
   const conversations = conversationsOf(context);
   const company = members(context);
   const { id = "" } = context.user;
-  // Whoever asks is there.
+  // Tell the colleagues that the user is online.
   tell(
     context,
     company.map((user) => user.id!).filter((userId) => userId !== id),
@@ -58,7 +58,7 @@ rule(method.listConversations, (_, context) => {
   };
 });
 
-/** There is one conversation for each two. */
+/** Opens the conversation with a colleague; there is one for each pair. */
 rule(method.openPair, ({ userId = "" }, context) =>
   context.transaction(() => {
     demandColleague(context);
@@ -90,7 +90,7 @@ function groupOf(
 ): TeamTalkJson {
   if (!name.trim()) throw invalid("Dê um nome ao grupo.", "group.name");
   const company = new Set(members(context).map(({ id }) => id));
-  // Whoever makes it takes part; afterwards he may leave like everybody else.
+  // The creator takes part at first, and can leave later.
   const ids = [...new Set([...memberIds, ...(before.id ? [] : [context.user.id!])])].filter((id) => company.has(id));
   const at = now();
   return {
@@ -128,12 +128,12 @@ const demandGroup = (talk: TeamTalkJson) => {
 const namesOf = (context: Context, ids: readonly string[]) =>
   new Intl.ListFormat("pt-BR").format(ids.map((id) => context.users.find(id)?.name ?? "um ex-colega"));
 
-/** A colleague may have taken somebody in meanwhile: only who is named comes or goes. */
+/** Changes a group. Only the named members are added or removed, since a colleague may have changed others meanwhile. */
 rule(method.updateGroup, ({ conversationId, group, addedIds = [], removedIds = [] }, context) =>
   context.transaction(() => {
     const before = getTalk(context, conversationId);
     demandGroup(before);
-    // Everybody took part until now, whoever has an entry of his own.
+    // The group was for the whole company until now: all of its users become members.
     const wasOpen = before.autoAdd && !group?.autoAdd;
     const known = wasOpen ? participantIds(context, before) : (before.members ?? []).map(({ userId = "" }) => userId);
     const memberIds = [...known.filter((id) => !removedIds.includes(id)), ...addedIds];
@@ -197,7 +197,7 @@ rule(method.listMessages, ({ conversationId, offset = 0, afterId = "" }, context
     });
     return { messages: found.slice(0, MOST_AT_ONCE), participants, hasMore: found.length > MOST_AT_ONCE };
   }
-  // `offset` counts from the newest: the page before it begins there.
+  // `offset` counts from the newest message.
   const found = messages
     .list({ match, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: offset + PAGE + 1 })
     .slice(offset);
@@ -263,7 +263,7 @@ rule(
     }),
 );
 
-/** Whoever has no page open hears of it once, until he has looked. */
+/** Notifies participants who are offline, once until they have read the conversation. */
 function tellAbsent(context: Context, talk: TeamTalkJson, message: TeamMessageJson, everybody: string[]): void {
   const absent = participantsOf(context, talk).filter(({ id = "", online, status }) => {
     const { sound = "TEAM_SOUND_ALL" } = memberOf(talk, id);
@@ -375,7 +375,7 @@ rule(method.transcribe, async ({ conversationId, messageId, attachmentId }, cont
   if (known.transcription) return { transcription: known.transcription };
   const transcription = await transcribe(context, known.fileId!);
   return context.transaction(() => {
-    // The message may have been changed or deleted meanwhile.
+    // Read the message again: it may have been changed or deleted meanwhile.
     const talk = getTalk(context, conversationId);
     const message = messageOf(context, talk, messageId);
     const { fileId } = attachmentOf(message, attachmentId);

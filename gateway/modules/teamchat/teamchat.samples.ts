@@ -1,4 +1,4 @@
-/** A team that talks: three groups and five conversations in pairs. */
+/** A sample team chat with three groups and five conversations of two. */
 import type { UserJson } from "#schema/user/user_pb.js";
 import type { Context } from "../../core/context.ts";
 import { members } from "../../core/notifications.ts";
@@ -10,7 +10,7 @@ const MINUTE = 60_000;
 
 type Lines = [who: number, text: string][];
 
-/** Whoever speaks is named by his place in the conversation. */
+/** The author of a line is the index of the participant. */
 const groups: [name: string, icon: string, isForAll: boolean, lines: Lines][] = [
   [
     "Avisos",

@@ -1,4 +1,4 @@
-/** Fleet agreements: the open titles of their sales become one invoice at each closing. */
+/** Fleet agreements: customers buy on account, and one invoice at each closing collects the open titles. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import {
   ConvenioSchema,
@@ -29,7 +29,7 @@ import { everyDay } from "./shared/daily.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
 import { lateCharges, methodOf, titles } from "./shared/titles.ts";
 
-/** The sales from which the titles come, by the titles' ids. */
+/** The sales of these titles, by title id. */
 function salesOf(context: Context, pessoaId: string | undefined, list: readonly ContasJson[]): Map<string, PedidoJson> {
   const byPayment = new Map<string, string>(
     list.flatMap(({ id = "", origem, origemId = "" }) =>
@@ -46,17 +46,17 @@ function salesOf(context: Context, pessoaId: string | undefined, list: readonly 
 
 interface Invoiced {
   answer: FaturaResponseJson;
-  /** Made with the invoice, and still to be sent. */
+  /** A note that was created with the invoice and still has to be sent. */
   noteId?: string;
 }
 
-/** Sales whose note the till has left to the agreement's invoice, and that have none. Also who has paid his early gets it. */
+/** Sales whose fiscal note is to be issued with the agreement's invoice and does not exist yet, even if they are paid already. */
 function withoutNote(context: Context, { id }: ConvenioJson, until: Day): PedidoJson[] {
   const sold = context.records(PedidoSchema).list({
     match: { notaDoConvenioId: id, situacao: "FECHADO" },
     conditions: [
       { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "LTE", value: until },
-      // Of years of sales, those that are done need no look at their notes.
+      // Leave out sales whose note was authorised, so that only a few have to be looked at.
       { fieldName: "nfeSituacao", value: "AUTORIZADA", not: true },
       { fieldName: "nfceSituacao", value: "AUTORIZADA", not: true },
     ],
@@ -65,7 +65,7 @@ function withoutNote(context: Context, { id }: ConvenioJson, until: Day): Pedido
   return sold.filter((order) => !livingNote(context, order, "nfe") && !bearerOf(context, order));
 }
 
-/** The invoice, and with it the note that the till has left out. Without the note the customer still pays. */
+/** Makes the invoice and the fiscal note of its sales. If the note fails, the invoice is still made. */
 function invoiceWithNote(context: Context, convenio: ConvenioJson, closing: Day): Invoiced {
   const list = openTitles(context, convenio, closing);
   const ids = withoutNote(context, convenio, closing).map(({ id }) => id!);
@@ -83,7 +83,7 @@ function invoiceWithNote(context: Context, convenio: ConvenioJson, closing: Day)
   }
 }
 
-/** Sends the note; a refusal is told, and the note waits under its number for whoever mends it. */
+/** Sends the note. A refusal is reported, and the note keeps its number until somebody corrects it. */
 async function sendNote(context: Context, { answer, noteId }: Invoiced): Promise<FaturaResponseJson> {
   if (!noteId) return answer;
   try {
@@ -145,7 +145,7 @@ const unfinished = defineEvent({
   permission: "posto.convenio.consulta",
 });
 
-/** What stands in the way of one invoice keeps no other customer's from being made. */
+/** Makes the invoice of an agreement. An error is returned as warning, so that the others are still made. */
 async function closed(context: Context, convenio: ConvenioJson, day: Day): Promise<FaturaResponseJson> {
   try {
     return await sendNote(
@@ -158,13 +158,13 @@ async function closed(context: Context, convenio: ConvenioJson, day: Day): Promi
   }
 }
 
-/** What was sold until the last closing that has come, also if the agreement has ended since; a second run finds nothing. */
+/** Makes all invoices that are due, also of agreements that have ended since. A second run finds nothing to do. */
 export async function closeAgreements(context: Context): Promise<void> {
   for (const convenio of context.records(ConvenioSchema).list()) {
     const closing = ultimoFechamento(convenio);
     if (!closing) continue;
     const day = dayOf(closing.fecha);
-    // The closing day itself belongs to the invoice, so it is closed when it is over.
+    // Wait until the closing day is over, since its sales belong to the invoice.
     if (day >= today()) continue;
     const { avisos = [] } = await closed(context, convenio, day);
     if (avisos.length)
@@ -188,7 +188,7 @@ function demandOnly(context: Context, { id, pessoaId }: ConvenioJson): void {
 }
 beforeRestoring(ConvenioSchema, demandOnly);
 
-// The till asks for the agreement of the sale's customer, and for what it demands and allows at the pump.
+// The till may read the agreement of a sale's customer, with its rules for refuelling.
 showOthers(ConvenioSchema, {
   permissions: ["posto.convenio.consulta"],
   about: "pessoaId",
@@ -224,7 +224,7 @@ rule(ConvenioService.method.update, (request, context, generic) =>
   }),
 );
 
-/** Nobody else would ask its customer for what he took. */
+/** Refuses to delete or end an agreement with sales that are not invoiced yet. */
 function demandInvoiced(context: Context, convenio: ConvenioJson, step: string): void {
   const waiting = sum(openTitles(context, convenio).map(({ valorAberto }) => valorAberto));
   const notes = withoutNote(context, convenio, today()).length;
@@ -241,7 +241,7 @@ rule(ConvenioService.method.delete, (request, context, generic) => {
 rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", dataInicial, dataFinal }, context) => {
   const found = faturaId ? titles(context).get(faturaId) : undefined;
   if (found && found.origem !== INVOICE) throw invalid("Esta conta não é uma fatura de convênio.", "faturaId");
-  // Sellers have invoices as well, without an agreement.
+  // Invoices that were made without an agreement have a statement as well.
   const agreements = context.records(ConvenioSchema);
   const convenio: ConvenioJson = convenioId
     ? agreements.get(convenioId)

@@ -1,4 +1,4 @@
-/** What titles are filtered by, receivables and payables alike. */
+/** Filter fields for receivables and payables. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { LOCAL } from "../../../src/core/money/currencies.ts";
@@ -63,7 +63,7 @@ export const titleCatalog = (kind: TitleKind): Catalog => ({
     {
       id: "quitadas",
       name: "Quitadas neste mês",
-      // What an invoice or a renegotiation has taken the place of was not paid.
+      // Leave out titles that an invoice or a renegotiation has replaced: they were not paid.
       conditions: [
         { fieldName: "dataHoraQuitacao", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" },
         { fieldName: "baixadoSistema", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" },

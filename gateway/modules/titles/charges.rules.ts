@@ -1,4 +1,4 @@
-/** Boletos, payment links and the pages on which customers pay. */
+/** Boletos, payment links, and the page on which customers pay. */
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DestinatarioCobrancaJson } from "#schema/contas/operations_pb.js";
@@ -69,7 +69,7 @@ function issuerOf(context: Context, id: string): PaymentMethodJson {
   throw new Refusal(400, "BOLETO_SEM_FORMA", "Mais de uma forma de pagamento emite boleto: informe qual usar.");
 }
 
-/** A boleto that still says what is owed. */
+/** Whether the title has a boleto that is not overdue, so that its amount is still right. */
 const hasValidBoleto = ({ boletoUrl, boletoVencimento }: ContasJson) =>
   Boolean(boletoUrl && boletoVencimento && dayOf(boletoVencimento) >= today());
 
@@ -95,13 +95,13 @@ rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" 
   }
   return context.transaction(() => {
     const now = titles(context).get(id);
-    // Somebody paid it or made the boleto while the bank was thinking.
+    // Look again: the title may have been paid or got its boleto while the bank was called.
     if (now.situacao !== "PENDENTE")
       throw invalid(`Não há boleto para ${titleLabel(now)}: ela não está mais em aberto.`);
     if (hasValidBoleto(now)) return { contas: now };
     const hasTerms =
       now.jurosMesPercentual || now.multaPercentual || now.jurosDiaValor || now.jurosDiaPercentual || now.multaDiaValor;
-    // Of what is late already, the bank was told what was owed without them.
+    // Add the method's fine and interest only to titles that are not overdue: the boleto was made without them.
     const takesTerms = !hasTerms && dayOf(now.vencimento!) >= today();
     const terms = {
       boletoFormaPagamentoId: method.id,
@@ -126,7 +126,7 @@ interface Parcel {
   to: string;
 }
 
-/** Each title goes to its own customer, unless somebody typed where it goes. */
+/** The message for a title: to its own customer, unless the user typed another address. */
 function parcelOf(
   context: Context,
   title: ContasJson,
@@ -187,7 +187,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
       language: request.whatsappTemplateLanguage,
     });
     const integrationId = own || template.integrationId;
-    // WhatsApp without a chosen account: the user's own app sends it.
+    // Without a chosen account, the user sends the message with his own WhatsApp.
     const goesByItself =
       channel === "CHANNEL_EMAIL" ||
       (name === "whatsapp" ? Boolean(whatsappIntegrationId) : hasAccount(context, channel, integrationId));
@@ -265,7 +265,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   });
 });
 
-// --- What the customer sees: his debt of today, and nothing that would tell more about him
+// --- The public payment page. It shows nothing about the customer but this debt
 
 path(
   "GET",
@@ -279,7 +279,7 @@ path(
     const facts = {
       empresa: org?.orgCodinome || org?.name || "",
       descricao: title.descricao ?? "",
-      // Merged, invoiced or renegotiated, it is still owed, under another link.
+      // A merged, invoiced or renegotiated title is still owed, but under another link.
       situacao: title.baixadoSistema && title.situacao === "QUITADO" ? "SUBSTITUIDO" : (title.situacao ?? ""),
       vencimento: dayText(dayOf(title.vencimento!)),
       valor: formataDinheiro(fromCents(debt.total), title.tipoMoeda),

@@ -1,4 +1,4 @@
-/** How customers pay from afar: a page with the day's debt, a Pix code and a boleto, each found again by a key of chance. */
+/** Online payments: a page with the current debt, a Pix code and a boleto. Each is found by a random key. */
 import { randomInt } from "node:crypto";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -17,14 +17,14 @@ const SIGNS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
 export const PAY_PATH = "/pagar";
 export const BANK_PATH = "/banco";
 
-/** As long as a Pix charge allows, so that both go by the same key. */
+/** 25 signs, the longest id that a Pix charge allows, so that page and Pix share one key. */
 const newKey = () => Array.from({ length: 25 }, () => SIGNS[randomInt(SIGNS.length)]).join("");
 
 const remember = ({ store, orgId }: Context, key: string, titleId: string) =>
   store.put(KEYS, "", { id: key, data: { orgId, titleId } });
 export const keyIn = (address = ""): string => /[?&]conta=([A-Za-z0-9]{25})/.exec(address)?.[1] ?? "";
 
-/** The title with the address of its payment page. */
+/** The title with the address of its payment page, which is created if it is missing. */
 export function withCheckout(context: Context, title: ContasJson): ContasJson {
   if (title.checkoutUrl) return title;
   const key = newKey();
@@ -39,7 +39,7 @@ interface OpenCharge {
   title: ContasJson;
 }
 
-/** What stands behind a key, a Pix code or the line of a boleto. A code for another amount than what is owed today is no longer one. */
+/** Finds the title of a page key, a Pix code or a boleto line. A Pix code over another amount than is owed today is no longer valid. */
 export function findCharge(store: Store, code: string): OpenCharge | undefined {
   const digits = code.replace(/\D/g, "");
   const key = /0525([A-Za-z0-9]{25})/.exec(code)?.[1] ?? (/^[A-Za-z0-9]{25}$/.test(code.trim()) ? code.trim() : "");
@@ -49,7 +49,7 @@ export function findCharge(store: Store, code: string): OpenCharge | undefined {
   const context = new Context(store, { orgId: known.orgId });
   const title = titles(context).find(known.titleId);
   if (!title || (isBoleto && title.boletoLinhaDigitavel?.replace(/\D/g, "") !== digits)) return undefined;
-  // The link was sent to whoever owed this before.
+  // Refuse the link of a former debtor.
   if (key && title.situacao === "PENDENTE" && keyIn(title.checkoutUrl) !== key) return undefined;
   const asked = amountOfPix(code.trim());
   if (asked && title.situacao === "PENDENTE" && canBePaid(title) && asked !== toPay(title)) return undefined;
@@ -72,12 +72,12 @@ export function pixOf(context: Context, title: ContasJson): string {
   });
 }
 
-/** The customer has paid at his bank: the day's whole debt. Paying twice is refused, as the title is settled. */
+/** Simulates a payment at the customer's bank, always of the whole debt. A second one is refused, since the title is settled. */
 export function payAtBank({ context, title }: OpenCharge, way: "BOLETO" | "PIX"): ContasJson {
   const days = title.diasPagamentoAposVencimento ?? 0;
   const last = title.vencimento && days > 0 ? addDays(dayOf(title.vencimento), days) : undefined;
   if (last && today() > last) throw invalid("O prazo para pagar esta cobrança terminou. Fale com a empresa.");
-  // What a bank takes are reais, whatever account they end in.
+  // Refuse titles without an exchange rate, since banks only take reais.
   toPay(title);
   const method =
     (way === "BOLETO" &&
@@ -97,11 +97,11 @@ export function payAtBank({ context, title }: OpenCharge, way: "BOLETO" | "PIX")
 
 const BANK = "001";
 
-/** The line and what the bank is told, for a title and the method that issues it. */
+/** The boleto's line, and the data for the bank, for a title and its payment method. */
 export function boletoOf(title: ContasJson, agreement = "", wallet = "") {
   const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
   const free = `${digits(agreement, 7)}${digits(String(title.numero), 16)}${digits(wallet || "17", 2)}`;
-  // An overdue title gets a boleto for today, with what is owed today.
+  // The boleto of an overdue title is due today, with the current debt.
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
   return { ...makeBoleto(BANK, day, toPay(title, day), free), day };

@@ -1,4 +1,4 @@
-/** What fleet customers have consumed is sent to them: after each sale, or when a week or a month is over. */
+/** Sends fleet customers a statement of what they bought: after each sale, or after each week or month. */
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
@@ -22,7 +22,7 @@ const EVENT = "financeiro.convenio.consumo";
 const EACH_SALE = 1;
 const BY_PERIOD = 2;
 
-/** The ways that the agreement names and that can be gone: WhatsApp needs a connected account. */
+/** The addresses to which the agreement sends statements. WhatsApp needs a connected account. */
 function addressesOf(
   context: Context,
   { pessoaId = "", envioConsumoEmail, envioConsumoWhatsapp }: ConvenioJson,
@@ -42,7 +42,7 @@ function addressesOf(
   ];
 }
 
-/** Answers false where nothing could be sent. `done` is stored together with the messages. */
+/** Sends a statement; returns false if there is no address. `done` runs in the same transaction as the messages. */
 async function tell(
   context: Context,
   agreement: ConvenioJson,
@@ -108,7 +108,7 @@ joinSales("agreements", {
       ({ formaPagamentoId, situacao }) => formaPagamentoId === agreement.formaPagamentoId && situacao === "EFETIVADO",
     );
     const parts = paid.flatMap(({ id, parcelas = [] }) => parcelas.map(({ numero }) => `${id}-${numero}`));
-    // The sale is told of once it is stored.
+    // Send the statement after the sale is stored.
     const { store, orgId } = context;
     context.afterwards(() => {
       const own = new Context(store, { orgId });
@@ -120,7 +120,7 @@ joinSales("agreements", {
   },
 });
 
-/** The last week, from Monday to Sunday, or month that is over. */
+/** The last finished week (Monday to Sunday) or month. */
 export function lastPeriod(kind: string | undefined, day: Day): [first: Day, last: Day] {
   if (kind === "SEMANAL") {
     const last = addDays(day, -(new Date(`${day}T12:00:00Z`).getUTCDay() || 7));
@@ -130,7 +130,7 @@ export function lastPeriod(kind: string | undefined, day: Day): [first: Day, las
   return [`${last.slice(0, 7)}-01`, last];
 }
 
-/** What was sent is noted, so that a second run sends nothing. */
+/** Sends the statements that are due. What was sent is recorded, so that a second run sends nothing. */
 export async function sendConsumption(context: Context, day = today()): Promise<void> {
   const records = context.records(ConvenioSchema);
   for (const agreement of records.list({ match: { ativo: true } })) {

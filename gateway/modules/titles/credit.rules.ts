@@ -1,4 +1,4 @@
-/** Credit letters and cashback accounts as registers. */
+/** The registers of credit letters and cashback accounts. */
 import {
   CartaCreditoSchema,
   CartaCreditoService,
@@ -75,7 +75,7 @@ rule(CartaCreditoService.method.delete, (request, context, generic) => {
       for (const payment of pagamentos) cancelPayment(context, id, payment.id!, reason);
     }
     takeBackTitles(context, { origem: SOLD, origemId: letter.id! }, reason);
-    // Restored, it buys nothing: its price went back.
+    // Cancel the letter too, so that it is worth nothing if it is restored: its price was refunded.
     if (price.length) cancelLetter(context, letter.id!);
     return generic(request);
   });
@@ -94,7 +94,7 @@ rule(CartaCreditoService.method.registraUtilizacao, ({ id = "", codigo = "", num
 // --- Cashback
 
 rule(CashbackService.method.list, (request, _context, generic) => ({
-  // What has ended since the last movement is no balance any more.
+  // Leave out credits that have expired since the last movement.
   cashbackList: generic(request).cashbackList?.map((account) => settledAccount(account)),
 }));
 
@@ -116,7 +116,7 @@ rule(CashbackService.method.create, ({ cashback = {} }, context, generic) => {
   return generic({ cashback: { ...cashback, personName: person.name, personCpfCnpj: person.cpfCnpj } });
 });
 
-/** What he has earned is his: another customer gets an account of his own. */
+/** Refuses to change an account's customer: the cashback belongs to who earned it. */
 rule(CashbackService.method.update, (request, context, generic) =>
   context.transaction(() => {
     const { personId, personName } = context.records(CashbackSchema).get(request.id || request.cashback?.id || "");
@@ -159,7 +159,7 @@ rule(CashbackService.method.registerUsage, ({ cashbackTransaction = {} }, contex
   cashback: spendCashback(context, holderOf(context, cashbackTransaction), movementOf(cashbackTransaction)),
 }));
 
-/** Writes down what has ended; a second run changes nothing. */
+/** Marks expired credits. A second run changes nothing. */
 function endCredits(context: Context): void {
   const records = context.records(CashbackSchema);
   const now = new Date().toISOString();

@@ -1,4 +1,4 @@
-/** What happens to titles by itself, each day. */
+/** Daily jobs for titles. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
@@ -19,7 +19,7 @@ import { atDaysRate, bookPayment, keepTitle, tellPerson, titleLabel, titles } fr
 
 const onlyOpen = { situacao: "PENDENTE" } as const;
 
-/** The title as it stands today, where its debt is another one. Those not yet due change only with their discounts. */
+/** The title with today's debt, or undefined if nothing has changed, as with most titles that are not due yet. */
 function renewed(title: ContasJson): ContasJson | undefined {
   const { divida = 0, diasAtraso = 0 } = title;
   const now = settled(title);
@@ -30,19 +30,19 @@ const findOutdated = inReaderThread("titles with another debt", (context) =>
   [...titles(context).iterate({ match: onlyOpen })].filter(renewed).map(({ id }) => id!),
 );
 
-/** The debts of the day, by which lists sort and add up. A large company has tens of thousands. */
+/** Stores today's debts, by which lists sort and sum. A large company has tens of thousands. */
 export async function renewDebts(context: Context): Promise<void> {
   const renew = (id: string) => {
     const title = titles(context).find(id);
     const data = title && renewed(title);
-    // No version: nobody changed anything.
+    // Store it without a new version in its history, since no user has changed it.
     if (data) context.store.put(ContasSchema.typeName, context.orgId, { id, data: data as JsonObject });
   };
   await inPortions(await findOutdated(context, {}), renew, (turn) => context.transaction(turn));
 }
 everyDay(renewDebts);
 
-/** A new rate changes what is open in its currency, and what customers owe in all. */
+/** A new exchange rate changes the titles in this currency, and the debts of their customers. */
 followRates((context) => {
   const people = new Set<string>();
   for (const title of titles(context).iterate({ match: { ...onlyOpen, tipoMoeda: "USD" } })) {
@@ -69,7 +69,7 @@ const steps: Partial<Record<PeriodicidadeJson, { days?: number; months?: number 
   ANUAL: { months: 12 },
 };
 
-/** Months are counted from the base day, so that the 31st comes back after February. */
+/** The next due date. Months are counted from the base day, so that the 31st comes back after February. */
 export function nextDue(due: Day, period: PeriodicidadeJson, baseDay = 0): Day {
   const { days, months = 1 } = steps[period] ?? {};
   if (days) return addDays(due, days);
@@ -128,7 +128,7 @@ function makeNext(context: Context, title: ContasJson, until = addDays(today(), 
   });
 }
 
-/** One of the row is left out: the next one is made before, or nothing would follow from it. */
+/** Creates the next recurring title before this one is cancelled or deleted, since each is made from the one before it. */
 export function skipOne(context: Context, title: ContasJson): void {
   if (!title.periodicidadeProximaGerada && steps[title.periodicidade!]) makeNext(context, title, "9999-12-31");
 }
@@ -142,7 +142,7 @@ const findRecurring = inReaderThread("recurring titles", (context) =>
     .map(({ id }) => id!),
 );
 
-/** Several may be missing after a time in which nothing ran. */
+/** Creates the recurring titles that are due. There may be several if the server was off for some time. */
 export async function continueRecurring(context: Context): Promise<void> {
   await inPortions(await findRecurring(context, {}), (id) => {
     let last = titles(context).find(id);
@@ -160,22 +160,22 @@ export async function settleAutomatically(context: Context): Promise<void> {
     conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: today() }],
   });
   await inPortions(due, ({ id = "", vencimento, tipoPagamento, formaPagamentoPadrao: usual, pagamentos = [] }) => {
-    // Without a way to pay nothing can be booked; the title stays open and is seen as late.
+    // Without payment method and account the title can't be settled: it stays open.
     if (!usual?.formaPagamentoId && !usual?.caixaId) return;
-    // Older payments do not name their day.
+    // Ids of older payments have no date, so compare their day.
     const isOf = ({ id: known, dataHora = "" }: PagamentoJson) =>
       known === `auto-${id}` && dayOf(dataHora) === dayOf(vencimento!);
     if (pagamentos.some(isOf)) return;
     try {
       const { formaPagamentoId, caixaId } = usual;
       bookPayment(context, id, {
-        // Taken back, it is not paid again on the same day; one that was put off is.
+        // The date in the id prevents a second payment for the same due date, even if the first was cancelled.
         id: `auto-${id}-${dayOf(vencimento!)}`,
         situacao: "EFETIVADO",
         formaPagamentoId,
-        // Where the method is gone, it still says that this is no cash.
+        // Says that it is no cash, even if the payment method was deleted.
         tipoPagamento,
-        // One that was deleted since leaves it to the method.
+        // If the account was deleted, that of the payment method is used.
         caixaId: findAccount(context, caixaId)?.id,
         dataHora: vencimento,
       });
@@ -187,12 +187,12 @@ export async function settleAutomatically(context: Context): Promise<void> {
 }
 everyDay(settleAutomatically);
 
-// --- Notice of what falls due
+// --- Reminder of titles that are due today
 
 everyDay((context) => {
   const config = context.records(ConfigSchema).find(context.orgId);
   if (!config?.financeiro?.avisoVencimentoEmail) return;
-  // With a limit, or without their kinds, they would be looked for among all open ones.
+  // Naming both kinds and no limit lets the query use the index on the due date.
   const match = { ...onlyOpen, tipo: ["pag", "rec"] };
   const conditions = [{ fieldName: "vencimento", fieldType: "DATE", value: today() } as const];
   const list = titles(context)

@@ -1,4 +1,4 @@
-/** The financial dashboard: what is due, late, paid and received, in reais. */
+/** The financial dashboard: titles that are due, overdue, paid and received, in reais. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import type { DashboardResponseJson, ResumoDadosJson } from "#schema/contas/summaries_pb.js";
@@ -17,7 +17,7 @@ const MONTHS_BACK = 5;
 const DAYS = 15;
 const LATEST = 10;
 
-/** Adds up titles or payments, in all and by person. */
+/** Sums titles or payments, in all and by person. */
 class Summary {
   private readonly people = new Map<string, { pessoaId?: string; pessoaNome?: string; cents: Cents }>();
   private cents: Cents = 0;
@@ -64,7 +64,7 @@ function paidOn(context: Context, tipo: TitleKind, day: Day): ResumoDadosJson {
   return summary.result;
 }
 
-/** All titles of the month that stand for money of their own, paid or not. */
+/** The month's titles, paid or not, without those that others have replaced. */
 function monthTotal(context: Context, tipo: TitleKind, month: Day): number {
   const conditions = [
     ...between("vencimento", month, addDays(addMonths(month, 1), -1)),

@@ -1,4 +1,4 @@
-/** Titles in and out of files. */
+/** Import and export of titles. */
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { ImportErrorGroupJson, ImportRequestJson } from "#schema/contas/operations_pb.js";
@@ -41,7 +41,7 @@ import { whileRunning } from "../../core/starting.ts";
 
 // --- Import
 
-/** Brings the records that a line names, or says which one is missing. */
+/** Finds or creates the records that a line of the file names, or says which one is missing. */
 class Names {
   private readonly context: Context;
   private readonly options: ImportRequestJson;
@@ -53,7 +53,7 @@ class Names {
     this.kind = kind;
   }
 
-  /** By document, else by name, where neither document nor code says that it is somebody else. */
+  /** Finds the person by document, else by name unless document or code differ; creates him if he is missing. */
   person({ pessoaId, pessoaNome = "", pessoaCpfCnpj = "", pessoaCodigo = "" }: ImportedTitle): PersonJson | undefined {
     const people = this.context.records(PersonSchema);
     const known =
@@ -71,7 +71,7 @@ class Names {
     const marks = { cpfCnpj: found?.cpfCnpj || pessoaCpfCnpj, codigo: found?.codigo || pessoaCodigo };
     if (!found)
       return people.create({ name, ...marks, tags: joinTags([this.kind === "pag" ? "vendor" : "customer"], []) });
-    // Told apart from the next one of his name.
+    // Complete his document and code, so that he can be told apart from others of the same name.
     const isMarked = (found.cpfCnpj ?? "") === marks.cpfCnpj && (found.codigo ?? "") === marks.codigo;
     return isMarked ? found : people.update(found.id!, { ...found, ...marks });
   }
@@ -93,10 +93,10 @@ class Names {
   }
 }
 
-/** People of one name are told apart by their documents, where both are known. */
+/** Whether both documents are known and differ, which tells apart people of the same name. */
 const isOtherDocument = (one = "", other = "") => Boolean(one && other) && onlyCpfCnpj(one) !== onlyCpfCnpj(other);
 
-/** Titles of the same person and document that a line may stand for. */
+/** Existing titles of the same person and document number that the line may mean. */
 function candidates(
   context: Context,
   { tipo, pessoaId, pessoaNome, pessoaCpfCnpj, numDocumento, parcela }: ContasJson,
@@ -116,8 +116,8 @@ function candidates(
 }
 
 /**
- * By person, document and instalment; where no instalment is named, by the due date, also one that was changed here since.
- * Where there is no document, by person, due date and amount: the whole one, or what was left of it.
+ * Finds the existing title of a line by person, document and instalment, or by due date if no instalment is given. Without a document it is found
+ * by person, due date and amount (the whole amount, or what was left of it).
  */
 function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson | undefined {
   const { numDocumento, parcela, parcelas = 1, vencimento = "", valor } = title;
@@ -142,10 +142,10 @@ function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson |
     .find(Boolean);
 }
 
-/** The heading under which a refused line is told, and why. */
+/** Why a line was refused, with the heading under which the report lists it. */
 type Lack = [category: string, text: string];
 
-/** Fills in the accounts that the line names. */
+/** Fills in the chart account and cost center that the line names. */
 function bringAccounts(names: Names, title: ContasJson): Lack | undefined {
   const { planoContaNome, centroCustoNome } = title;
   if (planoContaNome && !title.planoContaId) {
@@ -161,14 +161,14 @@ function bringAccounts(names: Names, title: ContasJson): Lack | undefined {
   return undefined;
 }
 
-/** Takes over what the file says of a title that is here. `title` is the line with the names found. */
+/** Updates an existing title from the file. `title` is the line with the ids of the records it names. */
 function bringUpToDate(
   context: Context,
   known: ContasJson,
   title: ContasJson,
   { divida, createdAt: issued, ...brought }: ImportedTitle,
 ): "unchanged" | "updated" {
-  // What a file says is left tells nothing of a title that is here whole, or that was paid here since.
+  // Keep the amount if the file only has the remaining debt, and the title here is complete or has payments.
   const isKept =
     divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));
   const next: ContasJson = {
@@ -221,9 +221,9 @@ rule(ContasService.method.import, async (request, context) => {
     if (problems.length) return undefined;
     if (issued && issued > importadaEm) return missing("Dados inválidos", "a emissão está no futuro");
     if (divida === 0) return missing("Contas quitadas", "não há saldo: a conta já foi paga");
-    // Interest that an earlier program has added comes by the title's own terms.
+    // Leave out interest that another program has added: the title's own terms add it again.
     const valor = Math.min(brought.valor ?? 0, divida ?? Infinity);
-    // Who stands in no register, such as an acquirer that owes for cards, needs none for what is here already.
+    // Look for the title before the person: acquirers of card sales, for example, need not be registered.
     if (findKnown(context, { ...brought, valor, tipo: kind }, brought.valor)) return "unchanged" as const;
     const person = names.person({ ...brought, pessoaCodigo });
     if (!person) return missing("Pessoa não encontrada", `"${brought.pessoaNome}" não está no cadastro de pessoas`);
@@ -241,7 +241,7 @@ rule(ContasService.method.import, async (request, context) => {
     if (!importAccount) return "unchanged" as const;
     const same = findKnown(context, title, brought.valor);
     if (same && !updateIfExists) return "unchanged" as const;
-    // One of this document that the file speaks of nowhere: its due date has changed, or this is a further instalment.
+    // A title of this document that is not in the file: either its due date has changed, or the line is another instalment.
     const moved =
       same || !title.numDocumento
         ? undefined
@@ -274,7 +274,7 @@ rule(ContasService.method.import, async (request, context) => {
   return { total: lines.length, success: created + updated, updated, failed: refused.length, errosByCategory };
 });
 
-// --- Export: a job, so that 100,000 titles keep nobody waiting
+// --- Export. It runs as a background job, since there may be 100,000 titles
 
 const formats: Record<string, ExportFormatJson> = {
   csv: "EXPORT_FORMAT_CSV",
@@ -292,7 +292,7 @@ interface Job {
   orgId: string;
   userId: string;
   file?: Content;
-  /** What was told of it so far, and who follows it by HTTP. */
+  /** The progress events so far, and the open HTTP responses that follow them. */
   events: [name: string, data: JsonObject][];
   followers: Set<(name: string, data: JsonObject) => void>;
 }
@@ -324,7 +324,7 @@ async function runExport(
     const total = titles(context).count({ ...rest, conditions });
     const records: ContasJson[] = [];
     let last = 0;
-    // Page by page in the order of the numbers, and other calls in between.
+    // Read page by page in the order of the numbers, so that other requests are answered in between.
     for (;;) {
       const next = [...conditions, { fieldName: "numero", operator: "GT", value: String(last) } as const];
       const page = titles(context).list({
@@ -362,7 +362,7 @@ rule(ContasService.method.export, ({ format = "", type = "", includeMetadata = f
   demandTitleRight(context, kind, "exportacao");
   const wanted = formats[format.toLowerCase() || "csv"];
   if (!wanted) throw invalid("Escolha CSV, XLSX ou JSON.", "format");
-  // A filter that cannot be read is told now, and not by the job.
+  // Refuse an invalid filter at once, and not later in the job.
   titles(context).count(titleFilter(context, { tipo: kind, filter }));
   const id = newId();
   jobs.set(id, { orgId: context.orgId, userId: context.user.id!, events: [], followers: new Set() });
@@ -371,7 +371,7 @@ rule(ContasService.method.export, ({ format = "", type = "", includeMetadata = f
   return { status: "RUNNING", sseUrl: `/api/contas/export/events/${id}` };
 });
 
-/** For the user who asked for it alone. */
+/** The export job, if it belongs to the current user. */
 function ownJob({ orgId, user }: Context, id: unknown): Job {
   const found = jobs.get(String(id));
   if (!found || found.orgId !== orgId || found.userId !== user.id)

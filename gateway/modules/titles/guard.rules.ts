@@ -1,4 +1,4 @@
-/** The generic calls (history, deleted records) follow the rights of each kind; what comes back counts again. */
+/** Rights for the generic calls (history, deleted records) by kind of title. A restored title counts for its customer's debt again. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { Context } from "../../core/context.ts";

@@ -1,4 +1,4 @@
-/** Many titles at once. The one that stands in the way is named. */
+/** Changes of many titles at once. An error names the title that caused it. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { AlteracaoJson, ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
@@ -25,7 +25,7 @@ const named =
     naming(titleLabel(title), () => work(title));
   };
 
-/** What is refused at the beginning refuses everything. Once others have worked meanwhile, a title may be left behind, and is told. */
+/** Runs the work on all titles. If the first check fails, nothing is done; titles that others change during the work are skipped and reported. */
 async function allOf(work: () => Promise<Outcome<unknown>>): Promise<void> {
   const { results, refused } = await work().catch((error: unknown) => {
     throw error instanceof Refusal ? invalid(`Nada foi feito. O motivo é ${error.message}`) : error;
@@ -36,11 +36,11 @@ async function allOf(work: () => Promise<Outcome<unknown>>): Promise<void> {
   throw invalid(`Feito em ${count(results.length)}. Ficou como estava ${reasons.join(" ")}${more}`);
 }
 
-// --- Joint change
+// --- Changing many titles
 
 const targets = ["pessoaId", "planoContaId", "centroCustoId", "semPlanoConta"] as const;
 
-/** The titles that were listed, and those that match; without either nothing is meant, and not everything. */
+/** The selected titles, or those that match the filter. Without either nothing is changed, instead of everything. */
 function targetOf(context: Context, tipo: string, request: ListContasRequestJson, onlyOpen: boolean): ContasJson[] {
   const ids = [...(request.filter?.ids ?? []), ...(request.ids ?? [])];
   const hasFilter = targets.some((member) => request[member]);
@@ -95,7 +95,7 @@ const changeTitles = inPieces(
   "Alteração conjunta de contas",
   (context, { everywhere, open }: ReturnType<typeof changesOf>) =>
     named(context, (title) => {
-      // What is overdue was not paid by itself: only what falls due from today on is.
+      // Switch on automatic settlement only for titles that are not overdue.
       const isLate = open.baixaAutomatica && dayOf(title.vencimento!) < today();
       const own = isLate ? { baixaAutomatica: title.baixaAutomatica } : {};
       return updateTitle(context, title, { ...title, ...everywhere, ...open, ...own });
@@ -114,7 +114,7 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
   return { result: `${count(ids.length)} no alvo` };
 });
 
-// --- Joint settlement
+// --- Settling many titles
 
 const settle = (context: Context, payment: Payment) => named(context, ({ id }) => bookPayment(context, id!, payment));
 const settleTitles = inPieces("settlement", "Faturamento conjunto de contas", settle);
@@ -124,7 +124,7 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   if (!formaPagamentoId && !cartaCreditoId) throw invalid("Escolha a forma de pagamento.", "formaPagamentoId");
   const list = readTitles(context, wanted, "baixa");
   demandOpen(list);
-  // Somebody may have received a part of it meanwhile: the rest would be in the drawer, and in no book.
+  // Refuse if the total debt has changed since the user saw it, such as by another payment.
   const owed = list.reduce((total, title) => total + debtOn(title).total, 0);
   if (toCents(request.divida) && toCents(request.divida) !== owed)
     throw invalid(
@@ -143,7 +143,7 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
     fixedFeeOn: ids[0],
   };
   const method = methodOf(context, formaPagamentoId);
-  // What a credit letter or a wallet holds is enough for all of them, or pays none.
+  // Payments by credit letter or cashback are booked in one transaction: the balance must be enough for all titles.
   const isLimited = payment.cartaCreditoId || method?.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback;
   await allOf(async () =>
     isLimited

@@ -1,4 +1,4 @@
-/** What a customer still owes, for the plans that send customers their data. */
+/** A report with the open debts of a customer. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { owedToday } from "./shared/debt.ts";

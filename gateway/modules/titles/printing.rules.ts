@@ -1,4 +1,4 @@
-/** Receipts, duplicatas and reports of titles. */
+/** Prints receipts, duplicatas and reports of titles. */
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -16,7 +16,7 @@ import { receiptData } from "./receipts.ts";
 import { readTitles } from "./rights.ts";
 import { titleLabel } from "./shared/titles.ts";
 
-/** What was paid, not what is owed: a title without a payment gets no receipt. */
+/** The payments for a receipt. A title without payments gets none. */
 function paymentsOf(title: ContasJson, paymentId: string): PagamentoJson[] {
   const payments = (title.pagamentos ?? []).filter(
     (payment) => isBooked(payment) && !isReturn(payment) && (!paymentId || payment.id === paymentId),
@@ -57,7 +57,7 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
   if (list.some(({ tipo }) => tipo !== "rec")) throw invalid("Só contas a receber têm duplicata.");
   const cancelled = list.find(({ situacao }) => situacao === "CANCELADO");
   if (cancelled) throw invalid(`Ninguém deve mais o valor: ${titleLabel(cancelled)} foi cancelada.`, "ids");
-  // The customer's book of instalments, in whatever order they were marked.
+  // Sort by due date, in whatever order the user selected them.
   const duplicatas = list
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!) || a.numero! - b.numero!)
     .map((title) => {

@@ -1,4 +1,4 @@
-/** Bills and notes of others, read by an AI, as titles that the user completes before they are imported. */
+/** Reads bills and notes of suppliers with an AI, as titles that the user completes before they are imported. */
 import { ContasService } from "#schema/contas/service_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import { rule } from "../../core/rules.ts";

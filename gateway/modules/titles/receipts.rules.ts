@@ -1,4 +1,4 @@
-/** Receipts as records: numbered, locked once they are signed, imported from files. */
+/** The register of receipts: they are numbered, locked after they were signed, and can be imported from files. */
 import { ReciboSchema, ReciboService, type ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -47,7 +47,7 @@ function demandUnsigned(context: Context, { numero, assinatura }: ReciboJson): v
     );
 }
 
-/** One whose sending was cancelled or has expired waits for nobody. */
+/** Leaves out a signature request that was cancelled or has expired. */
 const shown = (context: Context, recibo: ReciboJson): ReciboJson =>
   recibo.assinatura?.envelopeId && !recibo.assinatura.concluidoEm && !isInSigning(context, recibo.assinatura.envelopeId)
     ? { ...recibo, assinatura: undefined }
@@ -76,7 +76,7 @@ rule(ReciboService.method.delete, (request, context, generic) => {
   return generic(request);
 });
 
-/** A copy is unsigned, and of today. */
+/** Copies a receipt with today's date and without signatures. */
 rule(ReciboService.method.cloneRecibo, ({ id = "" }, context) => {
   const { createdAt: _1, updatedAt: _2, dataHoraRegistro: _3, ...copy } = context.records(ReciboSchema).get(id);
   return { recibo: create(context, copy) };
@@ -87,7 +87,7 @@ rule(ReciboService.method.imprimirRecibo, async ({ id = "" }, context) => {
   return { response: await reportAnswer(context, { modulo: "recibo_impressao", data: { recibos: [recibo] } }) };
 });
 
-/** Tells which lines are here already. Equal lines of a file are several receipts: each stands for one that is stored. */
+/** Tells which lines of a file were imported before. Equal lines are several receipts, each of which matches one stored receipt. */
 function knownBefore(context: Context): (receipt: ReciboJson) => boolean {
   const left = new Map<string, number>();
   return (receipt) => {

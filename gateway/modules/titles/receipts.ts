@@ -1,4 +1,4 @@
-/** A receipt as it is printed: who paid whom, in figures and words. */
+/** The data of a printed receipt: who paid whom, with the amount in figures and words. */
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { formatDocument } from "../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -15,7 +15,7 @@ export function receiptData(context: Context, recibo: ReciboJson): ReciboJson & 
   const isPaid = tipo === "p";
   return {
     ...recibo,
-    // Who gets the money signs for it.
+    // The receiver of the money signs.
     recebidoPor: recibo.recebidoPor || (isPaid ? pessoaNome : org.name),
     texto: isPaid
       ? `Recebi de ${org.name} a importância de ${words}.`

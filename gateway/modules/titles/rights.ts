@@ -1,4 +1,4 @@
-/** Payables and receivables share their paths: the kind of each title says which right a call needs. */
+/** Rights for titles: payables and receivables share their calls, so the kind of the title decides which right is needed. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { isTitleKind, titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -24,7 +24,7 @@ export function kindOf(tipo: string | undefined): TitleKind {
   return tipo;
 }
 
-/** The kinds that the user may see, of one that was asked for or of both. */
+/** Which kinds of titles the user may see: the wanted one, or both. */
 export function visibleKinds(context: Context, wanted = ""): TitleKind[] {
   const kinds = (wanted ? [kindOf(wanted)] : (["pag", "rec"] as const)).filter((kind) =>
     context.can(`${titleKinds[kind].permission}.consulta`),
@@ -33,7 +33,7 @@ export function visibleKinds(context: Context, wanted = ""): TitleKind[] {
   return kinds;
 }
 
-/** The stored title, for a user who may do this with its kind. */
+/** Reads a title, and refuses users without the right for this action on its kind. */
 export function readTitle(context: Context, id: string, action: TitleAction): ContasJson {
   if (!id) throw invalid("A chamada não diz qual é a conta.", "id");
   const title = titles(context).get(id);
@@ -41,7 +41,7 @@ export function readTitle(context: Context, id: string, action: TitleAction): Co
   return title;
 }
 
-/** All of them, in this order, each once. */
+/** Reads these titles in their order, without duplicates. */
 export function readTitles(context: Context, ids: readonly string[], action: TitleAction): ContasJson[] {
   const wanted = [...new Set(ids)].filter(Boolean);
   if (!wanted.length) throw invalid("Selecione ao menos uma conta.", "ids");

@@ -1,4 +1,4 @@
-/** What a sale earns its customer: credited when it closes, taken back when it opens again or is cancelled. */
+/** Cashback of sales: credited when a sale closes, and taken back when it is reopened or cancelled. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -20,7 +20,7 @@ const holderOf = ({ pessoa }: PedidoJson) => ({
 const SALES: readonly (string | undefined)[] = ["ped", "os"];
 const nothing = { cashbackValor: 0, cashbackAplicadosCaption: "" };
 
-/** The company's percentage of what its customer paid, but for what he paid with his cashback. */
+/** The cashback of a sale: a percentage of the total, without what was paid with cashback. */
 function earnedWith(context: Context, order: PedidoJson): PedidoJson {
   const { financeiro = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
   const percent = Number(financeiro.cashbackPercentual ?? 0);
@@ -52,7 +52,7 @@ function giveUp(context: Context, order: PedidoJson): void {
 
 joinSales("cashback", {
   complete: (context, order, before) => {
-    // What was closed elsewhere, such as an imported sale, has earned there.
+    // A sale that is imported as closed earns no cashback here.
     if (!before || (before.situacao === "FECHADO") === (order.situacao === "FECHADO")) return order;
     if (order.situacao === "FECHADO") return { ...order, ...earnedWith(context, order) };
     return order.cashbackAplicadosCaption ? { ...order, ...nothing } : order;
@@ -63,7 +63,7 @@ joinSales("cashback", {
     earn(context, order);
   },
   changed: (context, order, before) => {
-    // A quote closes when it becomes an order, which earns the cashback.
+    // A quote counts as closed when it becomes an order, which earns the cashback.
     if (order.situacao === "FECHADO") earn(context, order);
     else if (before?.situacao === "FECHADO") giveUp(context, order);
   },

@@ -1,4 +1,4 @@
-/** Which account of the chart a title belongs to: as the company has classified others, else as an AI proposes. */
+/** Suggests the chart account of titles: by similar ones that were classified before, else by an AI. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
@@ -16,9 +16,9 @@ import { titleFilter } from "./shared/queries.ts";
 import { kindOf } from "./rights.ts";
 import { titles } from "./shared/titles.ts";
 
-/** Titles that one answer classifies, and earlier ones from which it learns. */
+/** Most titles for which suggestions are made, and most earlier ones that are compared. */
 const MOST = { answered: 100, known: 3000 };
-/** Words that stand in titles of every kind. */
+/** Words that say nothing, since titles of every kind have them. */
 const empty = new Set(["conta", "contas", "pagamento", "fatura", "parcela", "mensal", "referente", "compra", "venda"]);
 
 const wordsOf = (text = ""): Set<string> =>
@@ -30,14 +30,14 @@ const wordsOf = (text = ""): Set<string> =>
   );
 
 interface Known {
-  /** The title itself tells nothing of its own place. */
+  /** The title's id, so that it is not compared with itself. */
   title?: string;
   account: string;
   person: string;
   words: Set<string>;
 }
 
-/** What somebody's titles are nearly always booked under. */
+/** The share of a person's titles that must have the same chart account for it to be his usual one. */
 const USUAL = 0.6;
 function usualAccounts(known: readonly Known[]): Map<string, string> {
   const byPerson = Map.groupBy(
@@ -56,27 +56,27 @@ function usualAccounts(known: readonly Known[]): Map<string, string> {
   );
 }
 
-/** Accounts that take postings of this kind: those that group others do not. */
+/** Chart accounts for this kind of title, without those that group others. */
 function openAccounts(context: Context, kind: TitleKind): PlanoContaJson[] {
   const chart = context.records(PlanoContaSchema).list();
   const groups = new Set(chart.map(({ parentId }) => parentId));
   return chart.filter(({ id, tipo }) => !groups.has(id) && tipo !== (kind === "pag" ? "R" : "D"));
 }
 
-/** The account for a title: its words decide, then its person. */
+/** Suggests an account by the title's words, else by its person. */
 function suggest(title: ContasJson, known: readonly Known[], usual: ReadonlyMap<string, string>): string | undefined {
   const words = wordsOf(title.descricao);
   let best = { account: "", shared: 0 };
   for (const { title: own, account, words: others } of known) {
     if (own && own === title.id) continue;
     const shared = [...words].filter((word) => others.has(word)).length;
-    // All words of the shorter text.
+    // Accept only if all words of the shorter text match.
     if (shared > best.shared && shared === Math.min(words.size, others.size)) best = { account, shared };
   }
   return best.account || usual.get(title.pessoaId ?? "");
 }
 
-/** What words alone don't tell. */
+/** Asks an AI about titles that the words don't decide. */
 const choosing = defineAi({
   id: "contas.plano",
   title: "Plano de contas das contas",
@@ -98,7 +98,7 @@ interface Question {
   planos: { id: string; nome: string }[];
 }
 
-/** The AI's choice by title. Whoever has chosen no AI gets on without one. */
+/** The AI's suggestions by title; empty if the company has no AI. */
 async function askForAccounts(
   context: Context,
   titles: readonly ContasJson[],
@@ -125,11 +125,11 @@ rule(
   async ({ listContasRequest: wanted = {}, aiIntegrationId = "" }, context) => {
     const tipo = kindOf(wanted.tipo);
     const usualId = usualPlaces(context, tipo === "rec").planoContaId ?? "";
-    /** Whoever chose no account got the usual one. */
+    /** Whether the user has chosen no chart account, so that the title has none or the default one. */
     const isOpen = ({ planoContaId }: ContasJson) => !planoContaId || planoContaId === usualId;
     const list = (request: ListContasRequestJson) =>
       titles(context).list({ ...titleFilter(context, request), limit: MOST.answered + 1, page: 0, skip: 0 });
-    // Chosen ones are looked at whatever account they have.
+    // Selected titles get suggestions even if they have an account.
     const isChosen = Boolean(wanted.ids?.length || wanted.filter?.ids?.length);
     const rest = { ...wanted, semPlanoConta: false };
     const open = isChosen
@@ -152,7 +152,7 @@ rule(
           ? [{ title: id, account: planoContaId, person: pessoaId, words: wordsOf(descricao) }]
           : [],
       ),
-      // An account's own name tells what belongs there, too.
+      // Compare with the names of the accounts, too.
       ...[...accounts].map(([account, nome]): Known => ({ account, person: "", words: wordsOf(nome) })),
     ];
     const usual = usualAccounts(known);
@@ -166,7 +166,8 @@ rule(
     );
     const sugestoes = shown.flatMap((title): SugestaoPlanoContaJson[] => {
       const planoContaId = byWords.get(title.id) ?? chosen.get(title.id!) ?? "";
-      // Titles that nothing speaks for come as well: the user chooses their account. Others stay as somebody has put them.
+      // Include titles without a suggestion, so that the user can choose. Leave out those whose account the user has set, unless another one is
+      // suggested.
       if (!isOpen(title) && (!planoContaId || planoContaId === title.planoContaId)) return [];
       const { id: contaId, descricao, pessoaNome, valor } = title;
       return [

@@ -45,7 +45,7 @@ const list = {
   ],
 };
 
-/** The same lists for each kind; only what they are called differs. */
+/** The same reports for payables and receivables, with different names. */
 const lists = (kind: "Pagar" | "Receber"): ReportDefinition[] => {
   const common = {
     modulo: `contas_${kind === "Pagar" ? "pag" : "rec"}_relatorios`,

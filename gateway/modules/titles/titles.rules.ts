@@ -1,4 +1,4 @@
-/** Titles one by one: the record, its cancellation and its payments. */
+/** Single titles: the record, its cancellation and its payments. */
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import {
   ContasSchema,
@@ -47,7 +47,7 @@ import {
 // --- Reading
 
 rule(ContasService.method.list, (request, context) => ({
-  // What is owed depends on the day.
+  // Calculate the debts for today.
   contasList: titles(context)
     .list(titleFilter(context, request))
     .map((title) => settled(title)),
@@ -71,7 +71,7 @@ function checkTitle(title: ContasJson): void {
 export const isRecurring = (period?: PeriodicidadeJson): boolean =>
   Boolean(period) && period !== "PERIODICIDADE_UNSPECIFIED";
 
-/** One title, or one for each instalment: the first takes the odd cents, as in sales. */
+/** Creates a title, or one for each instalment; the first gets the rest of the cents, as in sales. */
 export function createTitles(context: Context, title: ContasJson): ContasJson[] {
   checkTitle(title);
   const count = Math.max(1, title.parcelas ?? 1);
@@ -110,7 +110,7 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
 const own = (contas: ContasJson): ContasJson =>
   keepReadOnly(ContasSchema, contas as JsonObject, undefined) as ContasJson;
 
-/** What settles itself on its day is settled by whoever has switched that on. */
+/** Switching on automatic settlement needs the right to settle titles. */
 function demandSettling(context: Context, { tipo, baixaAutomatica }: ContasJson, before: ContasJson = {}): void {
   if (baixaAutomatica && !before.baixaAutomatica) demandTitleRight(context, tipo, "baixa");
 }
@@ -122,7 +122,7 @@ rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
   return { contas: createTitles(context, { ...own(contas), tipo: kind })[0] };
 });
 
-/** What nobody changes any more once a title is settled or cancelled. */
+/** Members that can't change once a title is settled or cancelled. */
 const frozen = [
   ["valor", "o valor"],
   ["vencimento", "o vencimento"],
@@ -135,7 +135,7 @@ const isSame = (member: (typeof frozen)[number][0], a: ContasJson, b: ContasJson
     ? dayOf(a.vencimento ?? "") === dayOf(b.vencimento ?? "")
     : (a[member] || "") === (b[member] || "");
 
-/** What the next ones of its row follow from: this title as it is now, or as it was planned. */
+/** The due date and amount from which the next recurring titles are made: those of this title, or the planned ones if only this one was changed. */
 function plannedTerms(stored: ContasJson, next: ContasJson, reach?: AlcanceJson): ContasJson {
   if (!isRecurring(stored.periodicidade)) return {};
   const [due, amount] = [stored.vencimentoPrevisto ?? stored.vencimento!, stored.valorPrevisto || stored.valor];
@@ -149,13 +149,16 @@ function plannedTerms(stored: ContasJson, next: ContasJson, reach?: AlcanceJson)
   };
 }
 
-/** Where nobody says it: a few days' delay moves this title alone. Within its month, or by more than one, the whole row is meant. */
+/**
+ * Whether a new due date only delays this title, if the user did not say so: it moves into another month, by up to 31 days. Otherwise the whole
+ * series moves.
+ */
 function isPutOff(planned: string, moved: string): boolean {
   const [from, to] = [dayOf(planned), dayOf(moved)];
   return from.slice(0, 7) !== to.slice(0, 7) && Math.abs(daysBetween(from, to)) <= 31;
 }
 
-/** Stores a changed title; a boleto that tells another amount or day is worth nothing. */
+/** Stores a changed title, and removes its boleto if amount or due date have changed. */
 export function updateTitle(context: Context, stored: ContasJson, next: ContasJson, reach?: AlcanceJson): ContasJson {
   checkTitle(next);
   if ((next.planoContaId || "") !== (stored.planoContaId || ""))
@@ -177,7 +180,7 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
       `A conta nº ${stored.numero} ${gathers ? "reúne outras" : "veio de uma venda"} e mantém a moeda.`,
       "contas.tipoMoeda",
     );
-  // What was paid keeps its currency and its payer: it would count as dollars, or his credit would go to somebody else.
+  // A title with payments keeps its currency, and one that was paid with a customer's credit keeps its person.
   const booked = (stored.pagamentos ?? []).filter(isBooked);
   if (booked.length && !isSameCurrency(stored.tipoMoeda, next.tipoMoeda))
     throw invalid(`A conta nº ${stored.numero} tem pagamentos e mantém a moeda.`, "contas.tipoMoeda");
@@ -202,7 +205,7 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   });
 }
 
-/** Titles of the same row that are made already follow as well, but for what somebody has changed in them. */
+/** Changes the later titles of the same series, too, except for members that a user has changed in them. */
 function changeLater(context: Context, before: ContasJson, title: ContasJson): void {
   const { periodicidade, periodicidadeDiaBase, periodicidadeOrdem = 1, valor } = title;
   const planned = toCents(before.valorPrevisto || before.valor);
@@ -241,7 +244,7 @@ rule(ContasService.method.delete, ({ id = "", hard }, context) => {
   return { id };
 });
 
-/** Without its price a letter that was sold would still buy something. */
+/** Refuses to cancel or delete the price of a sold credit letter, which could still be used. */
 function demandNoLetter(context: Context, { numero, origem, origemId = "" }: ContasJson): void {
   const letter = origem === "CARTA_CREDITO" ? context.records(CartaCreditoSchema).find(origemId) : undefined;
   if (letter && letter.situacao !== "CANCELADA")
@@ -250,7 +253,7 @@ function demandNoLetter(context: Context, { numero, origem, origemId = "" }: Con
     );
 }
 
-/** The titles that were made of the same row since, and that nobody has paid or gathered. */
+/** Later titles of the same series that are neither paid nor replaced. */
 const laterOnes = (context: Context, { id, periodicidadeInicioId, periodicidadeOrdem = 1 }: ContasJson): ContasJson[] =>
   titles(context)
     .list({ match: { periodicidadeInicioId: periodicidadeInicioId || id, situacao: "PENDENTE" } })
@@ -260,7 +263,7 @@ rule(ContasService.method.cancelar, ({ id = "", motivo = "", seguintes }, contex
   const reason = motivo.trim();
   if (reason.length < 15) throw invalid("Motivo de cancelamento deve ter entre 15 e 120 caracteres", "motivo");
   return context.transaction(() => {
-    // The titles that this one had gathered are owed again.
+    // Titles that this one had replaced are open again.
     const wanted = readTitle(context, id, "cancelamento");
     demandNoLetter(context, wanted);
     if (isRecurring(wanted.periodicidade) && wanted.situacao === "PENDENTE") {
@@ -281,7 +284,7 @@ rule(ContasService.method.clone, ({ id = "" }, context) => {
   const { createdAt: _1, updatedAt: _2, parcela: _3, parcelas: _4, numDocumento: _5, ...copy } = own(title);
   const [contas] = createTitles(context, {
     ...copy,
-    // An account that has come to group others since takes no more postings.
+    // Remove a chart account that groups others by now, since it can't have postings.
     ...(groupsOthers(context, copy.planoContaId) && { planoContaId: "", planoContaNome: "" }),
     tipo: title.tipo,
     baixaAutomatica: copy.baixaAutomatica && context.can(`${titleKinds[kindOf(title.tipo)].permission}.baixa`),
@@ -298,7 +301,7 @@ const proofKinds: [extension: string, type: string, isKind: (bytes: Buffer) => b
   ["jpg", "image/jpeg", (bytes) => bytes[0] === 0xff && bytes[1] === 0xd8],
 ];
 
-/** The proof as it is kept: its content lies with the files. */
+/** Stores the proof of payment as a file. */
 function keepProof(
   context: Context,
   titleId: string,
@@ -324,7 +327,7 @@ function keepProof(
   return { urlDownload: file.link, linkExterno, nomeArquivo, extensaoArquivo: extension };
 }
 
-/** Only what a user types; the rest follows. */
+/** The members of a payment that a user can set. */
 function typed({
   id,
   formaPagamentoId,
@@ -358,7 +361,7 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) =
         : undefined;
     const day = dayOf(pagamento.dataHora ?? new Date());
     const { total, daysLate } = debtOn(titles(context).get(id), day);
-    // Who is late pays what the other side has reckoned; in time, more than is owed is a slip of the hand.
+    // For an overdue title, accept more than the calculated debt as the other side's interest; otherwise it is a typing error.
     const isWhole = toCents(pagamento.valorJuros) > 0 && daysLate > 0 && toCents(pagamento.valor) > total;
     const { title, payment } = bookPayment(context, id, {
       ...typed(pagamento),
@@ -398,7 +401,7 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
     if (isOver(title)) demandOwnWork(context, ContasSchema, id, isOver, "Este pagamento já foi cancelado");
     return answer(cancelPayment(context, id, pagamentoId, reason));
   }
-  // Money that has moved is not moved again: only its notes and its proof change.
+  // A booked payment can only change its notes and its proof.
   return answer(
     changePayment(context, title, pagamentoId, (payment) => ({
       ...payment,

@@ -1,4 +1,4 @@
-/** A year of bills and purchases, and what became of the debts that the sales have made. */
+/** A year of sample bills and purchases, and the payments of sales on credit. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import type { ContasJson, PeriodicidadeJson } from "#schema/contas/contas_pb.js";
@@ -31,7 +31,7 @@ import { bookPayment, cancelTitle, keepTitle, titles } from "./shared/titles.ts"
 
 export const after = ["accounts", "config", "paymentMethods", "person", "soldGlasses", "soldPolicies"];
 
-/** What is due each month: whose trade, what, account of the chart, about how much, on which day. */
+/** The monthly bills: line of business, description, chart account, approximate amount, and due day. */
 const bills: [descricao: string, plano: string, reais: number, day: number][] = [
   ["Aluguel da loja", "Aluguel", 4200, 5],
   ["Energia elétrica", "Energia elétrica", 1380, 12],
@@ -50,7 +50,7 @@ const purchases = [
 ];
 interface Due {
   title: ContasJson;
-  /** When it was paid, and which part of it. */
+  /** The day of the payment, and its amount if it is only a part. */
   paid?: { day: Day; amount?: Cents };
 }
 
@@ -106,7 +106,7 @@ class Books {
     return stored;
   }
 
-  /** The bills of the last months, and the next ones. */
+  /** Creates the bills of the last months, and the next ones. */
   monthly(months: number): void {
     const vendors = this.withRole("vendor");
     for (const [descricao, plano, reais, day] of bills) {
@@ -151,7 +151,7 @@ class Books {
             valor: fromCents(cents),
             vencimento: startOf(due),
             numDocumento,
-            // All instalments were agreed on when the goods came.
+            // All instalments were created on the day of the purchase.
             createdAt: startOf(addDays(today(), -daysAgo)),
             parcela: count > 1 ? `${index + 1}/${count}` : "",
             ...dollars,
@@ -164,7 +164,7 @@ class Books {
     });
   }
 
-  /** Acquirers pay on their day, customers mostly, and some of them late. */
+  /** Plans the payments of sales: acquirers pay on time, customers mostly. */
   collect(): void {
     const due = titles(this.context).list({
       match: { tipo: "rec", situacao: "PENDENTE", origem: "PEDIDO" },
@@ -187,7 +187,7 @@ class Books {
     cancelTitle(this.context, this.add({ title }, SALES, person), "Cliente desistiu da encomenda");
   }
 
-  /** Money moves in the order of its days. */
+  /** Books the planned payments in the order of their days. */
   settle(): void {
     for (const { id, tipo, day, amount } of this.payments.toSorted((a, b) => a.day.localeCompare(b.day))) {
       const method = tipo === "rec" && this.methods.length ? this.dice.pick(this.methods) : undefined;
@@ -204,7 +204,7 @@ class Books {
   }
 }
 
-/** Fuel for a vehicle, to be paid with the month's invoice. */
+/** Refuelling of a vehicle, to be paid with the month's invoice. */
 function refuel(context: Context, person: PersonJson, method: PaymentMethodJson, valor: number, daysAgo: number): void {
   const id = newId();
   const at = new Date(Date.parse(startOf(addDays(today(), -daysAgo))) + 10 * 3_600_000).toISOString();
@@ -249,7 +249,7 @@ function refuel(context: Context, person: PersonJson, method: PaymentMethodJson,
   bookPastPayments(context, order);
 }
 
-/** Two companies with vehicles: one has an unpaid invoice, the other sales that wait for theirs. */
+/** Two sample agreements with fleets: one has an unpaid invoice, the other sales that are not invoiced yet. */
 function fleetAgreements(context: Context, dice: Dice): void {
   const method = context.records(PaymentMethodSchema).first({ match: { tipoPagamento: "CREDIARIO" } });
   if (!method) return;
@@ -332,7 +332,7 @@ const sample: Sample = (context, size) => {
   });
   customers.slice(5, 30).forEach(({ id = "", name, cpfCnpj }, index) => {
     const holder = { personId: id, personName: name, personCpfCnpj: cpfCnpj };
-    // The last purchase is so young that its credit may still wait.
+    // Include a very recent sale, whose credit may not be available yet.
     for (let sale = index % 4; sale >= 0; sale--) {
       const bought = new Date(Date.now() - sale * 9 * 86_400_000);
       creditCashback(

@@ -1,15 +1,15 @@
 /**
- * What people learn about the system: plain data, one `<name>.lessons.ts` for each area. A lesson that has a scene in
- * e2e/lessons/scenes.ts gets a video with `npm run lessons`.
+ * Lessons about the system: plain data in one `<name>.lessons.ts` for each area. A lesson with a scene in e2e/lessons/scenes.ts gets a video with
+ * `npm run lessons`.
  */
 import { existsSync } from "node:fs";
 import type { StepJson } from "#schema/training/training_pb.js";
 import { collect } from "../../core/collect.ts";
 
 export interface Lesson extends StepJson {
-  /** Never reused: users' progress goes by it. */
+  /** Never reuse an id: the users' progress refers to it. */
   id: string;
-  /** Without it the lesson would lead to closed doors. */
+  /** The permission that the lesson's pages need. Users without it don't see the lesson. */
   permission?: string;
 }
 
@@ -17,7 +17,7 @@ export interface LessonModule {
   /** One of the codes in src/modules/training/shared/modules.ts. */
   code: string;
   title: string;
-  /** Smaller first. */
+  /** Modules are sorted by this number. */
   order: number;
   lessons: Lesson[];
 }

@@ -1,4 +1,4 @@
-/** Lessons, and each user's answers to them. An answer belongs to the person, whichever company he learns it in. */
+/** Lessons, and the users' progress, which belongs to the person in whichever company he learns. */
 import type { MessageJsonType } from "@bufbuild/protobuf";
 import { TrainingService, type StepStatusJson, type UserProgressSchema } from "#schema/training/training_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
@@ -16,11 +16,11 @@ interface Answer {
   status: StepStatusJson;
   feedback: string;
   at: string;
-  /** Where it was given: what somebody writes is read in this company alone. */
+  /** The company in which the answer was given: only there the user's feedback can be read. */
   orgId: string;
 }
 
-/** By lesson. */
+/** Answers by lesson id. */
 type Answers = Record<string, Answer | undefined>;
 
 const answersOf = (store: Store, userId: string) => (store.get(PROGRESS, "", userId)?.data ?? {}) as unknown as Answers;

@@ -1,4 +1,4 @@
-/** The register of bills of lading, and what is asked about them. */
+/** The calls for bills of lading (CT-e). */
 import { CteSchema, type CteJson } from "#schema/cte/cte_pb.js";
 import { CteService, type ListCteRequestJson } from "#schema/cte/service_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
@@ -55,7 +55,7 @@ rule(method.create, ({ cte }, context) => {
   if (!cte) throw invalid("A chamada não traz o CT-e.", "cte");
   return { cte: makeLading(context, cte) };
 });
-/** The lists inside have calls of their own: what a page still shows of them is left aside. */
+/** Keeps the lists inside as they are, since they have calls of their own and the page may have older ones. */
 rule(method.update, ({ id, cte = {}, updateMask }, context) => {
   const change = (stored: CteJson): CteJson => {
     const { documentosReferenciados, componentesPrestacao } = stored;
@@ -66,7 +66,7 @@ rule(method.update, ({ id, cte = {}, updateMask }, context) => {
 rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const cte = ladings(context).find(id);
-    // Done again after a lost answer, it finds nothing left to do.
+    // It was done already, such as by a retry after a lost answer.
     if (!cte) return { success: true };
     demandOpen(cte);
     ladings(context).delete(id, hard);
@@ -74,11 +74,11 @@ rule(method.delete, ({ id = "", hard }, context) =>
   }),
 );
 
-// --- Lists inside
+// --- Lists inside a bill of lading
 
 const gone = (what: string) => notFound(`Este ${what} não está mais no CT-e. Outra pessoa pode tê-lo excluído.`);
 
-/** The one whose id is named; never one that has taken its place meanwhile. */
+/** Replaces the row with this id, wherever it is in the list by now. */
 function replaced<Row extends { id?: string }>(
   rows: readonly Row[] = [],
   id: string | undefined,
@@ -151,11 +151,11 @@ rule(method.deleteComponentePrestacao, ({ cteId, id }, context) => ({
   ),
 }));
 
-// --- At the authority
+// --- Calls to the authority
 
 const WAITS = "A SEFAZ ainda não respondeu. O sistema consulta sozinho, e o CT-e não é emitido duas vezes.";
 
-/** For whom goes what from where to where, and at what price. */
+/** The members that say who ships what, from where to where, and at what price. */
 const contentsOf = ({ tomador, remetente, destinatario, documentosReferenciados = [], ...cte }: CteJson) => ({
   payer: normalizaEnum(tomador?.servico, optionsTomadorServico),
   parties: [remetente, destinatario].map((party) => [party?.nome, party?.documento, party?.endereco, party?.cidade]),
@@ -203,7 +203,7 @@ rule(method.consultaProtocolo, async ({ id = "" }, context) => {
   }
 });
 
-/** Asks for a matter that does not exist: only whether an answer comes counts. */
+/** Checks whether the authority answers, with a query for an id that does not exist. */
 rule(method.getWsStatus, async (_request, context) => {
   try {
     await ladingAuthority.find(context, "status");

@@ -1,4 +1,4 @@
-/** What the printed form of a bill of lading is filled with. */
+/** The data of the printed bill of lading (DACTE). */
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";

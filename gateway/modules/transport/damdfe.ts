@@ -1,4 +1,4 @@
-/** What the printed form of a manifest is filled with. */
+/** The data of the printed manifest (DAMDFE). */
 import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";

@@ -3,7 +3,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import { invalid } from "../../core/errors.ts";
 import { daySpan, namedDay } from "../../core/zone.ts";
 
-/** Bounds of a list mean whole days, in the time of the company. */
+/** Filter conditions for a period of whole days, in the company's time zone. */
 export function dateConditions(fieldName: string, from?: string, to?: string): FilterConditionJson[] {
   const edge = (moment: string, side: "start" | "end") => {
     const span = daySpan(namedDay(moment) ?? (Number.isNaN(Date.parse(moment)) ? "" : dayOf(moment)));

@@ -1,4 +1,4 @@
-/** The register of guides for taxes of other states. */
+/** The register of payment guides for taxes of other states (GNRE). */
 import { ConfigUfSchema, GnreSchema, GnreService, type ConfigUfJson, type GnreJson } from "#schema/gnre/gnre_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -34,7 +34,7 @@ import {
 const { method } = GnreService;
 const PRINT = "gnre_impressao_guia";
 
-/** What was exchanged with the portal stands in the single guide. */
+/** Leave out the XML of the portal, which only the single guide has. */
 rule(method.list, ({ filter = {} }, context) => ({
   gnreList: guides(context)
     .list(filter)
@@ -68,11 +68,11 @@ rule(method.delete, ({ id = "", hard }, context) =>
   }),
 );
 
-// --- At the portal
+// --- Calls to the portal
 
 rule(method.emitir, async ({ id = "" }, context) => {
   const gnre = await issueGuide(context, id);
-  // The state may ask for more than it did: the form shows it by the time the guide is mended.
+  // After a refusal, load the state's rules again: they may have changed, and the form needs them for the correction.
   if (gnre.situacao === "SITUACAO_REJEITADA") await configOf(context, gnre.ufFavorecida!, true).catch(() => undefined);
   return { gnre, mensagem: messageOf(gnre) };
 });
@@ -89,7 +89,7 @@ rule(method.consultaRecibo, async ({ id = "" }, context) => {
 
 const DAY = 86_400_000;
 
-/** What a state asks for. It is kept for a day, and longer while the portal does not answer, so that forms are there. */
+/** The fields that a state requires. They are cached for a day, and longer if the portal does not answer. */
 async function configOf(context: Context, uf: string, isFresh = false): Promise<ConfigUfJson> {
   if (!UtilsMixing.stateBr.some(({ value }) => value === uf)) throw invalid("Escolha a UF favorecida.", "uf");
   const configs = context.records(ConfigUfSchema);
@@ -116,12 +116,12 @@ rule(method.configUf, async ({ uf = "", atualiza }, context) => ({
 rule(method.geraDeNfe, async ({ nfeIds = [] }, context) => {
   if (!nfeIds.length) throw invalid("Escolha ao menos uma NF-e.", "nfeIds");
   const gnre = guideFromNotes(context, nfeIds);
-  // The guide is there also while nobody says what its state asks for.
+  // Show the guide even if the state's rules can't be loaded.
   const config = await configOf(context, gnre.ufFavorecida!).catch(() => undefined);
   return { gnre, config };
 });
 
-// --- On paper
+// --- Printing
 
 function printed(guide: GnreJson) {
   const { contribuinteEmitente: taxpayer = {}, itens = [] } = guide;

@@ -1,4 +1,4 @@
-/** Plays the portal of the guides: it reads what it gets, tells what each state wants, and makes the guide that banks take. */
+/** Simulates the GNRE portal: it checks guides, tells what each state requires, and returns the bar code for payment. */
 import { randomInt } from "node:crypto";
 import type { ConfigUfCampoAdicionalJson, ConfigUfJson, RejeicaoJson } from "#schema/gnre/gnre_pb.js";
 import { guideLine, makeGuideBarcode } from "../../../src/core/brazil/guide.ts";
@@ -7,7 +7,7 @@ import { defineCounterpart, type Decision } from "../../core/counterparts.ts";
 import { allAt, at, localTime, numberAt, readXml, textAt, writeXml } from "../../core/xml.ts";
 
 export interface PortalAnswer {
-  /** "402" done, "403" with rejections. */
+  /** "402": accepted; "403": rejected. */
   situacao: string;
   texto: string;
   recibo: string;
@@ -22,7 +22,7 @@ export interface PortalAnswer {
 
 export type PortalRequest = { kind: "guide"; xml: string } | { kind: "config"; uf: string };
 
-/** What the portal estimates for a batch, in seconds. */
+/** How many seconds the portal says that it needs for a batch. */
 export const ESTIMATE = 60;
 export const PROCESSING = { code: "401", text: "Lote em Processamento" };
 
@@ -33,7 +33,7 @@ const receitas = [
 ];
 const documentosOrigem = [{ codigo: "10", descricao: "Nota Fiscal" }];
 
-/** What some states ask for beyond the layout. */
+/** Additional fields that some states require. */
 const further: Record<string, ConfigUfCampoAdicionalJson[]> = {
   SC: [
     { codigo: "84", titulo: "Chave de Acesso da NF-e", tipo: "T", tamanho: 44, casasDecimais: 0, obrigatorio: true },
@@ -50,7 +50,7 @@ const configOf = (uf: string): ConfigUfJson => ({
   atualizadoEm: new Date().toISOString(),
 });
 
-/** Whose number stands in the bars: each state has its own. */
+/** The state's company number in the bar code. */
 const ownerOf = (uf: string): string =>
   String(10 + uf.charCodeAt(0) - 65).padStart(2, "0") + String(10 + uf.charCodeAt(1) - 65).padStart(2, "0");
 
@@ -136,7 +136,7 @@ export const gnrePortal = defineCounterpart<PortalRequest, PortalAnswer, "404">(
   refusals: { "404": "Erro no processamento do Lote. Enviar o lote novamente." },
   decide: (request) => decide(request),
   timeoutSeconds: 10,
-  // What a state asks for may change.
+  // Answer queries about a state's rules anew, since they may change.
   decideAgain: (request, before) => (request.kind === "config" ? decide(request) : before),
 });
 

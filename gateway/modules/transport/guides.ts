@@ -1,4 +1,4 @@
-/** Guides for taxes of other states: made from notes or typed, and issued at the portal once. */
+/** Guides for taxes of other states (GNRE): made from notes or typed, and issued at the portal only once. */
 import { GnreSchema, type GnreJson, type ItemJson, type ValorJson } from "#schema/gnre/gnre_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { toDayText } from "../../../src/core/format/dates.ts";
@@ -33,7 +33,7 @@ export function demandOpen(guide: GnreJson): void {
     throw invalid(`A ${labelOf(guide)} já foi enviada ao portal e não pode mais ser alterada.`);
 }
 
-/** Fine and interest are paid with the tax. */
+/** The guide with its total, which includes fine and interest. */
 export const completed = (guide: GnreJson): GnreJson => {
   const itens = (guide.itens ?? []).map((item): ItemJson => ({
     ...item,
@@ -60,12 +60,12 @@ export const taxpayerOf = (issuer: Issuer) => ({
   telefone: issuer.telefone,
 });
 
-// --- From notes
+// --- Making guides from notes
 
 const SUBSTITUTION = "100099";
 const CONSUMER = "100102";
 
-/** Where the goods go decides whom the tax is owed to. */
+/** The state to which the goods go gets the tax. */
 const stateOf = ({ localEntrega, pessoa }: NfeJson): string => localEntrega?.uf || pessoa?.endUf || "";
 
 const amounts = (tax: unknown, fund: unknown): ValorJson[] =>
@@ -104,11 +104,11 @@ function itemsOf(note: NfeJson): ItemJson[] {
     }));
 }
 
-/** One that asks for the tax of a cancelled note as well: others take its place. */
+/** Whether a note of the guide was cancelled, so that another guide has to replace it. */
 const isVoid = (context: Context, { nfeIds = [] }: GnreJson): boolean =>
   nfeIds.some((id) => context.records(NfeSchema).find(id)?.situacao === "CANCELADA");
 
-/** The guides that stand for these notes. */
+/** The valid guides of these notes. */
 const guidesOf = (context: Context, nfeIds: readonly string[]): GnreJson[] =>
   nfeIds.length
     ? guides(context)
@@ -116,13 +116,13 @@ const guidesOf = (context: Context, nfeIds: readonly string[]): GnreJson[] =>
         .filter((guide) => openGuide(guide.situacao) || !isVoid(context, guide))
     : [];
 
-/** While it was deleted, another guide may have been made of its notes: their tax is paid once. */
+/** Refuses to restore a guide if another one has its notes by now: the tax would be paid twice. */
 beforeRestoring(GnreSchema, (context, { id, nfeIds = [] }) => {
   const other = guidesOf(context, nfeIds).find((guide) => guide.id !== id);
   if (other) throw invalid(`A NF-e ${other.nfeNumero} já está em outra guia, de ${other.ufFavorecida}.`);
 });
 
-/** The guide of these notes. One that exists is answered; a rejected one is made anew, in its own place. */
+/** The guide of these notes; an existing one is returned, and a rejected one is filled in again. */
 export function guideFromNotes(context: Context, ids: readonly string[]): GnreJson {
   return context.transaction(() => {
     const wanted = [...new Set(ids)];
@@ -173,7 +173,7 @@ export function guideFromNotes(context: Context, ids: readonly string[]): GnreJs
   });
 }
 
-// --- At the portal
+// --- Issuing at the portal
 
 function faultsOf(guide: GnreJson): string[] {
   const { contribuinteEmitente: taxpayer = {}, itens = [] } = guide;
@@ -200,7 +200,7 @@ const person = ({
   municipio: onlyNumber(municipioCodigo).slice(2) || undefined,
 });
 
-/** As the portal's layout writes it. */
+/** The guide as XML in the portal's layout. */
 function guideXml(guide: GnreJson): string {
   const { contribuinteEmitente: taxpayer = {}, itens = [] } = guide;
   return writeXml("TLote_GNRE", {
@@ -258,7 +258,7 @@ export const GUIDE_LINK = "gnre";
 const pdfAddress = (context: Context, id: string) =>
   publicAddress(`/api/public/guias/${makeLink(context, GUIDE_LINK, { id }, { days: 365, same: id })}`);
 
-/** As people read it: a guide of a cancelled note no longer asks to be paid. */
+/** The guide for users: if its note was cancelled, it says that it must not be paid. */
 export const shownGuide = (context: Context, guide: GnreJson): GnreJson =>
   isVoid(context, guide) ? { ...guide, notaCancelada: true, linhaDigitavel: "", codigoBarras: "", pdfLink: "" } : guide;
 
@@ -270,7 +270,7 @@ const cancelled = defineEvent({
   permission: "fiscal.gnre.consulta",
 });
 
-/** Whoever pays the guides hears that one of them is not to be paid, or to be claimed back. */
+/** When a note is cancelled, notifies those who pay its guide: it must not be paid, or the money can be claimed back. */
 followNotes((context, { id = "", numero, situacao }) => {
   if (situacao !== "CANCELADA") return;
   const match = { situacao: "SITUACAO_EMITIDA" } as const;
@@ -303,7 +303,7 @@ function demandNotes(context: Context, { nfeIds = [], situacao }: GnreJson): voi
     );
 }
 
-/** Made some days ago, it is paid today at the earliest. */
+/** A guide cannot be paid before today. */
 const payable = (guide: GnreJson): GnreJson =>
   toDayText(guide.dataPagamento) < today() ? { ...guide, dataPagamento: startOf(today()) } : guide;
 
@@ -314,13 +314,13 @@ function start(context: Context, id: string): GnreJson {
   demandNotes(context, stored);
   const guide = payable(completed(stored));
   demandNone(faultsOf(guide));
-  // A mended guide is a new matter for the portal.
+  // A corrected guide needs a new idempotency key.
   const ready: GnreJson = {
     ...guide,
     ambiente: 2,
     envio: (guide.envio ?? 0) + 1,
     identificadorGuia: (!isLapsed && guide.identificadorGuia) || String(Date.now()).slice(-10),
-    // Banks no longer take those of a day that is over.
+    // Remove the bar code of an expired guide, which banks no longer accept.
     ...(isLapsed && { linhaDigitavel: "", codigoBarras: "", nossoNumero: "", pdfLink: "" }),
     situacao: "SITUACAO_PROCESSANDO",
     situacaoProcessamento: `${PROCESSING.code} ${PROCESSING.text}`,
@@ -381,7 +381,7 @@ export const { followUp, settleAll: settleGuides } = dispatch;
 export const issueSampleGuide = (context: Context, id: string): GnreJson =>
   dispatch.issueAtOnce(context, id, judgeGuide);
 
-/** The guide as the portal left it. A rejection is told in the guide, not as a failure. */
+/** Issues the guide at the portal. A rejection is stored in the guide, and not thrown. */
 export async function issueGuide(context: Context, id: string): Promise<GnreJson> {
   const guide = await dispatch.issue(context, id);
   if (guide.situacao === "SITUACAO_DIGITADA")

@@ -1,4 +1,4 @@
-/** Plays the authority that takes bills of lading. What it says is official, but for accents. */
+/** Simulates the authority for bills of lading (CT-e). Its messages are the official ones without accents. */
 import { accessKeyDigit } from "../../../src/core/brazil/accessKey.ts";
 import { isSameOwner, isValidCnpj } from "../../../src/core/format/text.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
@@ -42,10 +42,10 @@ interface Known {
 export const newProtocol = (key: string): string =>
   `1${key.slice(0, 2)}${key.slice(2, 4)}${String(Date.now()).slice(-7)}${String(Math.floor(Math.random() * 1000)).padStart(3, "0")}`;
 
-/** Whose document it is: the access key says so. */
+/** The issuer's CNPJ in an access key. */
 export const issuerIn = (key: string): string => key.slice(6, 20);
 
-/** Issuer, series and number: what may stand there once. */
+/** Issuer, model, series and number in an access key, which must be unique. */
 const numberOf = (key: string) => key.slice(6, 34);
 
 export function rememberLading(store: Store, key: string, at: string): void {
@@ -54,7 +54,7 @@ export function rememberLading(store: Store, key: string, at: string): void {
   store.put(NUMBERS, "", { id: numberOf(key), data: { key } });
 }
 
-/** What holds for every signed document with an access key. */
+/** Checks the signature and access key of a document, and returns the error. */
 export function signatureFault(
   xml: string,
   { part, root, namespace, prefix }: { part: string; root: string; namespace: string; prefix: string },
@@ -70,7 +70,7 @@ export function signatureFault(
   return isSameOwner(factsOf(certificate).ownerDocument, issuer) ? undefined : "213";
 }
 
-/** What the layout asks for. */
+/** Whether the document has all elements that the layout requires. */
 function isWhole(lading: XmlRead): boolean {
   const told = ["ide.CFOP", "ide.natOp", "ide.cMunIni", "ide.cMunFim", "emit.IE", "vPrest.vTPrest"].every((path) =>
     textAt(lading, path),

@@ -1,4 +1,4 @@
-/** What a bill of lading lacks before it may be sent: said in the user's words, before a number is used. */
+/** Checks what a bill of lading lacks before it is sent and gets a number, in words for the user. */
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
@@ -12,7 +12,7 @@ const missingOf = (parts: Record<string, unknown>): string =>
   new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
 const isDocument = (value?: string) => isValidCnpj(onlyCpfCnpj(value)) || isValidCpf(onlyCpfCnpj(value));
 
-/** What the company itself has to have before it issues anything for the road. */
+/** What the company lacks for issuing any transport document. */
 export function companyFaults(issuer: Issuer, hasCertificate: boolean): (string | false)[] {
   const gaps = missingOf({ CEP: issuer.cep, endereço: issuer.endereco, cidade: issuer.cidadeCodigo, UF: issuer.uf });
   return [

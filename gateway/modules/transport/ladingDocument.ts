@@ -1,4 +1,4 @@
-/** A bill of lading as the official layout writes it, element by element in the layout's order. */
+/** Writes a bill of lading as XML in the official layout. */
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import {
@@ -38,7 +38,7 @@ const TEST_NAME = "CT-E EMITIDO EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
 const codeOf = (options: readonly NumberOption[], value: unknown): string =>
   options.find((option) => option.value === normalizaEnum(value, options))!.code!;
 
-/** Whom the taker's role means; "Outros" stands for himself. */
+/** The party who pays for the freight, by his role; "Outros" means somebody else. */
 export function partyOfTaker(cte: CteJson): ParteJson | undefined {
   const role = normalizaEnum(cte.tomador?.servico, optionsTomadorServico);
   return [cte.remetente, cte.expedidor, cte.recebedor, cte.destinatario][role - 1];
@@ -85,7 +85,7 @@ const taker = (cte: CteJson, outsider?: ParteJson): XmlObject => {
     : { toma3: { toma: role } };
 };
 
-/** "1" pays ICMS, "2" is exempt from registration, "9" does not pay it. */
+/** The payer's ICMS status: "1" pays it, "2" is exempt from registration, "9" does not pay it. */
 const takerKind = (cte: CteJson): string => {
   const ie = registrationOf((partyOfTaker(cte) ?? cte.tomador)?.ie);
   return ie === "ISENTO" ? "2" : ie ? "1" : "9";
@@ -109,7 +109,7 @@ const weights = ({ pesoTotal, quantidadeCarga }: CteJson): XmlObject[] => [
   ...(Number(quantidadeCarga) ? [{ cUnid: "03", tpMed: "VOLUMES", qCarga: fixed(quantidadeCarga, 4) }] : []),
 ];
 
-/** Number, series, key and time of issue stand in the record by now. */
+/** The signed XML. The record must have its number, series, key and time of issue. */
 export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsider?: ParteJson): string {
   const { chave = "", documentosReferenciados = [], componentesPrestacao = [] } = cte;
   const keysOf = (isGoods: boolean) =>

@@ -1,4 +1,4 @@
-/** Bills of lading at the authority: issued, corrected and cancelled once. */
+/** Issues, corrects and cancels bills of lading at the authority, each only once. */
 import type { CteJson } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
 import { STATE, stateOf } from "../../../src/modules/transport/shared/ladingCodes.ts";
@@ -26,7 +26,7 @@ export const xmlOf = (
   kind: "sent" | "authorised" | "cancelled" | "received" = "authorised",
 ): string => readXmlFile(store, orgId, kind, chave);
 
-/** Refuses with everything that is missing. */
+/** Refuses with a list of everything that is missing. */
 export function demandNone(faults: readonly string[]): void {
   if (faults.length) throw inconsistent(faults);
 }
@@ -34,7 +34,7 @@ export function demandNone(faults: readonly string[]): void {
 const keysOf = ({ documentosReferenciados = [] }: CteJson, model: string): string[] =>
   documentosReferenciados.flatMap(({ chave = "", modelo }) => (modelo === model ? chave : []));
 
-/** Freight documents that take the place of this one, or add to its price. */
+/** Bills of lading that replace this one, or add to its price. */
 const successorsOf = (context: Context, { id, chave }: CteJson): CteJson[] =>
   chave
     ? ladings(context)
@@ -42,7 +42,7 @@ const successorsOf = (context: Context, { id, chave }: CteJson): CteJson[] =>
         .filter((other) => other.id !== id)
     : [];
 
-/** A freight is replaced once, and nothing is added to one that holds no more. */
+/** Refuses to replace a freight twice, or to add to one that was cancelled or replaced. */
 function demandStanding(context: Context, cte: CteJson, chave: string): void {
   const original = ladings(context).first({ match: { chave } });
   if (!original) return;
@@ -121,7 +121,7 @@ const dispatch = defineDispatch<CteJson, LadingRequest, Verdict>({
 export const { followUp, settleAll: settleLadings } = dispatch;
 const DOWN = "A SEFAZ está fora do ar. O CT-e não foi enviado: tente de novo em alguns minutos.";
 
-/** The record as it then stands; a rejection is refused with its code and text. */
+/** Issues a bill of lading, and returns its record. A rejection is thrown with its code and text. */
 export async function issueLading(context: Context, id: string): Promise<CteJson> {
   const cte = await dispatch.issue(context, id);
   if (cte.situacao === STATE.rejected) {
@@ -134,17 +134,17 @@ export async function issueLading(context: Context, id: string): Promise<CteJson
   return cte;
 }
 
-/** As of a day in the past, for sample data alone. */
+/** Issues sample data with a past date. */
 export function issueSampleLading(context: Context, id: string, at: string): CteJson {
   context.transaction(() => start(context, id, at));
   return dispatch.issueAtOnce(context, id, (request) => judgeLading(context, request));
 }
 
-// --- Afterwards
+// --- After the issue
 
 const CANCEL = "110111";
 const CORRECT = "110110";
-/** More than seven days. */
+/** The authority's code for a cancellation after more than seven days. */
 const TOO_LATE = "220";
 
 type Step = { type: typeof CANCEL; motivo: string } | { type: typeof CORRECT; correcao: string; sequencia: number };
@@ -204,7 +204,7 @@ const steps = defineSteps<CteJson, Step, LadingRequest, Verdict>({
     step.type === CANCEL ? `${CANCEL} ${chave}` : `${CORRECT} ${chave} ${step.sequencia} ${step.correcao}`,
   start(context, cte, step) {
     demandAuthorised(cte, step.type === CANCEL ? "cancelado" : "corrigido");
-    // Without a good certificate it refuses before the authority is asked.
+    // Check the certificate before the authority is called.
     signerOf(context);
     const key = cte.chave!;
     if (step.type === CORRECT) return { kind: "correct", key, text: step.correcao, sequence: step.sequencia };
@@ -240,7 +240,7 @@ export async function cancelLading(context: Context, id: string, reason: string)
   return steps.take(context, id, { type: CANCEL, motivo });
 }
 
-/** The last letter replaces those before it. Asked again with the same text after a lost answer, it is the same letter. */
+/** Sends a correction letter, which replaces the earlier ones. A retry with the same text is the same letter. */
 export async function correctLading(context: Context, id: string, text: string): Promise<CteJson> {
   const cte = ladings(context).get(id);
   demandAuthorised(cte, "corrigido");

@@ -1,4 +1,4 @@
-/** Bills of lading that another system issued for the company, read from their XML. */
+/** Imports bills of lading from the XML of another system. */
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import {
@@ -45,7 +45,7 @@ function partyAt(lading: XmlRead, name: string, address: string): ParteJson {
   };
 }
 
-/** What the authority says of a document, in the file that it hands out with it. */
+/** The authorisation in a document's file: protocol and time. */
 export function authorisationAt(file: XmlRead, path: string): { protocolo: string; at?: string } {
   const protocolo = textAt(file, `${path}.infProt.nProt`);
   return ["100", "150"].includes(textAt(file, `${path}.infProt.cStat`))
@@ -53,7 +53,7 @@ export function authorisationAt(file: XmlRead, path: string): { protocolo: strin
     : { protocolo: "" };
 }
 
-/** The freight as the document tells it: for whom, from where to where, at what price and with which notes. */
+/** The freight in the document: parties, route, price and notes. */
 function freightAt(lading: XmlRead): CteJson {
   const role = textAt(lading, "ide.toma4.toma") || textAt(lading, "ide.toma3.toma");
   const tax = Object.values((at(lading, "imp.ICMS") ?? {}) as Record<string, XmlRead>)[0];
@@ -133,7 +133,7 @@ export function importLading(context: Context, xml: string): CteJson {
     if (known) throw invalid(`O ${labelOf(known)} já está no sistema.`, "xml");
     const cte: CteJson = { chave, protocolo, situacao: STATE.authorised, importado: true, ...freightAt(lading) };
     keepXml(context.store, context.orgId, "received", chave, xml);
-    // The authority has it from the system that issued it.
+    // Tell the simulated authority about the document, which another system has issued.
     rememberLading(context.store, chave, authorisedAt ?? cte.dataEmissao ?? new Date().toISOString());
     return ladings(context).create(cte);
   });

@@ -1,4 +1,4 @@
-/** Bills of lading: what changes in one is worked out and stored here alone. */
+/** Bills of lading: all changes are calculated and stored here. */
 import {
   CteSchema,
   type ComponenteVprestJson,
@@ -39,7 +39,7 @@ export function demandAuthorised(cte: CteJson, verb: string): void {
     throw invalid(`O ${labelOf(cte)} está ${stateLabel(cte)}. Só um CT-e AUTORIZADO pode ser ${verb}.`);
 }
 
-/** What people write into one; its lists have calls of their own, and everything else is the gateway's and the authority's. */
+/** Members that users can edit. Lists have their own calls; all others are set by the gateway or the authority. */
 const typed = [
   "ambiente",
   "serie",
@@ -84,7 +84,7 @@ const TOLL = 3;
 const isToll = ({ tipo }: ComponenteVprestJson): boolean => normalizaTipoComponente(tipo) === TOLL;
 const untaxed = ["40", "41", "51"];
 
-/** A person of the register as a party of a transport. */
+/** Turns a registered person into a party of a transport. */
 export function partyFrom(person: PersonJson): ParteJson {
   const party = partyOf(person);
   return {
@@ -104,7 +104,7 @@ export function partyFrom(person: PersonJson): ParteJson {
   };
 }
 
-/** Somebody who neither sends nor receives pays: the document names his address as well, which the register has. */
+/** The payer if he is neither sender nor receiver, with his address from the register. */
 export function outsiderOf(context: Context, cte: CteJson): ParteJson | undefined {
   const person = partyOfTaker(cte) || !cte.tomador?.id ? undefined : context.records(PersonSchema).find(cte.tomador.id);
   return (
@@ -115,7 +115,7 @@ export function outsiderOf(context: Context, cte: CteJson): ParteJson | undefine
   );
 }
 
-/** Who pays is most often one of the parties; lists and paper name him. */
+/** The payer with his name, which lists and print show; mostly one of the parties. */
 function takerOf(cte: CteJson): TomadorJson {
   const { servico = "TOMADOR_SERVICO_REMETENTE", ...own } = cte.tomador ?? {};
   const party = partyOfTaker(cte);
@@ -124,16 +124,16 @@ function takerOf(cte: CteJson): TomadorJson {
     : { servico, ...own };
 }
 
-/** Price and tax from the components, in whole cents. Companies of the Simples pay no tax of their own here. */
+/** Calculates price and tax from the components. Companies of the Simples pay no ICMS here. */
 export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, before: CteJson = {}): CteJson {
   const components = cte.componentesPrestacao ?? [];
   const valorPrestacao = components.length
     ? sum(components.map(({ valor }) => valor))
     : Number(cte.valorPrestacao ?? 0);
   const tolls = components.filter(isToll);
-  // With its component a toll is gone too.
+  // Whether there was a toll before: if its component was removed, the toll is removed too.
   const hadTolls = before.componentesPrestacao?.some(isToll);
-  // Who typed another amount to be received means it.
+  // Keep an amount to be received that the user has typed himself.
   const isUsual = !Number(cte.valorReceber) || toCents(cte.valorReceber) === toCents(before.valorPrestacao);
   const isTaxed = regime === "NORMAL" && !untaxed.includes(cte.icmsCst ?? "");
   const base = isTaxed ? toCents(valorPrestacao) - percentOf(toCents(valorPrestacao), cte.icmsPRedBc) : 0;
@@ -151,7 +151,7 @@ export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, befor
 export const keepLading = (context: Context, cte: CteJson, { version = false } = {}): CteJson =>
   ladings(context).update(cte.id!, cte, { version });
 
-/** Changes one that may still change, and stores it worked out anew. */
+/** Changes a bill of lading that was not issued yet, and calculates it again. */
 export const changeLading = (
   context: Context,
   id: string | undefined,
@@ -164,7 +164,7 @@ export const changeLading = (
     return keepLading(context, { ...computed(change(stored), issuerOf(context), stored), id: stored.id }, { version });
   });
 
-/** With its name, which lists and paper show; a free one belongs to "Outros" alone. */
+/** The price component with its name; only "Outros" has a free one. */
 export function componentOf(component: ComponenteVprestJson): ComponenteVprestJson {
   if (!normalizaTipoComponente(component.tipo)) throw invalid("Escolha o tipo do componente.", "componente.tipo");
   const nome = componentName(component.tipo, component.nome?.trim());
@@ -172,7 +172,7 @@ export function componentOf(component: ComponenteVprestJson): ComponenteVprestJs
   return { ...component, nome };
 }
 
-/** Keys are kept bare, so that the same document is found whichever way it was typed. */
+/** A referenced document; only the digits of its key are stored, so that it can be found. */
 export function referenceOf(chave = ""): { chave: string; modelo: string } {
   const key = cleanKey(chave);
   if (!key) throw invalid("Informe a chave do documento.", "documento.chave");
@@ -191,7 +191,7 @@ export function makeLading(context: Context, draft: CteJson): CteJson {
     ...componentOf(component),
     id: newId(),
   }));
-  // The carrier's registration stays the same from one transport to the next.
+  // Take the carrier's registration (RNTRC) from the last transport.
   const rntrc =
     draft.rntrc || ladings(context).first({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }] })?.rntrc;
   const cte: CteJson = {

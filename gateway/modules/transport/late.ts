@@ -1,4 +1,4 @@
-/** Tells who sent a document what became of it, when he no longer waited for the answer. */
+/** Notifies the sender of a document of its result if he no longer waits for it. */
 import type { Context } from "../../core/context.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 
@@ -10,17 +10,17 @@ const answered = defineEvent({
   permission: "fiscal.mdfe.consulta fiscal.cte.consulta fiscal.gnre.consulta",
 });
 
-/** The page follows a document for so long; what goes well within that time is told there. */
+/** How long the page waits for a document. Within that time it shows the success itself. */
 const FOLLOWED = 120_000;
 
 interface Outcome {
-  /** Such as "MDF-e 12". */
+  /** The document's name, such as "MDF-e 12". */
   label: string;
-  /** Where it opens. */
+  /** The page that the notification opens. */
   page: string;
-  /** Without it, only a refusal is told. */
+  /** When it was sent. Without it, only a refusal is notified. */
   sentAt?: string;
-  /** Why it was refused; empty when it was not. */
+  /** Why it was refused, or "". */
   refusal: string;
 }
 

@@ -1,4 +1,4 @@
-/** What the layouts of bills of lading and manifests have in common. */
+/** Common parts of the XML layouts of bills of lading and manifests. */
 import { randomInt } from "node:crypto";
 import { makeAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
@@ -10,7 +10,7 @@ import { signatureOf } from "../nfe/shared/signature.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 
 export const PROGRAM = "Orbiva 1.0";
-/** Nothing that this server issues is worth anything. */
+/** The test environment: documents of this server have no legal value. */
 export const ENVIRONMENT = "2";
 
 export const text = fiscalText;
@@ -24,7 +24,7 @@ export const documentOf = (value?: string): XmlObject => {
   return document.length === 14 ? { CNPJ: document } : document.length === 11 ? { CPF: document } : {};
 };
 
-/** Six to fourteen digits. */
+/** The digits of a telephone number, at most the last fourteen. */
 export const phoneOf = (value?: string): string | undefined => /\d{6,14}$/.exec(onlyNumber(value))?.[0];
 export const registrationOf = (ie = ""): string | undefined =>
   /^isent[oa]$/i.test(ie.trim()) ? "ISENTO" : onlyCpfCnpj(ie) || undefined;
@@ -46,7 +46,7 @@ interface Numbered {
   number: number;
   at: string;
   emissionType?: number;
-  /** The key that it had before: one that goes out again keeps its own code. */
+  /** The document's former key, whose random code is kept if it is sent again. */
   before?: string;
 }
 
@@ -65,19 +65,19 @@ export function keyOf(issuer: Issuer, { model, series, number, at, emissionType,
 }
 
 interface Root {
-  /** "CTe" */
+  /** The root element, such as "CTe". */
   name: string;
-  /** The signed element. */
+  /** The element that is signed. */
   part: string;
   namespace: string;
   version: string;
   id: string;
   content: Record<string, Xml>;
-  /** Stands between the element and its signature. */
+  /** An element between the signed one and its signature. */
   supplement?: string;
 }
 
-/** The signed document; the namespace stands once, at the root. */
+/** Signs a document and returns its XML, with the namespace in the root element. */
 export function signedDocument(
   { name, part, namespace, version, id, content, supplement = "" }: Root,
   signer: Signer,
@@ -86,7 +86,7 @@ export function signedDocument(
   return `<${name} xmlns="${namespace}">${element.replace(/ xmlns="[^"]+"/, "")}${supplement}${signatureOf(element, id, signer)}</${name}>`;
 }
 
-/** The element as it was signed, out of a document. */
+/** Cuts the signed element out of a document. */
 export function signedElement(xml: string, part: string, namespace: string): string {
   const found = new RegExp(`<${part}[ >][^]*?</${part}>`).exec(xml)?.[0] ?? "";
   return found.replace(`<${part}`, `<${part} xmlns="${namespace}"`);
@@ -99,7 +99,7 @@ export interface Verdict {
   at: string;
 }
 
-/** "CTe" with the authority's answer, as it is kept and handed on. */
+/** The document with the authority's protocol, which is stored and passed on. */
 export function withProtocol(
   xml: string,
   { name, short, namespace, version }: { name: string; short: string; namespace: string; version: string },
@@ -131,7 +131,7 @@ interface Event {
   detail: XmlObject;
 }
 
-/** The proof of an event: what the company asked, and what the authority said. */
+/** The XML of an event (such as a cancellation) with the authority's answer. */
 export function eventXml(
   { short, namespace, version, key, type, sequence, author, detail }: Event,
   { cstat, text: reason, protocol, at }: Verdict,

@@ -1,4 +1,4 @@
-/** Plays the authority that takes manifests: it knows which are open, and for which vehicle. What it says is official, but for accents. */
+/** Simulates the authority for manifests (MDF-e), which knows the open one of each vehicle. Its messages are the official ones without accents. */
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, type Decision, type Refused } from "../../core/counterparts.ts";
 import type { Store } from "../../core/store.ts";
@@ -31,7 +31,7 @@ export type ManifestRequest =
 
 const KNOWN = "gateway.MdfeAuthority";
 const NUMBERS = "gateway.MdfeAuthorityNumber";
-/** What is on the road, by plate, kind of emitter and state of unloading. */
+/** Open manifests by plate, kind of issuer and destination state. */
 const OPEN = "gateway.MdfeAuthorityOpen";
 const CANCEL_HOURS = 24;
 const HOUR = 3_600_000;
@@ -56,7 +56,7 @@ export function rememberManifest(store: Store, manifest: KnownManifest): void {
   else if (store.get(OPEN, "", manifest.trip)?.data.key === manifest.key) store.remove(OPEN, "", manifest.trip);
 }
 
-/** What the layout asks for. */
+/** Whether the document has all elements that the layout requires. */
 function isWhole(manifest: XmlRead): boolean {
   const places = allAt(manifest, "infDoc.infMunDescarga");
   const told = [
@@ -127,7 +127,7 @@ export const manifestAuthority = defineCounterpart<ManifestRequest, Verdict, Cod
   refusals,
   decide,
   timeoutSeconds: 10,
-  // How a manifest stands changes between two questions.
+  // Answer queries anew, since the manifest's state may have changed.
   decideAgain: (request, before, context) => (request.kind === "query" ? decide(request, context) : before),
 });
 

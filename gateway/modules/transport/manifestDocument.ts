@@ -1,4 +1,4 @@
-/** A manifest as the official layout writes it, element by element in the layout's order. */
+/** Writes a manifest as XML in the official layout. */
 import type {
   MdfeJson,
   PagamentoJson,
@@ -131,7 +131,7 @@ function road(mdfe: MdfeJson, issuer: Issuer): XmlObject {
   };
 }
 
-/** Letters and digits alone, however it is painted on the unit. */
+/** The id of a transport unit with letters and digits only. */
 const unitId = (typed = "") => typed.toUpperCase().replace(/[^A-Z0-9]/g, "");
 const units = (list: readonly UnidadeTransporteJson[] = []): XmlObject[] =>
   list.map((unit) => ({
@@ -160,7 +160,7 @@ function insurance(
   };
 }
 
-/** Every document counts once, wherever it is unloaded. */
+/** The documents in the manifest without duplicates. */
 export function documentsOf({ descarregamentos = [] }: MdfeJson): { nfes: string[]; ctes: string[] } {
   const keys = (member: "nfes" | "ctes") => [
     ...new Set(descarregamentos.flatMap((place) => (place[member] ?? []).map(({ chave = "" }) => chave))),
@@ -171,7 +171,7 @@ export function documentsOf({ descarregamentos = [] }: MdfeJson): { nfes: string
 export const qrCodeOf = (chave: string): string =>
   `https://dfe-portal.svrs.rs.gov.br/mdfe/qrCode?chMDFe=${chave}&tpAmb=${ENVIRONMENT}`;
 
-/** Number, series, key and time of issue stand in the record by now. */
+/** The signed XML. The record must have its number, series, key and time of issue. */
 export function signedManifest(mdfe: MdfeJson, issuer: Issuer, signer: Signer): string {
   const { chave = "", produtoPredominante: product = {}, carregamentos = [], descarregamentos = [] } = mdfe;
   const { nfes, ctes } = documentsOf(mdfe);

@@ -1,4 +1,4 @@
-/** Manifests at the authority: issued, closed and cancelled once. */
+/** Issues, closes and cancels manifests at the authority, each only once. */
 import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -55,7 +55,7 @@ function faultsOf(mdfe: MdfeJson, issuer: Issuer, hasCertificate: boolean): stri
   ].filter((fault): fault is string => Boolean(fault));
 }
 
-/** What left under contingency is on the driver's paper: it keeps its key and its time. */
+/** A manifest issued in contingency keeps the key and time that are on the driver's paper. */
 const printed = ({ chave = "", dataHoraEmissao }: MdfeJson) =>
   chave[34] === CONTINGENCY_EMISSION ? { chave, at: dataHoraEmissao } : undefined;
 
@@ -118,7 +118,7 @@ const dispatch = defineDispatch<MdfeJson, ManifestRequest, Verdict>({
     isLost: (context, mdfe) => Boolean(mdfe.protocolo) && !xmlOf(context, mdfe),
     keep: keepAuthorised,
   },
-  /** A vehicle that leaves under contingency has its paper already: its manifest follows as soon as somebody takes it. */
+  /** A manifest in contingency stays issued without an answer, since the driver has its paper, and is sent again later. */
   withoutAnswer: (context, mdfe, isUnseen) =>
     !isUnseen || mdfe.formaEmissao === CONTINGENCY_EMISSION
       ? mdfe
@@ -139,7 +139,7 @@ export const { followUp, settleAll: settleManifests } = dispatch;
 const DOWN =
   "A SEFAZ está fora do ar, e o MDF-e não foi enviado. Tente de novo em alguns minutos. Se o veículo precisa sair agora, escolha a emissão em contingência e transmita.";
 
-/** The record as it then stands; a rejection is refused with its code and text. */
+/** Issues a manifest, and returns its record. A rejection is thrown with its code and text. */
 export async function issueManifest(context: Context, id: string): Promise<MdfeJson> {
   const mdfe = await dispatch.issue(context, id);
   if (mdfe.situacao === "REJEITADO") {
@@ -150,13 +150,13 @@ export async function issueManifest(context: Context, id: string): Promise<MdfeJ
   return mdfe;
 }
 
-/** As of a day in the past, for sample data alone. */
+/** Issues sample data with a past date. */
 export function issueSampleManifest(context: Context, id: string, at: string): MdfeJson {
   context.transaction(() => start(context, id, at));
   return dispatch.issueAtOnce(context, id, (request) => judgeManifest(context, request));
 }
 
-// --- Afterwards
+// --- After the issue
 
 const CANCEL = "110111";
 const CLOSE = "110112";
@@ -165,7 +165,7 @@ interface Place {
   state: string;
 }
 
-/** Where the trip ended; of a manifest without a record the company's own city. */
+/** The city in which the trip ended; for a manifest without a record, the company's own city. */
 const endOf = (
   context: Context,
   { descarregamentos = [], carregamentos = [] }: MdfeJson = {},
@@ -236,7 +236,7 @@ const steps = defineSteps<MdfeJson, Step, ManifestRequest, Verdict>({
   idempotencyKeyOf: ({ chave }, { type }) => `${type} ${chave}`,
   start(context, mdfe, { type, motivo, voltou }) {
     demandOnTheRoad(mdfe, type);
-    // Without a good certificate it refuses before the authority is asked.
+    // Check the certificate before the authority is called.
     signerOf(context);
     const key = mdfe.chave!;
     return type === CANCEL
@@ -278,7 +278,7 @@ export async function cancelManifest(context: Context, id: string, reason?: stri
   return steps.take(context, id, { type: CANCEL, motivo });
 }
 
-/** The key, where it is one of the company's own manifests; nobody closes those of others. */
+/** The access key, refused if the manifest belongs to another company. */
 export function ownKey(context: Context, chave = ""): string {
   const key = cleanKey(chave);
   if (key.length !== 44 || key.slice(20, 22) !== noteKinds.mdfe.model)
@@ -328,7 +328,7 @@ export async function closeManifest(
   }
 }
 
-/** How the authority sees a manifest: the record with it, or for one without a record its key, protocol and state. */
+/** Asks the authority for a manifest's state. Returns the updated record, or key, protocol and state if there is none. */
 export async function recoverProtocol(context: Context, chave = ""): Promise<MdfeJson> {
   const key = ownKey(context, chave);
   const mdfe = manifests(context).first({ match: { chave: key } });

@@ -1,4 +1,4 @@
-/** Manifests that another system issued for the company, read from their XML. */
+/** Imports manifests from the XML of another system. */
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import type { MdfeJson, ProprietarioJson, UnidadeTransporteJson } from "#schema/mdfe/mdfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -46,11 +46,11 @@ const unitsAt = (document: XmlRead): UnidadeTransporteJson[] =>
     })),
   }));
 
-/** The state of a city by its code's first digits, as the register of cities has them. */
+/** The state of a city, by its IBGE code. */
 const stateOf = (context: Context, code: string): string =>
   code ? (context.records(CidadeSchema, "").first({ match: { codigoIbge: code } })?.uf ?? "") : "";
 
-/** The trip as the document tells it: vehicle, crew, places, goods and insurance. */
+/** The trip in the document: vehicle, drivers, places, goods and insurance. */
 function tripAt(context: Context, manifest: XmlRead): MdfeJson {
   const traction = at(manifest, "infModal.rodo.veicTracao");
   const owner = ownerAt(traction);
@@ -154,7 +154,7 @@ export function importManifest(context: Context, arquivoBase64: string): MdfeJso
       ...tripAt(context, manifest),
     };
     keepXml(context.store, context.orgId, "received", chave, xml);
-    // The authority has it from the system that issued it, and knows better by now how it stands.
+    // Tell the simulated authority about the document, unless it knows it already.
     if (!knownManifest(context.store, chave))
       rememberManifest(context.store, {
         key: chave,

@@ -1,4 +1,4 @@
-/** Manifests: what changes in one is completed and stored here alone. */
+/** Manifests: all changes are completed and stored here. */
 import { CteSchema } from "#schema/cte/cte_pb.js";
 import { MdfeSchema, type MdfeJson, type RejeicaoJson } from "#schema/mdfe/mdfe_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -21,7 +21,7 @@ export function demandOpen(mdfe: MdfeJson): void {
 
 const TON = "02";
 
-/** What the linked documents on file are worth and weigh, and which of them are not there. */
+/** The total value and weight of the linked documents, and which of them are missing here. */
 function totalsOf(
   context: Context,
   mdfe: MdfeJson,
@@ -46,7 +46,7 @@ function totalsOf(
   const value = sum(all.map(({ found }) => found?.value));
   const unidadeMedida = mdfe.codigoUnidade === TON ? "TON" : "KG";
   return {
-    // Many notes don't say what they weigh: then what was typed counts.
+    // Keep the typed weight if the notes have none.
     valorCarga: value || mdfe.valorCarga,
     pesoBrutoTotal: round(mdfe.codigoUnidade === TON ? weight / 1000 : weight, 4) || mdfe.pesoBrutoTotal,
     documentosSemCadastro: all
@@ -57,7 +57,7 @@ function totalsOf(
 
 const numbered = <Row extends { id?: string }>(rows: readonly Row[] = []): Row[] =>
   rows.map((row) => ({ ...row, id: row.id || newId() }));
-/** Bare, so that a document is found whichever way its key was typed. */
+/** Stores only the digits of keys, so that documents can be found. */
 const withKeys = <Row extends { id?: string; chave?: string }>(rows: readonly Row[] = []): Row[] =>
   numbered(rows).map((row) => ({ ...row, chave: cleanKey(row.chave) || row.chave }));
 

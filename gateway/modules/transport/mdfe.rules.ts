@@ -1,4 +1,4 @@
-/** The register of manifests, and what is asked about them. */
+/** The calls for manifests (MDF-e). */
 import { MdfeSchema, type MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import { MdfeService, type EnviaEmailWhatsappRequestJson, type ListMdfeRequestJson } from "#schema/mdfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -35,7 +35,7 @@ import { completed, demandOpen, keepManifest, labelOf, manifests } from "./manif
 
 const { method } = MdfeService;
 
-/** What everybody sees of it; the XML stands in files. */
+/** The manifest with its XML, which is stored in files. */
 const whole = (context: Context, mdfe: MdfeJson): MdfeJson => ({
   ...mdfe,
   xmlAutorizacao: xmlOf(context, mdfe, mdfe.informadoExternamente ? "received" : "authorised"),
@@ -84,12 +84,12 @@ function make(context: Context, draft: MdfeJson = {}): MdfeJson {
   const { id: _, ...own } = keepReadOnly(MdfeSchema, draft as JsonObject, undefined) as MdfeJson;
   return manifests(context).create(completed(context, { ...own, serie: Number(own.serie) || 1, situacao: "DIGITADO" }));
 }
-/** Pages send the whole manifest: what a colleague has added to it since, such as a note of the load, stays. */
+/** Changes a manifest, and keeps what a colleague has added since the page was loaded. */
 const change = (context: Context, id: string, mdfe: MdfeJson, mask?: FieldMaskJson): MdfeJson =>
   context.transaction(() => {
     const stored = manifests(context).get(id);
     demandOpen(stored);
-    // The sums follow from the notes of both people.
+    // Totals are calculated again from the notes, so that changes of two users don't conflict.
     const summed = mdfe.calculaTotalBaseadoNotas ? ["valorCarga", "pesoBrutoTotal"] : [];
     const sent = besideColleagues(context, MdfeSchema, stored, mdfe, mask ?? wholeRecord(MdfeSchema), summed);
     return keepManifest(context, completed(context, { ...changed(MdfeSchema, stored, sent, mask), id }));
@@ -105,7 +105,7 @@ rule(method.update, ({ id, mdfe = {}, updateMask }, context) => ({
 rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const mdfe = manifests(context).find(id);
-    // Done again after a lost answer, it finds nothing left to do.
+    // It was done already, such as by a retry after a lost answer.
     if (!mdfe) return { id };
     demandOpen(mdfe);
     manifests(context).delete(id, hard);
@@ -115,13 +115,13 @@ rule(method.delete, ({ id = "", hard }, context) =>
 
 // --- At the authority
 
-/** What stands in the form goes out; a manifest that was sent already takes no changes, and is asked for instead. */
+/** Stores the form and issues the manifest. If it was sent already, it is not changed, and its result is queried. */
 rule(method.emitir, async ({ mdfe }, context) => {
   if (!mdfe) throw invalid("A chamada não traz o MDF-e.", "mdfe");
   const { id } = mdfe;
   if (!id) context.demand("fiscal.mdfe.cria");
   const stored = id ? manifests(context).get(id) : make(context, mdfe);
-  // An id alone means what is stored.
+  // Without the form's data, the stored manifest is issued.
   if (id && openManifest(stored.situacao) && mdfe.rodoviario) change(context, id, mdfe);
   return { mdfe: whole(context, await issueManifest(context, stored.id!)) };
 });
@@ -136,7 +136,7 @@ rule(method.importaXml, ({ arquivoBase64 = "" }, context) => ({
 
 // --- What earlier trips tell
 
-/** One row a plate, the last trip first. */
+/** Vehicles of earlier manifests, one for each plate, last used first. */
 function vehiclesOf(context: Context) {
   const seen = new Set<string>();
   return manifests(context)
@@ -150,7 +150,7 @@ function vehiclesOf(context: Context) {
 }
 rule(method.listVeiculos, (_request, context) => ({ veiculos: vehiclesOf(context) }));
 
-/** In earlier manifests, else among the vehicles of the registered carriers. */
+/** Finds a vehicle in earlier manifests, else in the registered carriers. */
 rule(method.consultaVeiculo, ({ placa = "" }, context) => {
   const plate = placa.toUpperCase().replace(/[^A-Z0-9]/g, "");
   const known = manifests(context).first({
@@ -188,11 +188,11 @@ rule(method.getDefaultValues, (_request, context) => {
   const last = manifests(context).first({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }] });
   if (!last) return {};
   const { tipoEmitente, modalidade, ufCarregamento, codigoUnidade, tipoTransportador } = last;
-  // Contingency is chosen each time.
+  // Always propose normal emission: contingency has to be chosen each time.
   return { formaEmissao: NORMAL_EMISSION, tipoEmitente, modalidade, ufCarregamento, codigoUnidade, tipoTransportador };
 });
 
-// --- To people
+// --- Printing and sending
 
 rule(method.imprimir, async ({ id = "" }, context) => ({
   response: await reportAnswer(context, {
@@ -269,7 +269,7 @@ rule(method.explainRejection, ({ id = "", aiIntegrationId }, context) => {
   return explain(context, `O ${labelOf(mdfe)}`, { codigo: cstat, mensagem }, aiIntegrationId);
 });
 
-/** The lorry would go on with papers that hold no more. */
+/** Refuses to cancel a note that is on the road in an open manifest. */
 beforeCancellingNote((context, { chave, ...note }) => {
   const manifest = manifests(context).first({
     match: { situacao: ["AUTORIZADO", "PENDENTE"], "descarregamentos[*].nfes[*].chave": chave },

@@ -1,7 +1,7 @@
-/** Parts of the printed forms of this area. */
+/** Common parts of the printed transport documents. */
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
 
-/** Who issued it, what it is, and its code for phones. */
+/** The head of a document: issuer, title and QR code. */
 export const head = (title: string, words: string): Block => ({
   box: true,
   columns: [

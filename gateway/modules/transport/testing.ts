@@ -1,4 +1,4 @@
-/** For tests: companies that carry goods, with what they need to issue documents. */
+/** Test data: carriers with everything they need to issue documents. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { accessKeyDigit } from "../../../src/core/brazil/accessKey.ts";
 import { newConfig } from "../../../src/core/config/model.ts";
@@ -16,7 +16,7 @@ const address = {
   endUf: "MG",
 };
 
-/** "frota" of the regime NORMAL, "loja" of the Simples. */
+/** Makes two companies: "frota" in the regime NORMAL, and "loja" in the Simples. */
 export async function makeCarriers(): Promise<TestCompanies> {
   const companies = await makeWholeCompanies([
     { id: "frota", name: "Frota", cpfCnpj: "12345678000276", ie: "0623079040162", ...address },
@@ -34,7 +34,7 @@ export async function makeCarriers(): Promise<TestCompanies> {
   return companies;
 }
 
-/** A key of a document that somebody issued elsewhere. */
+/** Makes the access key of a document from another issuer. */
 export function keyFor(model: string, number: number, issuer = "11444777000161"): string {
   const body = `312612${issuer}${model}001${String(number).padStart(9, "0")}1${String(10_000_000 + number * 7)}`;
   return body + accessKeyDigit(body);

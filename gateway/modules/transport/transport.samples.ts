@@ -1,4 +1,4 @@
-/** Three months on the road: manifests of own trucks, freights for others, and guides for other states. */
+/** Three months of sample transports: manifests of own trucks, freights for others, and tax guides for other states. */
 import { ConfigUfSchema, type GnreJson } from "#schema/gnre/gnre_pb.js";
 import type { CteJson } from "#schema/cte/cte_pb.js";
 import type { MdfeJson, RodoviarioJson } from "#schema/mdfe/mdfe_pb.js";
@@ -81,7 +81,7 @@ const drivers = [
   ["Wagner Pacheco Dias", "39053344705"],
 ].map(([nome, cpf]) => ({ nome, cpf }));
 
-/** Between Minas Gerais and where the goods go. */
+/** The states on the way from Minas Gerais to the destination. */
 const ways: Record<string, string[]> = {
   SC: ["SP", "PR"],
   RS: ["SP", "PR", "SC"],
@@ -103,7 +103,7 @@ function tripOf(context: Context, notes: NfeJson[], place: number): MdfeJson {
   const { drivers: own, ...rodoviario } = vehicles[place % vehicles.length]!;
   const { cidade, cidadeCodigo, uf } = issuerOf(context);
   const [{ pessoa = {} } = {}] = notes;
-  // Some goods go through a depot in another state.
+  // Some goods are delivered to a depot in another state.
   const depot = depots[place % 5];
   const ufDescarregamento = depot?.uf ?? pessoa.endUf ?? uf;
   return {
@@ -146,7 +146,7 @@ function onTheRoad(context: Context): void {
     .list({ match: { tipo: "nfe", situacao: "AUTORIZADA" }, limit: 60 })
     .filter(({ chave, pessoa }) => chave && pessoa?.endCidadeCod);
   const { uf } = issuerOf(context);
-  // Short trips and long ones in turn.
+  // Alternate short and long trips.
   const [near, far] = [
     sent.filter(({ pessoa }) => pessoa!.endUf === uf),
     sent.filter(({ pessoa }) => pessoa!.endUf !== uf),
@@ -168,7 +168,7 @@ function onTheRoad(context: Context): void {
   for (let place = 0; place < COUNT - 2; place++) {
     const at = ago(88 - place * 3.2);
     const out = issueSampleManifest(context, make(place).id!, at);
-    // The last trips of each vehicle are still going on.
+    // The last trips of the vehicles stay open.
     if (out.situacao !== "AUTORIZADO" || place >= COUNT - 4) continue;
     const isCancelled = place % 11 === 5;
     const { answer } = judgeManifest(context, { kind: "close", key: out.chave!, city: "", state: "" });
@@ -187,12 +187,12 @@ function onTheRoad(context: Context): void {
         : { ...out, situacao: "ENCERRADO", protocoloEncerramento: answer.protocol, dataHoraEncerramento: end },
     );
   }
-  // The same vehicle to the same state, while its last trip is open.
+  // A sample refusal: the vehicle has an open manifest for the same state.
   issueSampleManifest(context, make(COUNT - 3).id!, ago(0));
   make(COUNT - 1);
 }
 
-/** The sender's own note, which only its key tells of. */
+/** The sender's own note, known only by its key. */
 const keyOfSender = (documento: string, uf: string, number: number): string =>
   makeAccessKey({
     ufCode: uf,
@@ -292,7 +292,7 @@ function owedElsewhere(context: Context): void {
     );
   issueSampleGuide(context, guide("PR", 84.5).id!);
   issueSampleGuide(context, guide("RS", 132.9).id!);
-  // Without the note's key, which this state demands.
+  // A sample rejection: this state requires the note's key.
   issueSampleGuide(context, guide("SC", 50).id!);
   guide("PR", 27.35);
 }
@@ -300,7 +300,7 @@ function owedElsewhere(context: Context): void {
 const sample: Sample = (context, size) => {
   if (context.orgId === MAKER || context.orgs.get(context.orgId).ramoAtividade) return;
   const isFull = size === "full";
-  // Whoever is taxed in the usual way lives on freights: there they owe ICMS.
+  // Companies of the normal regime also carry freights for others, and pay ICMS on them.
   if (isFull || issuerOf(context).regime === "NORMAL") forOthers(context, makeDice("fretes"), isFull ? 17 : 8);
   if (!isFull) return;
   onTheRoad(context);

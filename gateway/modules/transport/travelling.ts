@@ -1,4 +1,4 @@
-/** The company's own papers that a load can't travel with: whoever is stopped on the road with them is fined. */
+/** Finds documents that must not be on the road (cancelled, not authorised …), since the driver would be fined. */
 import { CteSchema } from "#schema/cte/cte_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
@@ -8,7 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 
-/** Series and number of an own document; sent again in another month, it has another key. */
+/** Series and number of an own document. They identify it, since its key changes if it is sent again in another month. */
 function numberIn(context: Context, chave: string): { serie: number; numero: number } | undefined {
   const { cpfCnpj, serie, numero } = parseChaveAcesso(chave) ?? {};
   return cpfCnpj === issuerOf(context).cnpj ? { serie: Number(serie), numero: Number(numero) } : undefined;
@@ -21,7 +21,7 @@ interface Standing {
   isRenamed: boolean;
 }
 
-/** `ending`: that of its participles, "a" or "o". */
+/** `ending`: the gender ending of the participle, "a" or "o". */
 function faultOf(
   name: string,
   ending: "a" | "o",
@@ -37,7 +37,7 @@ function faultOf(
   return "";
 }
 
-/** Of the notes with these keys. `place`: what names them, such as "manifesto". */
+/** What is wrong with the notes of these keys. `place` names the document that lists them, such as "manifesto". */
 export const unfitNotes = (context: Context, keys: readonly string[], place: string): string[] =>
   keys.flatMap((chave) => {
     const notes = context.records(NfeSchema);
@@ -55,7 +55,7 @@ export const unfitNotes = (context: Context, keys: readonly string[], place: str
     );
   });
 
-/** Of the bills of lading with these keys. */
+/** What is wrong with the bills of lading of these keys. */
 export const unfitLadings = (
   context: Context,
   keys: readonly string[],

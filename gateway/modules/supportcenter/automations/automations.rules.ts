@@ -48,7 +48,7 @@ rule(method.update, (request, context, generic) => {
     request.automation ?? {},
     request.updateMask,
   );
-  // One that lacks something can still be switched off.
+  // Check only active automations: an incomplete one can still be switched off.
   if (next.active) check(next);
   return generic(request);
 });

@@ -1,4 +1,4 @@
-/** What automations do, one action after the other. Each refuses when it cannot be done; the run notes it and goes on. */
+/** The actions of automations, one after the other. An action that cannot be done throws; the run records that and continues. */
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type {
   AutomationActionJson,
@@ -34,7 +34,7 @@ import { colleague, take } from "../routing.ts";
 import { lastWay, type Answer } from "../sending.ts";
 import { resolveCase, transferCase } from "../steps.ts";
 
-/** On what a rule acts: a conversation, or somebody who looks around on the site. */
+/** What an automation acts on: a conversation, or a visitor of the site. */
 export interface Subject {
   rule: AutomationJson;
   run: AutomationRunJson;
@@ -50,7 +50,7 @@ function caseOf({ item }: Subject): CaseJson {
   return item;
 }
 
-/** In whose name it is said. With nobody responsible, the company speaks. */
+/** The author of an automation's message: a certain operator, the case's operator, or else the company. */
 function voice(
   context: Context,
   { sender, senderOperatorId = "" }: AutomationJson,
@@ -67,7 +67,7 @@ function voice(
   return author ? { author } : { bot: "Resposta automática" };
 }
 
-/** On the way on which the customer wrote last. */
+/** Sends a message on the channel on which the customer wrote last. */
 export function say(context: Context, subject: Subject, content: string, as?: Pick<Answer, "bot">): void {
   const item = caseOf(subject);
   const own = voice(context, subject.rule, item);
@@ -82,39 +82,39 @@ export function say(context: Context, subject: Subject, content: string, as?: Pi
 const absence: (string | undefined)[] = [fieldOf("BUSINESS_HOURS"), fieldOf("OPERATORS_ONLINE")];
 const anyQuestion: (string | undefined)[] = [...absence, fieldOf("CHANNEL"), fieldOf("DAY_OF_WEEK")];
 
-/** Whether the rule only says that nobody is there now, whatever the customer has asked: the channel's own reply does the same. */
+/** Whether the rule only says that nobody is available. The channel's automatic reply does the same. */
 export const saysAbsence = ({ conditions = [] }: AutomationJson): boolean =>
   conditions.every(({ field }) => anyQuestion.includes(field)) &&
   conditions.some(({ field, values }) => absence.includes(field) && values?.includes("false"));
 
 const isForAbsence = ({ rule, run }: Subject): boolean => !run.branch && !run.repetition && saysAbsence(rule);
 
-/** Whether a rule looks at what the customer has written, so that what it says is an answer to that. */
+/** Whether the rule has a condition on the customer's text, so that its message is an answer to it. */
 export const answersWords = ({ conditions = [] }: AutomationJson): boolean =>
   conditions.some(({ field }) => field === fieldOf("AI_INTENT"));
 
-/** Whether a rule speaks to whoever has waited, not to what was just written. */
+/** Whether the rule reminds a customer who has waited, instead of reacting to a new message. */
 export const isReminder = ({ conditions = [], delaySeconds }: AutomationJson): boolean =>
   Boolean(delaySeconds) || conditions.some(({ field }) => field === fieldOf("SECONDS_WAITING"));
 
 const SAID = "Mensagem enviada";
 const UNSAID = "Mensagem não enviada:";
-/** Whether a step's message went out, and nothing tells that it did not arrive. */
+/** Whether a step's message was sent and not reported as undelivered. */
 const isSaid = ({ text, error }: AutomationStepJson) => !error && !text?.startsWith(UNSAID);
-/** What it had to ask was left unsaid, so that no reply to it can come. */
+/** Whether a message of the run was not sent, so that no reply to it can come. */
 export const wasSilent = ({ steps = [] }: AutomationRunJson): boolean =>
   steps.some((step) => isMessage(step) && !isSaid(step));
 
-/** An AI may still be writing the question, or nobody needed it: then what the customer writes is no reply to it. */
+/** Whether the run's question was sent. Before that (an AI may still be writing it), a message of the customer is no reply. */
 export const hasAsked = ({ steps = [], actions = [] }: AutomationRunJson): boolean =>
   !actions.some(isMessage) || steps.some((step) => isMessage(step) && isSaid(step));
 
-/** Why the customer need not hear this: he reads one automatic answer to each of his messages. */
+/** Why the run must not send its message, or "". A customer gets one automatic answer to each of his messages. */
 export function whySilent(context: Context, { rule, run, item }: Subject, isByAi = false): string {
   if (!item || run.branch || run.repetition || isReminder(rule)) return "";
   const isAnswer = !isByAi && answersWords(rule);
   if (item.botActive && !isAnswer) return `${UNSAID} um assistente está atendendo`;
-  // The question for his department, or that nobody is there.
+  // The customer was asked for a department, or told that nobody is available.
   const isNoticed = [item.autoRepliedAt, isByAi ? undefined : item.triageAskedAt].some(
     (time) => time && Date.parse(time) >= Date.parse(item.lastVisitorMessageAt ?? ""),
   );
@@ -123,7 +123,7 @@ export function whySilent(context: Context, { rule, run, item }: Subject, isByAi
     : "";
 }
 
-/** Why nobody needs any more what an AI was asked to write: it takes its time, and the conversation goes on. */
+/** Why the message that an AI was asked to write is no longer needed, or "": the conversation may have gone on meanwhile. */
 export function whyTooLate(
   context: Context,
   { item: before }: Subject,
@@ -142,12 +142,12 @@ const tagsIn = (params: readonly string[]) => [...new Set(params.map((tag) => ta
 
 type Doing = (context: Context, subject: Subject, params: string[]) => string;
 
-/** The actions that are done here and now; webhooks and what an AI writes take their time (`running.ts`). */
+/** Actions that are done at once. Webhooks and AI messages take longer: see `running.ts`. */
 const doings: Partial<Record<ActionName, Doing>> = {
   SEND_MESSAGE(context, subject, [text = ""]) {
     const { item, run } = subject;
     const isAbsence = item !== undefined && isForAbsence(subject);
-    // What it has begun to say, it says to the end.
+    // A run that has sent its first message also sends the others.
     if (!run.steps?.some((step) => step.text === SAID)) {
       if (isAbsence && item?.botActive) return `${UNSAID} um assistente está atendendo`;
       if (isAbsence && item?.autoRepliedAt) return `${UNSAID} o cliente já recebeu uma resposta automática`;
@@ -160,7 +160,7 @@ const doings: Partial<Record<ActionName, Doing>> = {
   },
   OPEN_CHAT(context, { visitor, rule }, [text = ""]) {
     if (!visitor) throw invalid("O visitante já saiu do site.");
-    // The site shows one in a visit, whoever invites.
+    // The site shows one invitation in each visit, whichever rule sends it.
     if (visitor.inviteShownAt) return "Convite não mostrado: ele já recebeu um nesta visita";
     tellVisitor(context, visitor.id!, "invite", { text: text.trim() || CONVITE, automation_id: rule.id });
     visitorsOf(context).update(
@@ -248,7 +248,7 @@ const doings: Partial<Record<ActionName, Doing>> = {
 };
 
 export const isOutside = ({ type }: AutomationActionJson): boolean => !doings[shortAction(type)];
-/** Waits for a message that does not arrive. */
+/** Whether the action is only done if a message is not delivered. */
 export const isForFailure = ({ type, params = [] }: AutomationActionJson): boolean =>
   shortAction(type) === "CREATE_TASK" && params[2] === MESSAGE_FAILED;
 export const isMessage = ({ type }: { type?: string }): boolean =>

@@ -1,6 +1,6 @@
 /**
- * When automations act. What customers write sets them off, never what rules, replies and assistants say, nor what a
- * customer's own system has written: two systems would answer each other for ever.
+ * When automations run. Only messages of customers trigger them, not those of rules, automatic replies, assistants or other systems: two systems
+ * would answer each other for ever.
  */
 import type { AutomationConditionFieldJson, AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
@@ -30,7 +30,7 @@ import { availableCount } from "../presence.ts";
 import { answersWords, hasAsked, isMessage, isReminder, saysAbsence, wasSilent } from "./doing.ts";
 import { automations, begin, runsOf } from "./running.ts";
 
-/** What the moment decides: the hour, who is there, and what was written. The case itself is looked at when the rule acts. */
+/** Conditions that are evaluated when the message arrives: time, available operators and text. Those on the case are evaluated when the rule runs. */
 const ofTheMoment: FieldName[] = ["CHANNEL", "DAY_OF_WEEK", "OPERATORS_ONLINE", "BUSINESS_HOURS", "AI_INTENT"];
 type Moment = Pick<Fatos, "values" | "text">;
 
@@ -77,7 +77,10 @@ export function factsOf(
   };
 }
 
-/** Whether the rule can act on it at all, by what it is limited to. The department is looked at when it acts: it may still be asked for. */
+/**
+ * Whether the rule applies to the case's channel and site. Its department is checked when the rule runs, since the customer may still be asked
+ * for it.
+ */
 export const isWithin = (
   { channelIds = [], channels = [], widgetConfigId }: AutomationJson,
   item: CaseJson,
@@ -105,11 +108,11 @@ const plan = (
   seconds: number,
 ) => setAlarm(context, name, keyOf(given), Date.now() + seconds * 1000, given as unknown as JsonObject);
 
-/** Seconds. */
+/** In seconds: a rule that says the same to everybody runs after those that answer the text. */
 const AFTER_ANSWERS = 0.4;
 const AI_PATIENCE = 20_000;
 
-/** One plan for each rule and case: what comes meanwhile changes nothing about it. */
+/** Schedules a rule for a case. A run that is scheduled already stays as it is. */
 function consider(
   context: Context,
   rule: AutomationJson,
@@ -129,7 +132,7 @@ function consider(
   const early = conditions.filter(({ field }) => ofTheMoment.includes(shortField(field)));
   const holds = esperaDaRegra({ conditions: early, matchAny }, moment) === 0;
   if (matchAny ? early.length === conditions.length && !holds : !holds) return;
-  // Whoever answers what was written speaks before those who say the same to everybody.
+  // Run rules that answer the customer's text before those that say the same to everybody.
   const wait = delaySeconds || (answersWords(rule) ? 0 : AFTER_ANSWERS);
   plan(context, ACT, { ...where, ...moment, repetition: 0 }, wait + place / 1000);
   if (isReminder(rule)) return;
@@ -144,26 +147,26 @@ defineAlarm(ACT, (context, data) => {
   const rule = automations(context).find(given.ruleId);
   const item = casesOf(context).find(given.caseId);
   if (!item) return;
-  // A repetition that does not come about ends the waiting as well.
+  // If a repetition is not sent, stop waiting for the reply as well.
   const leave = () => (given.repetition ? stopWaiting(context, given.caseId, [given.ruleId]) : undefined);
   if (!rule?.active || item.mergedIntoCaseId) return leave();
   const { conditions = [], departmentIds = [] } = rule;
   if (rule.sendWindow && podeUsarJanela(rule) && !isWithinHours(context)) return plan(context, ACT, given, 5 * 60);
-  // The customer gets one thing to read at a time: the question for his department, then that nobody is there.
+  // Send one message at a time: first the question for a department, then the absence message.
   if (item.triageMode && (departmentIds.length || saysAbsence(rule))) return plan(context, ACT, given, 15);
   if (departmentIds.length && !departmentIds.includes(item.departmentId ?? "")) return leave();
-  // Somebody may have come meanwhile.
+  // Look again who is available: an operator may have come meanwhile.
   if (saysAbsence(rule)) given = { ...given, values: { ...given.values, ...presence(context) } };
   const fields = conditions.map(({ field }) => field);
   const wait = esperaDaRegra(rule, factsOf(context, item, given, fields));
   if (wait) return Number.isFinite(wait) ? plan(context, ACT, given, wait) : leave();
-  // Only a rule that asks for it speaks to somebody whose conversation is over.
+  // Write to customers of a finished conversation only if the rule has a condition on its status.
   if (!isOpen(item) && !fields.includes(fieldOf("STATUS"))) return leave();
   const run = runsOf(context).get(begin(context, rule, { item, repetition: given.repetition }));
   goOnLater(context, wasSilent(run) ? { ...rule, waitReplySeconds: 0 } : rule, given);
 });
 
-/** The next repetition, and the end of waiting for a reply. */
+/** Schedules the next repetition, or the end of waiting for a reply. */
 function goOnLater(
   context: Context,
   { retryDelaysSeconds = [], waitReplySeconds = 0 }: AutomationJson,
@@ -180,7 +183,7 @@ function goOnLater(
     });
 }
 
-/** Nobody waits any more: somebody wrote, or the time is over. */
+/** Cancels the repetitions and the waiting for a reply, because somebody wrote or the time is over. */
 function stopWaiting(context: Context, caseId: string, ruleIds: readonly string[]): void {
   for (const ruleId of ruleIds) for (const name of [ACT, REPLY]) clearAlarm(context, name, keyOf({ ruleId, caseId }));
   const { automationFollowUps = [] } = casesOf(context).get(caseId);
@@ -204,12 +207,12 @@ defineAlarm(REPLY, (context, data) => {
   if (isAsked(context, ruleId, caseId)) follow(context, { ruleId, caseId, branch: "silent" });
 });
 
-/** What follows a question: the number of the reply, "else" for another one, "silent" for none. */
+/** The branch that follows a question: the number of the expected reply, "else" for another reply, "silent" for none. */
 interface Branch {
   ruleId: string;
   caseId: string;
   branch: string;
-  /** The customer said more than the expected reply: that is for a person, so the conversation stays open. */
+  /** The customer wrote more than the expected reply: the conversation stays open, so that a person reads it. */
   saysMore?: boolean;
 }
 
@@ -230,7 +233,7 @@ function follow(context: Context, { ruleId, caseId, branch, saysMore }: Branch):
   if (actions?.length) begin(context, rule, { item, actions, branch: isReply ? "reply" : "else" });
 }
 
-/** The replies for which rules have waited. These rules are not set off by them once more. */
+/** Passes the customer's reply to the rules that wait for one, and returns them: the reply must not trigger them again. */
 function takeReply(
   context: Context,
   { id = "", automationFollowUps = [] }: CaseJson,
@@ -261,7 +264,7 @@ function fromCustomer(context: Context, item: CaseJson, message: CaseInteraction
   const rules = automations(context).list({ match: { active: true, event: [...events] } });
   if (!rules.length) return;
   const moment = momentOf(context, message.content, message.channel);
-  // One after the other, as they are listed: the customer hears the first that has something to say.
+  // Run the rules in their listed order: the customer gets the message of the first one that has something to say.
   for (const [place, rule] of rules.sort(comparaRegras).entries())
     if (!awaited.has(rule.id!)) consider(context, rule, item, moment, place, message.channelId);
 }
@@ -274,6 +277,6 @@ followMessages((context, { item, message, isNew }) => {
   }
   const isOwnWord = message.isBot || message.channelMetadata?.automatic === "true";
   const waiting = (item.automationFollowUps ?? []).map(({ ruleId = "" }) => ruleId);
-  // A person goes on with the conversation.
+  // An operator has written: cancel the waiting automations.
   if (!isOwnWord && waiting.length) stopWaiting(context, item.id!, waiting);
 });

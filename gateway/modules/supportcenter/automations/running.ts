@@ -1,6 +1,6 @@
 /**
- * Runs of automations. Each action and the note of it are stored in one step, so that a stop in between neither skips one nor
- * does it twice. What happens outside of this system is noted before it begins: nobody can tell afterwards whether it arrived.
+ * Runs of automations. An action and its record are stored in one transaction, so that a restart neither skips nor repeats it. Calls to the
+ * outside are recorded before they begin, since nobody can tell afterwards whether they arrived.
  */
 import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
 import {
@@ -27,10 +27,10 @@ import { doHere, isForFailure, isMessage, isOutside, say, whySilent, whyTooLate,
 export const automations = (context: Context): Records<typeof AutomationSchema> => context.records(AutomationSchema);
 export const runsOf = (context: Context): Records<typeof AutomationRunSchema> => context.records(AutomationRunSchema);
 
-/** Runs whose next action happens outside. */
+/** Runs whose next action calls a webhook or an AI. */
 const OUTSIDE = "supportcenter.AutomationOutside";
 
-/** How an assistant writes and takes over; its own area says it. Tests play the outside. */
+/** How an AI agent writes a message or takes over; set by `assistance.rules.ts`, and replaced in tests. */
 export const outside: {
   post: typeof publicWeb.post;
   write?: (
@@ -50,7 +50,7 @@ interface Beginning {
   branch?: string;
 }
 
-/** Answers the number of the run. */
+/** Starts a run of an automation, and returns its id. */
 export function begin(
   context: Context,
   rule: AutomationJson,
@@ -143,7 +143,7 @@ function end(context: Context, given: AutomationRunJson): void {
     automations(context).update(stored.id!, { ...stored, lastRunAt: now(), lastOutcome: outcome }, { version: false });
 }
 
-/** Tasks for the case that a message does not arrive, once. */
+/** Creates the tasks that the rule wants if a message is not delivered, once. */
 function makeUpFor(context: Context, run: AutomationRunJson): AutomationRunJson {
   const { steps = [], actions = [] } = run;
   const waiting = actions.filter(isForFailure);
@@ -151,7 +151,7 @@ function makeUpFor(context: Context, run: AutomationRunJson): AutomationRunJson 
   return waiting.reduce((current, action) => attempt(context, current, action), run);
 }
 
-/** The channel told later that a message of a run did not arrive. */
+/** Called when the channel reports later that a message of a run was not delivered. */
 export function messageFailed(context: Context, runId: string): void {
   const run = runsOf(context).find(runId);
   if (!run?.endedAt) return;
@@ -184,9 +184,9 @@ function handOver(
   }
 }
 
-// --- Outside
+// --- Webhooks and AI messages
 
-/** What a webhook gets. The number of the run stands in the header, so that the other side can tell a repeated call. */
+/** The body of a webhook call. The run's id is sent in the header as idempotency key. */
 function letter({ rule, run, item, visitor }: Subject): string {
   const {
     id,
@@ -244,7 +244,7 @@ async function goOutside(store: Store, orgId: string, id: string): Promise<void>
   const run = runsOf(context).get(id);
   const { type, params: [first = ""] = [] } = goesAtOnce(run)[run.steps?.length ?? 0]!;
   const subject = subjectOf(context, run);
-  // What is done with the answer belongs to the step as well.
+  // Changes that follow from the answer, stored in one transaction with the step.
   let finish = () => "";
   try {
     if (shortAction(type) === "WEBHOOK") {
@@ -278,7 +278,7 @@ async function goOutside(store: Store, orgId: string, id: string): Promise<void>
 }
 
 const isPlain = ({ branch, repetition }: AutomationRunJson): boolean => !branch && !repetition;
-/** The customer has written again, and the rule answers that. */
+/** Whether a newer run of the same rule answers the customer's newer message. */
 const isOutrun = (context: Context, run: AutomationRunJson): boolean => {
   const { id, automationId, caseId } = run;
   const since = runsOf(context).list({

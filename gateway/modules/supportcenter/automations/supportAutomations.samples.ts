@@ -1,4 +1,4 @@
-/** Six automations, and what some of them have done lately. */
+/** Six automations with some recent runs. */
 import type { AutomationJson, AutomationRunJson } from "#schema/supportcenter/automation/automation_pb.js";
 import {
   actionOf,

@@ -1,4 +1,4 @@
-/** Automations for those who look around on the company's site. Each invites once in a visit, whatever pages it goes through. */
+/** Automations for visitors of the company's site. Each invites a visitor once in a visit, on whichever page. */
 import type { AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import {
@@ -34,11 +34,11 @@ const isDone = ({ store, orgId }: Context, rule: AutomationJson, visitor: Visito
   const done = store.get(DONE, orgId, keyOf(rule, visitor));
   return Boolean(done) && done!.data.visit === (visitor.sessionStartedAt ?? "");
 };
-/** Who talks with the company already needs no invitation. */
+/** Visitors who already talk with the company get no invitation. */
 const isTalking = (context: Context, { id }: VisitorJson) =>
   Boolean(openCaseOf(context, { visitorId: id, channelOrigin: "CHANNEL_WEB" }));
 
-/** To be called when a visitor opens a page. */
+/** Called when a visitor opens a page: runs the automations for visitors. */
 export function followVisit(context: Context, visitor: VisitorJson): void {
   const rules = automations(context).list({ match: { active: true, event: "AUTOMATION_EVENT_VISITOR_BROWSING" } });
   for (const [place, rule] of rules.sort(comparaRegras).entries()) {

@@ -40,7 +40,7 @@ rule(method.dismissSuspect, ({ caseId }, context) => ({
   case: changeCase(context, getCase(context, caseId).id!, { suspect: false, suspectReason: "" }),
 }));
 
-/** What he dialled before and has no page for any more must not go on ringing beside the new one. */
+/** Ends the user's earlier outgoing calls that still ring: he has left their page. */
 function dropOwnRings(context: Context): void {
   for (const call of callsOf(context))
     if (call.operatorId === context.user.id && call.startedBy === "operator" && !call.isAccepted)
@@ -91,7 +91,7 @@ rule(method.rejectCall, ({ caseId, callId }, context) => {
   return { interaction: interactionOf(context, call) };
 });
 
-/** Only who takes part in a call can end it or speak in it. */
+/** The call, if the user takes part in it: nobody else can end it or send signals. */
 function ownCall(context: Context, caseId?: string, callId?: string): Call {
   const call = findCall(context, caseId, callId);
   if (call.operatorId !== context.user.id) throw forbidden("Esta chamada é de outra pessoa.");
@@ -99,7 +99,7 @@ function ownCall(context: Context, caseId?: string, callId?: string): Call {
 }
 
 rule(method.endCall, ({ caseId, callId = "", reason }, context) => {
-  // The other side may have been quicker.
+  // The other side may have ended the call already.
   if (callsOf(context).some(({ id }) => id === callId)) {
     const call = ownCall(context, caseId, callId);
     endCall(context, call, statusAtEnd(call, reason));
@@ -121,7 +121,7 @@ rule(method.callSignal, ({ caseId, callId, signal = "" }, context) => {
   return {};
 });
 
-/** "alive" and "answering" concern nobody but the gateway. */
+/** Reads a WebRTC signal. "alive" and "answering" are for the gateway only. */
 export function readSignal(signal: string): { type?: string; data?: unknown } {
   try {
     return (JSON.parse(signal) ?? {}) as { type?: string };
@@ -130,7 +130,7 @@ export function readSignal(signal: string): { type?: string; data?: unknown } {
   }
 }
 
-// Over the company's telephone line.
+// The channel with the company's telephone line.
 
 export const phoneChannel = (context: Context) =>
   context
@@ -174,7 +174,7 @@ rule(method.startPhoneCall, async ({ caseId, phone = "", sdp = "" }, context) =>
 rule(method.answerPhoneCall, async ({ caseId, callId, sdp = "" }, context) => {
   const ringing = findCall(context, caseId, callId);
   if (ringing.kind !== "phone") throw invalid("Esta não é uma ligação telefônica.", "callId");
-  // First of all it is his: while the telephone answers, a colleague may say yes too.
+  // Accept the call first, so that no colleague can accept it while the telephone connects.
   const call = acceptAsOperator(context, ringing);
   try {
     return { sdp: await askTelephone("answered", { line: call.line, sdp }), interaction: interactionOf(context, call) };

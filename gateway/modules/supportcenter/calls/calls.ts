@@ -1,6 +1,6 @@
 /**
- * Calls that ring or go on. Each is a line of its conversation, which keeps what became of it; what stands here ends with
- * the call. A side that gives no sign of life any more has left: the other one must not go on listening to silence.
+ * Calls that ring or are in progress. Each has a line in its conversation with the result; the state here ends with the call. A side that sends
+ * no sign of life has left, which ends the call.
  */
 import { randomUUID } from "node:crypto";
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
@@ -35,13 +35,16 @@ import { VISITOR } from "../shared/customerView.ts";
 
 const KIND = "supportcenter.Call";
 export const RING_SECONDS = 45;
-/** A page confirms its call at once, and then every 20 seconds; hidden pages run their timers once a minute. */
+/**
+ * Heartbeat timeouts in milliseconds. A page sends the first one at once, then one every 20 seconds; browsers slow down hidden pages to one a
+ * minute.
+ */
 const FIRST_SIGN = 15_000;
 const NEXT_SIGN = 120_000;
-/** Who has closed his page is missed sooner, after two looks; a short loss of the connection ends nothing. */
+/** How often to check for closed pages. Two checks in a row must fail, so that a short loss of the connection ends no call. */
 const LOOK_EVERY = 12_000;
 
-/** So long a telephone call waits for the microphone of whoever said yes. */
+/** How long a telephone call waits until the operator who accepted it has opened his microphone. */
 const CLAIM = 15_000;
 
 export type Side = "operator" | "visitor";
@@ -52,14 +55,14 @@ export interface Call {
   visitorId: string;
   kind: "audio" | "video" | "phone";
   startedBy: Side;
-  /** Who started or accepted it. */
+  /** The operator who started or accepted the call. */
   operatorId: string;
   isAccepted: boolean;
-  /** For whom it rings. */
+  /** The operators for whom the call rings. */
   rung: string[];
-  /** Who has said yes to a telephone call, and still opens his microphone. */
+  /** The operator who has accepted a telephone call, but whose microphone is not open yet. */
   claimedBy?: string;
-  /** The telephone at the other end. */
+  /** The id of the telephone at the other end. */
   line: string;
 }
 
@@ -84,23 +87,23 @@ export function findCall(context: Context, caseId = "", callId = ""): Call {
 export const interactionOf = (context: Context, { id }: { id: string }): CaseInteractionJson =>
   messagesOf(context).get(id);
 
-/** None: the browsers run on this machine and find each other without help. */
+/** No STUN or TURN servers: the browsers run on this machine and connect directly. */
 export const iceServers: IceServerJson[] = [];
 
 const visitorsChannel = ({ orgId }: Context) => channelAddress("supportcenter-visitors-presence", { org: orgId });
-/** Whether the visitor has a page of the company's sites open; tests say it themselves. */
+/** Whether the visitor has a page of the company's sites open; replaced in tests. */
 export const sites = {
   has: (context: Context, visitorId: string): boolean =>
     guestsOn(visitorsChannel(context)).some(({ user }) => user === visitorId),
 };
 export const isOnSite = (context: Context, visitorId: string): boolean => sites.has(context, visitorId);
 
-/** To the chat on the site, in every page that the visitor has open. */
+/** Sends an event to the site's chat, in every page that the visitor has open. */
 export function tellVisitor(context: Context, visitorId: string, event: string, data: object): void {
   if (visitorId) context.afterwards(() => publishToGuest(visitorsChannel(context), visitorId, event, data));
 }
 
-/** The telephone hears what becomes of its calls. */
+/** Tells the telephone when its call is accepted or ends. */
 export const telephones: { tell: (line: string, event: string, data?: object) => void } = { tell: () => undefined };
 
 export const facts = (
@@ -132,7 +135,7 @@ export function addCallLine(
 interface Beginning {
   kind: Call["kind"];
   startedBy: Side;
-  /** Missing: the contact of the case. */
+  /** Without it, the contact of the case. */
   visitorId?: string;
   operatorId?: string;
   number?: string;
@@ -196,11 +199,11 @@ defineAlarm("call-look", (context, data) => {
 const expectSign = (context: Context, { id }: Call, side: Side, after: number) =>
   setAlarm(context, "call-sign", `${id} ${side}`, Date.now() + after, { id });
 
-/** This side's page is still there. */
+/** Records the heartbeat of one side's page. */
 export const confirmCall = (context: Context, call: Call, side: Side): void =>
   expectSign(context, call, side, NEXT_SIGN);
 
-/** For whom an incoming call rings: whoever has the conversation, else all who are free. */
+/** The operators for whom an incoming call rings: the one who has the conversation, else all available ones. */
 function ringFor(context: Context, item: CaseJson): string[] {
   const busy = new Set(
     callsOf(context)
@@ -216,7 +219,7 @@ function ringFor(context: Context, item: CaseJson): string[] {
     : [];
 }
 
-/** A call of the customer. With nobody there it is missed at once. */
+/** Receives a customer's call. It is missed at once if nobody is available. */
 export function receiveCall(
   context: Context,
   item: CaseJson,
@@ -246,7 +249,7 @@ function tellRing(context: Context, call: Call, userIds = call.rung): void {
   for (const userId of userIds) tellOperator(context, userId, "call_ring", ring);
 }
 
-/** A console hears one call at a time: once that is over, the next one that waits for him. */
+/** Rings the next waiting call at consoles that are free again: a console rings for one call at a time. */
 function ringNext(context: Context, userIds: readonly string[]): void {
   const waiting = callsOf(context).filter(
     ({ isAccepted, claimedBy, startedBy }) => !isAccepted && !claimedBy && startedBy === "visitor",
@@ -257,7 +260,7 @@ function ringNext(context: Context, userIds: readonly string[]): void {
   }
 }
 
-/** The others fall silent, and hear who it was. */
+/** Stops the ring at the other consoles, and tells them who accepted the call. */
 function tellTaken(context: Context, call: Call): void {
   const { id = "", name = "" } = context.user;
   for (const userId of call.rung)
@@ -285,7 +288,7 @@ function refuseTaken(context: Context, { isAccepted, operatorId, claimedBy }: Ca
   );
 }
 
-/** An operator has said yes. Until his microphone is open, the call still rings at the other end, but for no colleague. */
+/** An operator has accepted the call. Until his microphone is open it rings on for the customer, but not for colleagues. */
 export function claimCall(context: Context, call: Call): void {
   const { id = "" } = context.user;
   if (call.isAccepted && call.operatorId === id) return;
@@ -299,7 +302,7 @@ export function claimCall(context: Context, call: Call): void {
   });
 }
 
-/** The operator could not take the call after all: it rings anew, for him too, since a microphone may only have been unplugged. */
+/** Rings again for everybody because the operator could not take the call, such as without a microphone. He may plug it in. */
 export function ringAnew(context: Context, call: Call): void {
   if (call.isAccepted || !call.claimedBy) return;
   context.transaction(() => {
@@ -311,7 +314,7 @@ export function ringAnew(context: Context, call: Call): void {
   });
 }
 
-/** One operator declines; the call goes on ringing for the others. */
+/** An operator declines the call; it rings on for the others. */
 export function declineCall(context: Context, call: Call): void {
   const { id = "" } = context.user;
   if (call.isAccepted || !call.rung.includes(id)) return;
@@ -327,7 +330,7 @@ defineAlarm("call-claim", (context, { id }) => {
   if (call) ringAnew(context, call);
 });
 
-/** Whoever says yes first has the call, and takes part in its conversation. */
+/** The first operator who accepts has the call, and joins its conversation. */
 export function acceptAsOperator(context: Context, call: Call): Call {
   return context.transaction(() => {
     const { id = "", name = "" } = context.user;
@@ -357,7 +360,7 @@ function changeFacts(context: Context, { id, caseId }: Call, changes: Record<str
   return changeMessage(context, message, { channelMetadata: { ...message.channelMetadata, ...changes } });
 }
 
-/** Ends on both sides, whatever state it is in. A second end changes nothing. */
+/** Ends the call on both sides, in whatever state it is. Ending it twice changes nothing. */
 export function endCall(context: Context, call: Call, status: CallStatus): void {
   if (!callById(context, call.id)) return;
   context.transaction(() => {
@@ -384,7 +387,7 @@ export function endCall(context: Context, call: Call, status: CallStatus): void 
 
 const names = { audio: "Chamada de áudio", video: "Chamada de vídeo", phone: "Ligação" };
 
-/** Who was spoken with has his answer. */
+/** Records a finished call as an answer to the customer. */
 function noteTalk(context: Context, call: Call, seconds: number): void {
   const item = findCase(context, call.caseId);
   if (!item) return;
@@ -404,14 +407,14 @@ function noteTalk(context: Context, call: Call, seconds: number): void {
   });
 }
 
-/** Whoever called and reached nobody waits for an answer. */
+/** Records a missed call as a message that waits for an answer. */
 function noteMissed(context: Context, call: Call): void {
   const item = findCase(context, call.caseId);
   if (!item) return;
   const at = now();
   const preview = `${names[call.kind]} não atendida`;
   const missed = changeCase(context, item.id!, {
-    // A colleague may have closed it while it rang.
+    // Reopen the case if it was closed while the call rang.
     ...(!isOpen(item) && {
       status: item.operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING",
       resolvedAt: undefined,

@@ -49,7 +49,7 @@ played("list", (_, context) => ({
 
 played("answer", ({ line = "", sdp = "" }) => ({ taken: takeAnswer(String(line), String(sdp)) }));
 
-/** The call on a line, in whichever company it is. */
+/** Finds the call of a telephone line in any company. */
 function onLine(context: Context, line: Json | undefined) {
   for (const own of companies(context)) {
     const call = callOnLine(own, String(line));

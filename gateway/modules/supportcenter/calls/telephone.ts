@@ -1,11 +1,11 @@
-/** The telephone outside: the page "/telefone" takes calls of the company, and makes some. */
+/** The simulated telephone network: the page "/telefone" receives calls of the company, and makes some. */
 import { randomUUID } from "node:crypto";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { presence, publish } from "../../../core/realtime.ts";
 import { telephones } from "./calls.ts";
 
-/** What the page shows to the gateway; a new one with each start. */
+/** A secret with which the page "/telefone" identifies itself, new after each start. */
 export const PASS = randomUUID();
 export const TELEPHONE_PATH = "/telefone";
 export const telephoneAddress = channelAddress("played-telephone", { pass: PASS });
@@ -15,13 +15,13 @@ const waiting = new Map<string, (sdp: string) => void>();
 
 telephones.tell = (line, event, data = {}) => publish(telephoneAddress, event, { line, ...data });
 
-/** Whether somebody has the page open; tests play it themselves. */
+/** Whether the page "/telefone" is open; replaced in tests. */
 export const telephone = {
   isOpen: (): boolean => presence(telephoneAddress).length > 0,
   send: (event: string, data: object): void => publish(telephoneAddress, event, data),
 };
 
-/** Hands over the browser's offer; the telephone's own answer connects the two. */
+/** Sends the browser's WebRTC offer to the telephone, and waits for its answer. */
 export function askTelephone(
   event: "dial" | "answered",
   data: { line: string; sdp: string; number?: string; company?: string },
@@ -46,7 +46,7 @@ export function askTelephone(
   });
 }
 
-/** The first answer counts: the page may be open twice. */
+/** Takes the telephone's answer. Only the first one counts, since the page may be open twice. */
 export function takeAnswer(line: string, sdp: string): boolean {
   const take = waiting.get(line);
   take?.(sdp);

@@ -1,4 +1,4 @@
-/** A telephone outside the company, drawn by the gateway itself. It is the other end of a real audio connection. */
+/** The page "/telefone": a telephone outside the company, connected by real WebRTC audio. */
 import { demoPage } from "../../../core/pages.ts";
 import { PASS, telephoneAddress } from "./telephone.ts";
 
@@ -58,7 +58,7 @@ const script = `
     call?.peer?.close(); call?.microphone?.getTracks().forEach((track) => track.stop()); call = undefined;
     show("idle", text || "Pronto para ligações");
   }
-  /** What is said here goes along once the call is taken. */
+  /** Plays the text as the caller's voice once the call is accepted. */
   async function speak(own) {
     try { own.microphone = await navigator.mediaDevices.getUserMedia({ audio: true }); } catch { $("fault").textContent = "Sem microfone: você só ouve."; return; }
     if (call !== own) return own.microphone.getTracks().forEach((track) => track.stop());
@@ -122,7 +122,7 @@ const script = `
         if (told) Promise.resolve(take[told.event]?.(told.data)).catch((error) => { $("fault").textContent = "A ligação não se conectou: " + error.message; });
       }
     };
-    // After a restart of the system the page needs its new pass.
+    // Reload after a restart of the server, which makes a new secret.
     socket.onclose = () => { show("idle", "Sem linha: conectando de novo…"); setTimeout(async () => { (await fetch("/api/health").catch(() => ({}))).ok ? location.reload() : listen(); }, 2000); };
   }
   ask("list").then(({ companies, people }) => {

@@ -76,7 +76,7 @@ rule(method.testConnection, async ({ config = {} }, context) => {
   } catch (error) {
     return { ok: false, message: failureText(error) };
   }
-  // What waits belongs to the CRM that is in use, and not to one that is only being looked at.
+  // Send the waiting actions only if the tested CRM is the one in use.
   const stored = storedConfig(context);
   const isInUse =
     stored.provider === config.provider &&
@@ -133,7 +133,7 @@ rule(method.createContact, async ({ caseId, name = "", email = "", phone = "" },
 const line = ({ createdAt, authorName, content, isInternal, attachments = [] }: CaseInteractionJson) =>
   `[${formatDatetime(createdAt, "DD/MM HH:mm")}] ${authorName ?? ""}${isInternal ? " (nota interna)" : ""}: ${[content, ...attachments.map(({ name }) => `[${name}]`)].filter(Boolean).join(" ")}`;
 
-/** Calls and lines of the system are no part of what was said. */
+/** The text of the conversation without calls and system lines. */
 function transcript(context: Context, { id }: CaseJson): string {
   const { includeInternalNotes } = storedConfig(context);
   const messages = messagesOf(context).list({ match: { caseId: id }, orderBy: [{ fieldName: "id" }], limit: 2000 });
@@ -146,7 +146,7 @@ function transcript(context: Context, { id }: CaseJson): string {
 
 const caseText = (item: CaseJson) => `Atendimento ${numberText(item)}`;
 
-/** The CRM's user for whoever does it here: as the settings say, else the CRM finds him by his e-mail. */
+/** The current user's id in the CRM: by the settings, else the CRM finds him by his e-mail. */
 const ownUser = (context: Context): string =>
   storedConfig(context).operatorUsers?.find(({ userId }) => userId === context.user.id)?.crmUserId ||
   (context.user.email ?? "");
@@ -226,7 +226,7 @@ rule(
   },
 );
 
-/** The last link that was sent to the customer, and the last price that was named. */
+/** Suggests a deal by the last link that was sent to the customer, and the last price that was mentioned. */
 rule(method.suggestDeal, ({ caseId }, context) => {
   const item = getCase(context, caseId);
   const messages = messagesOf(context)

@@ -1,6 +1,6 @@
 /**
- * What goes over to the outside CRM. Each action has a number of its own under which the CRM knows it, so that one whose answer was
- * lost is not done twice. When the CRM cannot be reached, actions wait in their order, and those that follow wait behind them.
+ * Sends actions to an external CRM. Each has an idempotency key, so that a retry after a lost answer does not repeat it. While the CRM cannot be
+ * reached, actions wait in a queue in their order.
  */
 import { createHmac } from "node:crypto";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
@@ -27,10 +27,10 @@ const REFUSED = "supportcenter.CrmRefused";
 const QUEUE = "supportcenter.CrmAction";
 
 export const WEBHOOK = "webhook";
-/** Tests play the address. */
+/** How webhooks are called; replaced in tests. */
 export const web = { post: publicWeb.post };
 
-// Settings.
+// --- Settings
 
 export const storedConfig = ({ store, orgId }: Context): CrmConfigJson => {
   const { sealed, ...config } = store.get(CONFIG, orgId, "config")?.data ?? {};
@@ -47,7 +47,7 @@ export function keepConfig(
 ): CrmConfigJson {
   const { store, orgId } = context;
   const before = store.get(CONFIG, orgId, "config")?.data;
-  // A secret belongs to its address: another one must not learn it.
+  // Keep the secret only if the address stays the same: another one must not learn it.
   const isSameAddress = (before?.webhookUrl ?? "") === (config.webhookUrl ?? "");
   const sealed = webhookSecret ? seal(store, "crm", webhookSecret) : isSameAddress ? before?.sealed : undefined;
   store.put(CONFIG, orgId, { id: "config", data: { ...config, ...(sealed && { sealed }) } as unknown as JsonObject });
@@ -58,7 +58,7 @@ export const nameOf = (provider = ""): string => (provider === WEBHOOK ? "CRM po
 export const workingConnections = (context: Context, provider: string) =>
   connectionsOf(context, provider).filter(isOperational);
 
-/** Whether the company hands over at all now. */
+/** Whether the company has a working CRM connection. */
 export const isLinked = (
   context: Context,
   { provider = "", integrationId = "", webhookUrl = "" }: CrmConfigJson,
@@ -67,10 +67,10 @@ export const isLinked = (
     ? Boolean(webhookUrl)
     : Boolean(provider) && workingConnections(context, provider).some(({ id }) => id === integrationId);
 
-/** What a CRM has given an id, no other one knows; or it has somebody else under it. */
+/** The CRM account to which ids belong: in another one, the same id may mean somebody else. */
 const accountOf = ({ provider = "", integrationId = "" }: CrmConfigJson): string => `${provider} ${integrationId}`;
 
-// Whom a case is about, there.
+// --- Contacts in the CRM
 
 export function linkOf(context: Context, { id = "", visitorId = "" }: CaseJson): CrmContactJson | undefined {
   const { store, orgId } = context;
@@ -80,11 +80,11 @@ export function linkOf(context: Context, { id = "", visitorId = "" }: CaseJson):
     .find((link) => link && (link.account ?? account) === account)?.contact as CrmContactJson | undefined;
 }
 
-/** Who was found by what is known of him, and is somebody else. */
+/** Contacts of the CRM that a user has rejected as not being this customer. */
 const refusedFor = ({ store, orgId }: Context, { id = "", visitorId = "" }: CaseJson): string[] =>
   [id, visitorId].flatMap((key) => (key && (store.get(REFUSED, orgId, key)?.data.ids as string[] | undefined)) || []);
 
-/** The one who is linked is not meant: he is not linked again by himself. */
+/** Unlinks the contact, and remembers not to link him again automatically. */
 export function refuseLink(context: Context, item: CaseJson): void {
   const { store, orgId } = context;
   const contact = linkOf(context, item);
@@ -111,7 +111,7 @@ export interface Action {
   kind: Kind;
   data: Record<string, string>;
   at: number;
-  /** The CRM for which it was typed. */
+  /** The CRM account for which the action was made. */
   account?: string;
 }
 
@@ -121,14 +121,14 @@ const queueOf = ({ store, orgId }: Context): Action[] =>
     .map(({ data }) => data as unknown as Action)
     .sort((a, b) => a.at - b.at || a.id.localeCompare(b.id));
 
-/** What waited for another CRM goes to the one of now, without the deals, stages and people of the former. */
+/** Adapts a queued action to a new CRM account: ids of deals, stages and users of the former one are removed. */
 function readdressed(action: Action, account: string): Action {
   if ((action.account ?? account) === account) return action;
   const { dealId: _1, stageId: _2, pipelineId: _3, owner = "", ...data } = action.data;
   return { ...action, data: { ...data, ...(owner.includes("@") && { owner }) } };
 }
 
-// What is done there.
+// --- Calls
 
 async function callWebhook(
   context: Context,
@@ -140,7 +140,7 @@ async function callWebhook(
   const signature: Record<string, string> = secret
     ? { "x-signature": `sha256=${createHmac("sha256", secret).update(body).digest("hex")}` }
     : {};
-  // Under the same number it is the same action: the other side can tell a repeated one.
+  // The id of the action is sent as idempotency key, so that a retry does not repeat it.
   const answer = await web
     .post(webhookUrl, { "content-type": "application/json", "idempotency-key": id, ...signature }, body)
     .catch(() => {
@@ -164,7 +164,7 @@ async function tell(context: Context, id: string, asked: Asked) {
   return answer!;
 }
 
-/** Reads there. */
+/** Queries the CRM without changing anything. */
 export async function ask(context: Context, what: "find" | "catalog", data: Record<string, string> = {}) {
   const { answer, refused } = await outsideCrm.ask(context, READ, { what, data });
   if (refused) throw invalid(refused.text);
@@ -198,7 +198,7 @@ const contactData = (context: Context, item: CaseJson, typed: Record<string, str
   };
 };
 
-/** One action, with what hangs on it. Outside of transactions, since it waits for the CRM. */
+/** Does one action and stores its results. Call it outside of transactions, since it waits for the CRM. */
 async function perform(context: Context, action: Action): Promise<string> {
   const { id, caseId, kind, data } = action;
   const config = storedConfig(context);
@@ -231,7 +231,7 @@ async function perform(context: Context, action: Action): Promise<string> {
 
 const draining = whileRunning(new Map<string, Promise<number>>());
 
-/** Sends what waits, in its order, until the CRM is silent again. Answers how many went out. */
+/** Sends the queued actions in their order until the CRM stops answering. Returns how many were sent. */
 export function drain(context: Context): Promise<number> {
   const known = draining.get(context.orgId);
   if (known) return known;
@@ -239,7 +239,7 @@ export function drain(context: Context): Promise<number> {
     let sent = 0;
     for (const action of queueOf(context)) {
       const config = storedConfig(context);
-      // Where the company hands nothing over any more, nothing leaves.
+      // Stop if the company has disconnected its CRM.
       if (!isLinked(context, config)) break;
       try {
         await perform(context, readdressed(action, accountOf(config)));
@@ -248,7 +248,7 @@ export function drain(context: Context): Promise<number> {
         if (error instanceof NoAnswer) break;
         if (!(error instanceof Refusal)) console.error(error);
         const item = casesOf(context).find(action.caseId);
-        // Nobody stands at the screen any more: the conversation tells it.
+        // Tell a refusal in the conversation: the user no longer waits for the answer.
         if (item)
           addLine(context, item, `O CRM não aceitou o registro que estava na fila: ${(error as Error).message}`);
       }
@@ -270,7 +270,7 @@ everyMinute(async (store) => {
 const waitingFor = (context: Context, caseId: string) =>
   queueOf(context).filter((action) => action.caseId === caseId).length;
 
-/** Done at once, or behind what already waits for the CRM. A call that is repeated is the same action. */
+/** Does an action at once, or queues it behind those that already wait. A repeated call is the same action. */
 export async function submit(
   context: Context,
   item: CaseJson,
@@ -302,7 +302,7 @@ export async function submit(
   return { id: "", queued: true };
 }
 
-// What the console knows of it.
+// --- What the console shows of the CRM
 
 const identify: Record<string, (item: CaseJson) => Record<string, string>> = {
   email: ({ visitorEmail = "", visitorEmailVerified }) => ({ email: visitorEmailVerified ? visitorEmail : "" }),
@@ -314,7 +314,7 @@ const dealsIn = (
   deals: { id: string; title: string; amount: string; pipelineId: string; stageId: string }[] = [],
 ): CrmDealJson[] => deals.map((deal) => ({ ...deal, amount: Number(deal.amount) || 0 }));
 
-/** By what is known of him. Whoever is found for certain is linked; others may be meant. */
+/** Looks for the customer in the CRM by e-mail, telephone or name. A certain match is linked; others are returned as candidates. */
 async function findThere(
   context: Context,
   item: CaseJson,
@@ -327,7 +327,7 @@ async function findThere(
     const { found: all = [], deals } = await ask(context, "find", data);
     const found = all.filter(({ id = "" }) => !refused.includes(id));
     if (!found.length) continue;
-    // Two people may have one name.
+    // Don't link by name alone: two people may have the same one.
     if (found.length > 1 || !autoLink || way === "name" || refused.length) return { candidates: found.slice(0, 10) };
     context.transaction(() => keepLink(context, item, found[0]));
     return { contact: found[0], deals: dealsIn(deals) };
@@ -373,7 +373,7 @@ export async function contextOf(context: Context, item: CaseJson): Promise<CrmCo
     return { ...common, state: "none" };
   } catch (error) {
     if (!(error instanceof NoAnswer)) throw error;
-    // Who he is there cannot be asked now; what is recorded waits.
+    // The CRM does not answer: show the known link; new actions are queued.
     return { ...common, state: known ? "linked" : "offline", contact: known };
   }
 }

@@ -1,4 +1,4 @@
-/** What a link in a conversation offers: its name and, where it is one of our own, its price. */
+/** What a link in a conversation offers: its name, and its price if it is one of our own pages. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -13,7 +13,7 @@ export interface Offer {
   amount: number;
 }
 
-/** Whoever may not open the document learns what it is, and no more. */
+/** The order or quote behind a link; users who may not read it only see what kind of document it is. */
 const documentOffer = (context: Context, order?: PedidoJson): Offer | undefined =>
   order && {
     title: documentLabel(order),
@@ -25,13 +25,13 @@ function behindToken(context: Context, token: string): Offer | undefined {
     const { context: owner, data } = openDocument(context.store, token);
     return owner.orgId === context.orgId ? documentOffer(context, orders(context).find(data.id)) : undefined;
   } catch (failure) {
-    // The offer's days are over.
+    // The link has expired.
     if (failure instanceof Refusal) return undefined;
     throw failure;
   }
 }
 
-/** The record behind a link of this company; nothing where it is somebody else's. */
+/** The record behind a link of this company; undefined for links of others. */
 function ownOffer(context: Context, link: string): Offer | undefined {
   const path = URL.parse(link)?.pathname ?? "";
   const [, token] = /^\/documento\/([^/]+)/.exec(path) ?? [];
@@ -51,7 +51,7 @@ function ownOffer(context: Context, link: string): Offer | undefined {
     : undefined;
 }
 
-/** Ids and keys opened something to whoever knows them: they are no words. */
+/** Whether a part of the path is a word, and not an id or a secret key. */
 const isWord = (part: string): boolean =>
   /^(\d{1,4}|\d+(kg|g|ml|l|cm|mm|m|un)|\p{Lu}?\p{Ll}+|\p{Lu}+)$/u.test(part) && part.length <= 24;
 
@@ -61,7 +61,7 @@ function wordsIn(link: string): string {
   try {
     text = decodeURIComponent(last);
   } catch {
-    // As it stands, then.
+    // Keep text that is not valid percent-encoding.
   }
   const parts = text
     .replace(/\.\w{1,5}$/, "")

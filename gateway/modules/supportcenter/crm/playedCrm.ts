@@ -1,4 +1,4 @@
-/** The CRM in which a company keeps its customers, outside of this system. Played here; the page "/crm-externo" shows what it has got. */
+/** Simulates the external CRM. The page "/crm-externo" shows what it has received. */
 import type {
   CrmCapabilitiesJson,
   CrmContactJson,
@@ -44,7 +44,7 @@ const contactFrom = ({ id, data }: PlayedRecord): CrmContactJson => ({
 });
 
 export interface Asked {
-  /** "find" and "catalog" only read. */
+  /** "find" and "catalog" are queries, and change nothing. */
   what: Kind | "find" | "catalog";
   data: Record<string, string>;
 }
@@ -57,7 +57,7 @@ interface Answered {
 }
 
 const all: CrmCapabilitiesJson = { deals: true, tasks: true, pipelines: true };
-/** What the providers can take; the others take everything. */
+/** What each provider supports; providers that are not listed support everything. */
 const limited: Record<string, CrmCapabilitiesJson> = { rdstation: {}, apollo: {}, webhook: { tasks: true } };
 export const capabilitiesOf = (provider = ""): CrmCapabilitiesJson => ({
   deals: false,
@@ -97,7 +97,7 @@ function find(
   );
 }
 
-/** The matter of all questions: each is answered anew. */
+/** The common key of all queries, which are answered anew each time. */
 export const READ = "leitura";
 
 function decide({ what, data }: Asked, context: Context): Answered | { refused: "400" | "404" } {
@@ -131,7 +131,7 @@ function decide({ what, data }: Asked, context: Context): Answered | { refused: 
     if (!data.name && !data.email && !data.phone) return { refused: "400" };
     const { id: _, isOther, ...given } = data;
     const { name: _2, ...addresses } = given;
-    // Two people may share a telephone: then he is told that this is another one.
+    // `isOther` creates a new contact although the telephone is known: two people may share one.
     const [known] = isOther ? [] : find(context, addresses);
     return { id: (known ?? keepPlayed(context, "contact", given)).id };
   }
@@ -179,7 +179,7 @@ const card = ({
     .join("")}</dl></article>`;
 
 definePage("/crm-externo", (store, { headers }) => {
-  // Names and conversations of customers stand here in the clear.
+  // Show customers' data only on this machine.
   const isHere = !(headers.forwarded || headers["x-forwarded-for"] || headers.via);
   const companies = isHere ? (store.live(OrgSchema.typeName, "") as OrgJson[]) : [];
   const parts = companies.flatMap(({ id = "", name = "" }) => {

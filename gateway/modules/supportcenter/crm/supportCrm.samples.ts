@@ -1,4 +1,4 @@
-/** The sample company keeps half of its customers in an outside CRM, too. */
+/** Half of the sample company's customers are also in an external CRM. */
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { Sample } from "../../../core/samples/samples.ts";
 import { complete } from "../../integrations/shared/connections.ts";

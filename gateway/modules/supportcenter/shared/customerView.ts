@@ -1,4 +1,4 @@
-/** What a customer may see of his conversations with the company: no notes, nothing of the assistant's workings. */
+/** What a customer may see of his conversations: no notes, and nothing internal of the assistants. */
 import {
   CaseInteractionSchema,
   CaseSchema,
@@ -13,22 +13,22 @@ import { signedAddress } from "../../files/shared/contents.ts";
 import { conversationsOf, findCase, isOpen, partsOf } from "../cases.ts";
 import { currentVisitorId } from "./merged.ts";
 
-/** A person of the registry, or a visitor who has proved who he is. */
+/** A registered person, or a visitor who is identified. */
 export type Customer = { personId: string } | { visitorId: string };
 
-/** The fact of a message that names its contact as he was then: he may go into another one, and come back. */
+/** Metadata key of a message: its contact at that time, who may be merged into another one later. */
 export const VISITOR = "visitor_id";
-/** The fact of a message that names the address from which it came, or to which it went. */
+/** Metadata key of a message: the address from which it came or to which it was sent. */
 export const ADDRESS = "address";
 
 const matchOf = (customer: Customer): CaseJson => {
   const [[name, id]] = Object.entries(customer) as [string, string][];
-  // An empty id would match everybody who has none.
+  // An empty id would match all records without one.
   if (!id) throw notFound("Não encontramos as suas conversas.");
   return { [name]: id };
 };
 
-/** Who wrote the message, or got it: cases of several contacts may have become one. */
+/** The contact who wrote or received the message, since merged cases may have several. */
 export function contactOf(
   context: Context,
   { caseId, mergedFromCaseId, channelMetadata }: CaseInteractionJson,
@@ -38,14 +38,14 @@ export function contactOf(
   return currentVisitorId(context, id);
 }
 
-/** What was said with others in a case that was joined is not for him. */
+/** Tells whether a message was exchanged with this customer, and not with another contact of a merged case. */
 function isWith(context: Context, customer: Customer): (message: CaseInteractionJson) => boolean {
   const known = new Map<string, boolean>();
   const isHis = (message: CaseInteractionJson) => {
     const id = contactOf(context, message);
     if ("visitorId" in customer) return id === customer.visitorId;
     const home = context.records(CaseSchema).find(message.mergedFromCaseId || message.caseId!);
-    // The contact as he was then names his person: a merge by mistake opens nobody's words to another customer.
+    // Use the contact at that time, so that a wrong merge shows nobody's messages to another customer.
     const visitors = context.records(VisitorSchema);
     const personId = visitors.find(message.channelMetadata?.[VISITOR] ?? "")?.personId || visitors.find(id)?.personId;
     return personId ? personId === customer.personId : id === home?.visitorId && home.personId === customer.personId;
@@ -59,11 +59,11 @@ function isWith(context: Context, customer: Customer): (message: CaseInteraction
 
 interface CustomerCase extends VisitorOpenCaseJson {
   preview: string;
-  /** The customer can write in it; else his next message opens a new one. */
+  /** Whether the customer can write in it; else his next message starts a new one. */
   open: boolean;
 }
 
-/** A customer's conversations, the last one first. */
+/** A customer's conversations, newest first. */
 export const customerCases = (context: Context, customer: Customer, limit = 50): CustomerCase[] =>
   conversationsOf(context, matchOf(customer), limit)
     .filter(({ spam }) => !spam)
@@ -134,14 +134,14 @@ export function customerMessage(context: Context, message: CaseInteractionJson):
   };
 }
 
-/** Notes and lines such as "Camila assumiu" are for the team. */
+/** Whether customers may see the message: notes and system lines such as "Camila assumiu" are for the team. */
 export const isForCustomer = ({ isInternal, isSystem, channelMetadata }: CaseInteractionJson): boolean =>
   !isInternal && !isSystem && channelMetadata?.signal !== "true";
 
 const isPartOf = (part: CaseJson, match: CaseJson) =>
   Object.entries(match).every(([name, value]) => part[name as keyof CaseJson] === value);
 
-/** A page of one of his conversations, the oldest message first. Somebody else's does not exist for him. */
+/** A page of a conversation, oldest message first. Conversations of others are refused as not found. */
 export function customerMessages(
   context: Context,
   customer: Customer,

@@ -1,7 +1,7 @@
 import { VisitorSchema } from "#schema/supportcenter/visitor/visitor_pb.js";
 import type { Store } from "../../../core/store.ts";
 
-/** Who a contact is today: of one that went into another, the other. */
+/** The contact, or the one into which he was merged. */
 export function currentVisitorId({ store, orgId }: { store: Store; orgId: string }, visitorId: string): string {
   let id = visitorId;
   for (let step = 0; id && step < 10; step++) {

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 let lastTime = 0;
 let inTurn = 0;
 
-/** Grows with the time of the message, so that merged conversations fall into one order. */
+/** An id that sorts by time, so that the messages of merged conversations are in order. */
 export function messageId(time = Date.now()): string {
   inTurn = time === lastTime ? (inTurn + 1) % 0x10000 : 0;
   lastTime = time;

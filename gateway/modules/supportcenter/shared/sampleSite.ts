@@ -1,4 +1,4 @@
-/** The pages of a small shop's site at `site.localhost`: the chat is tried there, and assistants can learn from them. */
+/** The sample shop's site at `site.localhost`, for trying the chat and for teaching assistants. */
 export const SAMPLE_SITE = "site.localhost";
 export const SITE_NAME = "Empório Serra Azul";
 

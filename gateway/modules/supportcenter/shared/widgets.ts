@@ -1,4 +1,4 @@
-/** The chat that companies put on their sites, for whoever puts it on a page: the portal, the store, a customer's own site. */
+/** The chat widget for pages that embed it: the portal, the store, and customers' own sites. */
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import { WidgetConfigSchema, type WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
 import { makeLink } from "../../../core/access/links.ts";
@@ -14,23 +14,23 @@ export const defaultWidget = (context: Context): WidgetConfigJson | undefined =>
   return widgets.find(({ isDefault }) => isDefault) ?? widgets[0];
 };
 
-/** What the key of a widget leads to. */
+/** The company and widget to which a widget key belongs. */
 export interface WidgetPlace {
   id: string;
-  /** The customer who is signed in where the chat stands. */
+  /** The customer who is signed in on the page with the chat. */
   personId?: string;
 }
 
 /**
- * Names the widget on pages of strangers. It is no secret, and opens nothing but the chat. The one that a signed-in
- * customer gets is his alone: who writes with it is known to the team, and it ends some days after his last visit.
+ * The key that identifies a widget on other sites. It is no secret, and only opens the chat. That of a signed-in customer also identifies him to
+ * the team, and expires some days after his last visit.
  */
 export const widgetKey = (context: Context, id: string, personId = ""): string =>
   personId
     ? makeLink(context, "site-chat", { id, personId }, { days: 7, same: `${id} ${personId}` })
     : makeLink(context, "site-chat", { id }, { days: Infinity, same: id });
 
-/** The channel that takes what is written there; without one the chat is off. */
+/** The channel that receives the widget's messages; without one the chat is off. */
 export const channelOfWidget = (context: Context, id: string): SupportChannelJson | undefined =>
   context
     .records(SupportChannelSchema)
@@ -38,9 +38,9 @@ export const channelOfWidget = (context: Context, id: string): SupportChannelJso
     .find(({ widgetConfigId, active = true }) => widgetConfigId === id && active);
 
 interface WidgetCode {
-  /** One script element, to be pasted before the end of a page. */
+  /** The script element that a site has to contain. */
   embedScript: string;
-  /** The script's address, which the page's security policy must allow, together with `siteChatOrigin` as a frame. */
+  /** The script's address. The page's Content Security Policy must allow it, and `siteChatOrigin` as a frame. */
   embedScriptUrl: string;
 }
 
@@ -49,11 +49,11 @@ export function widgetCode(context: Context, id: string, personId?: string): Wid
   return { embedScript: `<script src="${escapeHtml(embedScriptUrl)}" async></script>`, embedScriptUrl };
 }
 
-/** The company's chat for a customer who is signed in; empty where nobody answers it. */
+/** The company's chat for a signed-in customer; empty if no channel receives its messages. */
 export function customerChatCode(context: Context, personId: string): string {
   const id = defaultWidget(context)?.id;
   return id && channelOfWidget(context, id) ? widgetCode(context, id, personId).embedScript : "";
 }
 
-/** Where script and frame come from. */
+/** The origin of the chat's script and frame. */
 export const siteChatOrigin = (): string => publicAddress("");

@@ -1,6 +1,6 @@
 /**
- * A shop's site on a host of its own: a stranger to this system, like those on which companies install their chat. The
- * chat's key comes with the address and is remembered there; without one it is that of the first company with a chat.
+ * The sample shop's site on a host of its own, like the sites on which companies install their chat. The widget key comes with the address and is
+ * remembered; without it, the first company with a chat is used.
  */
 import { clientSettings, defineHost, escapeHtml } from "../../../core/pages.ts";
 import { SAMPLE_SITE, sampleSite, SITE_NAME } from "../shared/sampleSite.ts";

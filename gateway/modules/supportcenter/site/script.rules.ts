@@ -1,6 +1,6 @@
 /**
- * The script that sites install. It frames the chat's own page, tells it where the visitor is, and gives it the room that
- * it asks for; it reads nothing of the site and opens nothing of this system to it.
+ * The script that sites install. It shows the chat in a frame, tells it which page the visitor looks at, and resizes it. It reads nothing else of
+ * the site, and gives it no access to this system.
  */
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { Context } from "../../../core/context.ts";
@@ -10,7 +10,7 @@ import { defaultWidget, SITE_CHAT_SCRIPT, widgetKey } from "../shared/widgets.ts
 
 const FRAME = "/chat-do-site";
 
-/** For the sample site, which belongs to nobody. */
+/** The widget key of any company, for the sample site. */
 function anyKey(store: Store): string {
   for (const { id = "" } of store.live(OrgSchema.typeName, "") as { id?: string }[]) {
     const context = new Context(store, { orgId: id });
@@ -67,7 +67,7 @@ const script = (key: string) => `(() => {
   };
   for (const event of ["pointermove", "pointerdown", "keydown", "scroll"]) addEventListener(event, move, { passive: true, capture: true, signal });
   addEventListener("visibilitychange", () => tellPage(), { signal });
-  // Many sites change their address without loading a page.
+  // Check the address regularly: single-page sites change it without loading a page.
   const clock = setInterval(tellPage, 1000);
   style({ width: 1, height: 1 });
   const begin = () => document.body.append(frame);
@@ -90,6 +90,6 @@ defineStartPage({
   file: "chat.html",
   fits: (_request, path) => path === FRAME,
   head: () => "<title>Chat</title>",
-  // Any site may show it: it acts for nobody but its own visitor.
+  // Every site may frame the chat, which only acts for its own visitor.
   allows: () => ({ "frame-ancestors": "*" }),
 });

@@ -1,4 +1,4 @@
-/** The visitor's own side of the chat on a site. He is known by his browser's secret, and may see his conversations there. */
+/** The visitor's side of the site chat. He is identified by a secret in his browser, and sees only his own conversations. */
 import type { CaseInteractionJson, CaseJson } from "#schema/supportcenter/case/case_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
@@ -42,7 +42,7 @@ interface Place {
   context: Context;
   widget: WidgetConfigJson;
   channel?: SupportChannelJson;
-  /** Signed in where the chat stands. */
+  /** The customer who is signed in on the page with the chat. */
   customer?: PersonJson;
 }
 
@@ -63,7 +63,7 @@ function visitorIn(context: Context, secret = ""): VisitorJson | undefined {
   return id ? visitorsOf(context).find(id) : undefined;
 }
 
-/** One that was switched off stays for those who are talking there. */
+/** The site's channel; an inactive one still serves visitors with an open conversation. */
 const channelFor = ({ context, widget, channel }: Place, visitor: VisitorJson): SupportChannelJson | undefined =>
   channel ??
   casesOn(context, visitor)
@@ -86,7 +86,7 @@ function known(
   };
 }
 
-/** What he may know of himself: the rest is the team's. */
+/** What the visitor may see of his own record. */
 const ownView = ({ id, name, email, phone }: VisitorJson): VisitorJson => ({ id, name, email, phone });
 
 rule(method.open, ({ widgetKey, secret }, outer) => {
@@ -125,7 +125,7 @@ rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer)
   if (email && !isEmail(email.trim())) throw invalid("Confira o seu e-mail.", "email");
   if (phone && !isPhoneNumber(phone)) throw invalid("Confira o seu telefone.", "phone");
   return context.transaction(() => {
-    // What the team knows of a person, and where it answers him, is no matter of what somebody types on a site.
+    // Of known contacts only fill in what is missing: somebody on a site must not change their data.
     const isKnown = Boolean(visitor.personId || visitor.channelIdentities?.length);
     const typed = { name: name.trim(), email: visitor.emailVerified ? "" : email.trim().toLowerCase(), phone };
     const given = Object.fromEntries(
@@ -140,7 +140,7 @@ rule(method.identify, ({ name = "", email = "", phone = "", ...request }, outer)
 
 const isCall = ({ channelMetadata }: CaseInteractionJson) =>
   Boolean(channelMetadata?.call_status) && channelMetadata?.call_kind !== "phone";
-/** On the site stands what was said there, also where an operator has joined several conversations of the person. */
+/** Whether the site's chat shows the message: it was written there, and by or to this visitor, even in merged cases. */
 const isShown = (context: Context, visitor: VisitorJson, message: CaseInteractionJson) =>
   (isCall(message) || (isForCustomer(message) && message.channel === "CHANNEL_WEB")) &&
   contactOf(context, message) === visitor.id;
@@ -233,7 +233,7 @@ rule(method.send, ({ content = "", attachments = [], ...request }, outer) => {
   if (attachments.length && !widget.allowFiles) throw invalid("Este chat não recebe arquivos.", "attachments");
   if (!content.trim() && !attachments.length) throw invalid("Escreva a mensagem.", "content");
   demandPace(`messages ${visitor.id}`, 40);
-  // A blocked visitor is not told that nobody reads him.
+  // Accept messages of a blocked visitor silently, and drop them.
   if (visitor.blocked)
     return { message: { id: messageId(), content: content.trim(), own: true, createdAt: now(), files: [] } };
   return context.transaction(() => {
@@ -305,12 +305,12 @@ rule(method.call, ({ callId = "", action = "", kind, signal = "", reason, ...req
   return {};
 });
 
-/** The visitor's pages load what is new: whatever was lost on the way comes with the next word. */
+/** Tells the visitor's pages to load new messages. */
 const tellNews = (context: Context, message: CaseInteractionJson) => {
   if (message.channel === "CHANNEL_WEB") tellVisitor(context, contactOf(context, message), "news", { id: message.id });
 };
 followMessages((context, { message }) => tellNews(context, message));
 followChanges((context, message, before) => {
-  // That the visitor has read it is no news for him.
+  // Skip changes of the delivery status, such as that the visitor has read a message.
   if (message.channelMetadata?.delivery_status === before.channelMetadata?.delivery_status) tellNews(context, message);
 });

@@ -1,4 +1,4 @@
-/** Chats on two sites, who has looked at them in the last months, a telephone line, and calls of every outcome. */
+/** Sample chats on two sites, months of visits, a telephone line, and calls with every result. */
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { SiteVisitSchema } from "#schema/supportcenter/visitor/site_pb.js";
@@ -181,7 +181,7 @@ function makeCalls(context: Context, onSite: CaseJson | undefined): void {
     .list({ match: { status: OPEN, mergedIntoCaseId: "" }, orderBy: [{ fieldName: "createdAt" }], limit: 60 })
     .filter(({ operatorId, visitorPhone }) => operatorId && visitorPhone);
   outcomes.forEach(([kind, startedBy, more], index) => {
-    // Browsers call each other on the site alone.
+    // Audio and video calls exist only on the site.
     const item = kind === "phone" ? phones[index % (phones.length || 1)] : onSite;
     if (!item?.createdAt) return;
     const time = Date.parse(item.createdAt) + (index + 1) * 1000;
@@ -202,7 +202,7 @@ function makeCalls(context: Context, onSite: CaseJson | undefined): void {
   });
 }
 
-/** Two who ask on the site right now; the first one has an answer. */
+/** Two visitors who are writing on the site now; the first one has an answer. */
 function makeTalks(context: Context, visitors: VisitorJson[]): CaseJson | undefined {
   let answered: CaseJson | undefined;
   const operator = context.records(OperatorSchema).find("operador-1");

@@ -1,4 +1,4 @@
-/** How much of the company's room for files strangers may take in a day, each and all together. */
+/** Daily limits for files that visitors upload, for each visitor and for all together. */
 import type { CaseAttachmentUploadJson } from "#schema/supportcenter/case/case_pb.js";
 import { today } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";

@@ -1,4 +1,4 @@
-/** Where a visitor comes from, what he looks at, and what the company learns of all of them together. */
+/** Visits of the sites: where visitors come from, which pages they open, and the statistics of them. */
 import { SiteVisitSchema, type TrackVisitorRequestJson } from "#schema/supportcenter/visitor/site_pb.js";
 import type {
   TrafficSourceJson,
@@ -32,7 +32,7 @@ interface Arrival {
   utmCampaign: string;
 }
 
-/** How somebody reached the site, by the address he came to and the page he came from. */
+/** How a visitor reached the site, by his first page and the page he came from. */
 export function arrivalOf(landing: string, referrer: string): Arrival {
   const query = addressOf(landing)?.searchParams;
   const [utmSource, utmMedium, utmCampaign] = ["source", "medium", "campaign"].map((name) =>
@@ -79,7 +79,7 @@ export const deviceOf = (agent = ""): Pick<VisitorJson, "browser" | "os" | "devi
   device: /iPad|Tablet/.test(agent) ? "Tablet" : /Mobi|Android|iPhone/.test(agent) ? "Celular" : "Computador",
 });
 
-/** The visitor as he is after this sign from his page. */
+/** Updates the visitor after a heartbeat or page view of his browser. */
 export function noteVisit(
   context: Context,
   visitor: VisitorJson,
@@ -133,12 +133,12 @@ export function noteVisit(
   return visitorsOf(context).update(visitor.id!, { ...visitor, ...changes }, { version: false });
 }
 
-// Figures.
+// --- Statistics
 
 const PEAK = "supportcenter.OnlinePeak";
 const HOUR = 3_600_000;
 
-/** The most visitors at once in each hour. */
+/** Records the highest number of simultaneous visitors in each hour. */
 function notePeak(context: Context, time: number): void {
   const { store, orgId } = context;
   const online =
@@ -161,7 +161,7 @@ interface Count {
 
 const empty = (): Count => ({ visits: 0, visitors: new Set(), newVisitors: 0, peakOnline: 0 });
 
-/** Visits under one heading, such as a day. */
+/** Counts visits by a key, such as the day. */
 class Groups {
   private readonly found = new Map<string, Count>();
 
@@ -185,7 +185,7 @@ const groupOf = (key: string, label: string, { visitors, ...count }: Count): Vis
   visitors: visitors.size,
 });
 
-/** "2026-12-22" and "14" */
+/** Day and hour of a time in the company's time zone: "2026-12-22" and "14". */
 function clockOf(context: Context): (time: string) => { day: string; hour: string } {
   const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
   const format = new Intl.DateTimeFormat("sv-SE", { timeZone, dateStyle: "short", timeStyle: "short" });

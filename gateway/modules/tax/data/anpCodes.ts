@@ -1,4 +1,4 @@
-/** The codes by which the petroleum agency and the fiscal notes name fuels, lubricants and gases. */
+/** ANP codes (petroleum agency) of fuels, lubricants and gases, which fiscal notes contain. */
 export const anpCodes: readonly (readonly [codigo: string, descricao: string])[] = [
   ["210101001", "Gás combustível"],
   ["210201001", "Propano"],

@@ -1,4 +1,4 @@
-/** How goods enter, by the suffix of the CFOP under which their supplier sent them. */
+/** Standard table of the CFOPs for incoming goods, by the suffix of the supplier's CFOP. */
 import type { CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
 
 const rows = `

@@ -1,6 +1,6 @@
 /**
- * Codes of goods that the sample companies trade, with what prices hold in taxes, about: federal, federal for imported
- * goods, and in the state of Minas Gerais. The last part names the code under which goods stand for tax substitution.
+ * NCM codes for the sample companies, with approximate tax rates: federal, federal for imported goods, and of Minas Gerais. The last column is
+ * the CEST code for tax substitution.
  */
 import type { NcmJson } from "#schema/ncm/ncm_pb.js";
 
@@ -115,8 +115,8 @@ export const knownNcms: readonly NcmJson[] = rows
     };
   });
 
-/** What the official nomenclature has taken back, with what stands in its place. */
+/** Revoked NCM codes with their replacements. */
 export const revoked: Readonly<Record<string, readonly string[]>> = { "85171231": ["85171300"] };
 
-/** Codes that the standard table gets only with the next update from the official one. */
+/** NCM codes that are missing at first, so that an update of the table has something to add. */
 export const later: ReadonlySet<string> = new Set(["84433299", "85176277", "85235190", "85285200"]);

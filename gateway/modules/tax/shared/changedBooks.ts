@@ -1,4 +1,4 @@
-/** Notes that change after their month was written: whoever hands the books in hears of it. */
+/** Warns that accounting files are outdated because notes of their month have changed. */
 import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { defineEvent, notify } from "../../../core/notifications.ts";
@@ -14,7 +14,7 @@ const changed = defineEvent({
 
 const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
 
-/** `competencia`: "2026-12". Said once for each file that was made. */
+/** Adds a warning to each generated file of the month ("2026-12"), once. */
 export function tellBooks(context: Context, competencia: string, what = "Notas deste mês mudaram"): void {
   const records = context.records(SpedFiscalSchema);
   const text = `${what} depois da geração. Gere o arquivo de novo.`;
@@ -33,13 +33,13 @@ export function tellBooks(context: Context, competencia: string, what = "Notas d
   }
 }
 
-/** A note of the month was authorised, accepted or taken back after all. */
+/** A note of the month was authorised, accepted or cancelled late. */
 export function tellMonth(context: Context, competencia: string): void {
   tellBooks(context, competencia);
   tellXmls(context, competencia);
 }
 
-/** Notes of services stand in no SPED Fiscal, but among the XMLs. */
+/** Service notes are not part of the SPED Fiscal, but of the XML files. */
 export function tellXmls(context: Context, competencia: string): void {
   if (endXmlDelivery(context.store, context.orgId, competencia))
     notify(context, {
@@ -51,7 +51,7 @@ export function tellXmls(context: Context, competencia: string): void {
     });
 }
 
-/** `before` and `now`: the month among whose files a note lies and as what, or nothing. Tells of each month that changed. */
+/** Warns about each month whose files change. `before` and `now` hold the month and role of the note, or are empty. */
 export function tellMoved(
   before: readonly string[],
   now: readonly string[],

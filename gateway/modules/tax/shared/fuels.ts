@@ -1,11 +1,11 @@
-/** Fuels by the codes of the petroleum agency, with the ICMS that is charged once for each unit, by date. */
+/** Fuels by ANP code, with the fixed ICMS for each unit (monophasic taxation) by date. */
 import type { AnpJson } from "#schema/anp/anp_pb.js";
 import { anpCodes } from "../data/anpCodes.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 
 type Kind = "gasolina" | "diesel" | "glp" | "outro";
 
-/** Reais for each unit from a day on, newest first. */
+/** ICMS in reais for each unit from a day on, newest first. */
 const rates: { from: Day; gasolina: number; diesel: number; glp: number }[] = [
   { from: "2026-01-01", gasolina: 1.57, diesel: 1.17, glp: 1.47 },
   { from: "2025-02-01", gasolina: 1.47, diesel: 1.12, glp: 1.39 },
@@ -15,7 +15,7 @@ const biodiesel: { from: Day; percent: number }[] = [
   { from: "2024-03-01", percent: 14 },
 ];
 
-/** By the groups of the codes: gasoline with the ethanol that goes into it, diesel with biodiesel, and bottled gas. */
+/** Groups of ANP codes with the same rate: gasoline and ethanol, diesel and biodiesel, bottled gas. */
 const kinds: [group: RegExp, kind: Kind][] = [
   [/^(3201|810102)/, "gasolina"],
   [/^(42|8201)/, "diesel"],
@@ -26,7 +26,7 @@ const kindOf = (codigo: string): Kind => kinds.find(([group]) => group.test(codi
 const names = new Map(anpCodes);
 export const fuelName = (codigo: string): string | undefined => names.get(codigo);
 
-/** The table as it stands on a day. */
+/** The fuel table with the rates of a day. */
 export function fuelsOn(day: Day): AnpJson[] {
   const icms = rates.find(({ from }) => day >= from);
   const blend = biodiesel.find(({ from }) => day >= from)?.percent ?? 0;

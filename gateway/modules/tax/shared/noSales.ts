@@ -1,4 +1,4 @@
-/** Which notes of one's own are no sales: goods that come in or go back, corrections, and paper in the place of consumer notes. */
+/** Which own notes are not sales: entries, returns, adjustments, and notes that replace consumer notes on paper. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 
@@ -7,7 +7,7 @@ const beside = ["dev", "aju", "cred", "deb"];
 export const isSale = ({ tipoOperacao, finalidadeEmissao = "nor", reimpressao }: NfeJson): boolean =>
   tipoOperacao !== "e" && !reimpressao && !beside.includes(finalidadeEmissao);
 
-/** The same as queries, none of which finds what another one has found. */
+/** The same as queries. No note matches two of them. */
 export const noSales: { match: Record<string, unknown>; conditions: FilterConditionJson[] }[] = [
   { match: { finalidadeEmissao: beside }, conditions: [] },
   {

@@ -1,4 +1,4 @@
-/** From products to the taxes of a note's items. */
+/** Works out the taxes of a note's items from the tax profiles of their products. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
@@ -24,20 +24,20 @@ interface NoteTerms {
   buyer: TaxBuyer;
   /** The day of issue. */
   date: Day;
-  /** Of goods that go back: a day of the month in which they were sold. */
+  /** For returned goods: a day of the month in which they were sold. */
   soldOn?: Day;
-  /** The goods come in. */
+  /** Whether the goods come in. */
   isEntry?: boolean;
 }
 
 export interface TaxedNoteItem extends ItemTaxes {
-  /** Nothing where neither product, category nor company has one. */
+  /** Undefined if neither product, category nor company has a profile. */
   profile?: TributacaoJson;
-  /** What the profile says for this buyer; empty without a profile. */
+  /** The CFOP for this buyer by the profile; empty without a profile. */
   cfop: string;
 }
 
-/** The profile of a product: its own, else its category's, else the company's. */
+/** The tax profile of a product: its own, else its category's, else the company's. */
 export function profileOf(
   context: Context,
   product: Pick<ProdutoJson, "tributacaoId" | "categoriaId">,
@@ -53,10 +53,10 @@ export function profileOf(
   );
 }
 
-/** Codes under which the issuer charges ICMS on a sale. */
+/** ICMS codes (CST) with which the issuer charges ICMS on a sale. */
 const charging = new Set(["00", "10", "20", "70", "90"]);
 
-/** ICMS on a sale within the company's own state, by profile: what its prices have to earn. */
+/** The ICMS rate of a sale within the company's state, by profile, for calculating prices. */
 export function saleIcms(context: Context): (profile: TributacaoJson) => number {
   const { endUf: uf = "", simples } = context.orgs.get(context.orgId);
   const regime = regimeOf(
@@ -69,7 +69,7 @@ export function saleIcms(context: Context): (profile: TributacaoJson) => number 
   };
 }
 
-/** Percents that the company pays when it sells a product: its price has to earn them. */
+/** The tax rates that the company pays on the sale of a product, for calculating its price. */
 export function saleRates(context: Context): (product: ProdutoJson) => { icms: number; ipi: number } {
   const icmsOf = saleIcms(context);
   return (product) => {
@@ -79,8 +79,8 @@ export function saleRates(context: Context): (product: ProdutoJson) => { icms: n
 }
 
 /**
- * Somebody may have chosen a profile while a colleague deleted it: nothing must go out with another one's taxes unseen.
- * `what`: 'produto "Vinho"'.
+ * Refuses a deleted profile, which a user may have chosen before a colleague deleted it; otherwise other taxes would apply unnoticed. `what`:
+ * 'produto "Vinho"'.
  */
 export function goneProfile(
   context: Context,
@@ -97,9 +97,8 @@ export function goneProfile(
 }
 
 /**
- * Computes the taxes of items, one after the other: `const taxes = taxesFor(context, terms); taxes(item).impostos`.
- * Taxes follow the product as it is now; an item whose taxes somebody typed keeps its own `tributacaoId`.
- * `faltas` says why the note cannot be issued.
+ * Calculates the taxes of items: `const taxes = taxesFor(context, terms); taxes(item).impostos`. The product's current profile applies, but an
+ * item with typed taxes keeps its `tributacaoId`. `faltas` lists what prevents issuing the note.
  */
 export function taxesFor(
   context: Context,

@@ -1,11 +1,11 @@
-/** IBS and CBS rates of a day, with what the operator has set for a year whose rate came out after this version. */
+/** IBS and CBS rates by day, with those that the installation's operator sets for years whose rate was published after this version. */
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { reformRates, type FuelReform, type ReformRates } from "../../../../src/modules/tax/shared/reform.ts";
 
-/** The first year whose rate came out after this version: that of a rate which names none. */
+/** The first year without a rate in this version, and the default for a rate without a year. */
 const FIRST_YEAR = "2027";
 
-/** "2027=8,8 2028=9,1" by year; nothing where any part is no rate. */
+/** Reads "2027=8,8 2028=9,1" into rates by year; undefined if any part is invalid. */
 export function readCbs(text = process.env.ORBIVA_CBS ?? ""): Map<string, number> | undefined {
   const rates = new Map<string, number>();
   for (const part of text.trim().split(/\s+/)) {
@@ -24,7 +24,7 @@ export function ratesOn(day: Day): ReformRates | undefined {
   return cbs ? { ...rates, cbs } : rates;
 }
 
-/** From which day companies of the normal regime cannot issue notes, because the year's CBS is unknown; looks a month ahead. */
+/** The first day on which companies of the normal regime cannot issue notes because the year's CBS rate is unknown; looks a month ahead. */
 export const firstDayWithoutCbs = (today: Day): Day | undefined =>
   [today, addDays(today, 30)]
     .map((day) => `${day.slice(0, 4)}-01-01`)
@@ -33,7 +33,7 @@ export const firstDayWithoutCbs = (today: Day): Day | undefined =>
       return rates && rates.cbs === undefined;
     });
 
-/** "2027:3201=0.05/0.45" for each unit of the fuels whose code begins so, IBS first; nothing where any part is no rate. */
+/** Reads "2027:3201=0.05/0.45": IBS and CBS for each unit of fuels whose code begins like this; undefined if any part is invalid. */
 export function readFuelRates(
   text = process.env.ORBIVA_COMBUSTIVEIS ?? "",
 ): (FuelReform & { year: string; code: string })[] | undefined {
@@ -50,7 +50,7 @@ export function readFuelRates(
   return rates.every(({ year }) => year) ? rates : undefined;
 }
 
-/** IBS and CBS of a fuel on a day: what was said of the longest beginning of its code. */
+/** IBS and CBS of a fuel on a day; the longest matching prefix of its code applies. */
 export const fuelReformOn = (day: Day): ((codigo: string) => FuelReform | undefined) => {
   const ofYear = (readFuelRates() ?? [])
     .filter(({ year }) => year === day.slice(0, 4))

@@ -1,4 +1,4 @@
-/** Taxation profiles with which a shop can issue notes at once, under ids that other samples may name. */
+/** Sample tax profiles with which a shop can issue notes at once. Their ids are fixed, so that other samples can refer to them. */
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 
 export const profileIds = {

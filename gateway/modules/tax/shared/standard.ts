@@ -1,7 +1,6 @@
 /**
- * Tables that come with the system and that a company may change for itself: the standard rows belong to the
- * installation, and a row of the company's own with the same code stands in its place. Both have an id made of the code,
- * so that products and notes can name a row by its code alone.
+ * Standard tables that a company can override: the system has the standard rows, and a company's own row with the same code replaces one. The id
+ * is made of the code, so that products and notes can refer to rows by code.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { isDeepStrictEqual } from "node:util";
@@ -24,7 +23,7 @@ export class StandardTable<Row extends object> {
   private readonly code: keyof Row & string;
   private readonly standard: Records<DescMessage, Row>;
   private readonly own: Records<DescMessage, Row>;
-  /** The maker changes the standard itself. */
+  /** Whether the user belongs to the maker of the system, who edits the standard rows themselves. */
   readonly isMaker: boolean;
 
   constructor(context: Context, desc: DescMessage, code: keyof Row & string) {
@@ -40,7 +39,7 @@ export class StandardTable<Row extends object> {
     return String(row[this.code] ?? "");
   }
 
-  /** By id or code. */
+  /** Finds a row by id or code. */
   find(key: string): (Row & { padrao: boolean }) | undefined {
     const id = codeId(key);
     const own = this.isMaker ? undefined : this.own.find(id);
@@ -55,7 +54,7 @@ export class StandardTable<Row extends object> {
     return row;
   }
 
-  /** The company's own rows and the standard ones as one list, by code if no other order is asked for. */
+  /** Lists own and standard rows together, by code unless the filter has another order. */
   list(filter: FilterJson = {}, ids: readonly string[] = []): (Row & { padrao: boolean })[] {
     const { limit = 0, page = 1, skip = 0 } = filter;
     const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: this.code }];
@@ -97,10 +96,10 @@ export class StandardTable<Row extends object> {
     for (; !mine.done; mine = own.next()) yield { ...mine.value, padrao: false };
   }
 
-  /** Stores the company's own row, new or changed. */
+  /** Creates or updates the company's own row. */
   save(row: Row): Row & { padrao: boolean } {
     const id = codeId(this.codeOf(row));
-    // One that was deleted comes back with what it holds now.
+    // Restore a deleted row before updating it.
     if (this.own.hidden({ ids: [id] } as Query<Row>).length) this.own.restore(id);
     const saved = this.own.find(id) ? this.own.update(id, row) : this.own.create(row, id);
     return { ...saved, padrao: this.isMaker };
@@ -121,7 +120,7 @@ export class StandardTable<Row extends object> {
     return this.save(row);
   }
 
-  /** A row from a file: only what it says changes, and what says nothing new leaves the row as it is. */
+  /** Imports a row from a file. Only members that the file has change. */
   take(row: Row): "created" | "updated" | "unchanged" {
     const before = this.find(this.codeOf(row));
     const isNew =
@@ -134,7 +133,7 @@ export class StandardTable<Row extends object> {
     return before ? "updated" : "created";
   }
 
-  /** Takes the company's own row away; a standard one with its code is there again. One without such a row must not be in use. */
+  /** Deletes the company's own row, so that the standard one applies again. A code without a standard row must not be in use. */
   remove(key: string): void {
     const id = codeId(key);
     if (this.own.find(id)) {
@@ -148,7 +147,7 @@ export class StandardTable<Row extends object> {
 
 const FILLED = "gateway.FiscalTables";
 
-/** Rows that the maker removed stay away: each table is filled once. */
+/** Fills a standard table from a file, once: rows that the maker has deleted stay deleted. */
 export async function fillTable(
   store: Store,
   desc: DescMessage,
@@ -158,7 +157,7 @@ export async function fillTable(
   if (!store.get(FILLED, "", desc.typeName)) fillNow(store, desc, code, await read());
 }
 
-/** The same for rows that are at hand. A later edition brings what came into the table since. */
+/** Fills a standard table with these rows. A higher `edition` adds the rows that are new in it. */
 export function fillNow(store: Store, desc: DescMessage, code: string, rows: readonly object[], edition = 1): void {
   const kind = desc.typeName;
   const before = store.get(FILLED, "", kind)?.data;

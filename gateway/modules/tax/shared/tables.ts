@@ -1,4 +1,4 @@
-/** The fiscal tables, for everybody who makes notes. */
+/** The fiscal tables (CFOP, NCM …) for all modules that make notes. */
 import { CfopSchema, type CfopJson } from "#schema/cfop/cfop_pb.js";
 import { CfopEntradaSchema, type CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
 import { NcmSchema, type NcmJson } from "#schema/ncm/ncm_pb.js";
@@ -16,14 +16,14 @@ interface EntryOperation extends Pick<CfopEntradaJson, "icmsCst" | "icmsCsosn"> 
 
 const groups: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 
-/** What the table gives for goods that are resold, or used, and its counterpart for those that are bought for something else. */
+/** How the table's CFOP suffix changes with the purpose of the purchase, such as production or fixed assets. */
 const counterparts: [purpose: RegExp, suffixes: Record<string, string>][] = [
   [/industrializa/i, { "102": "101", "117": "116", "121": "120", "403": "401", "652": "651" }],
   [/ativo imobilizado/i, { "102": "551", "403": "406", "556": "551", "407": "406", "557": "552" }],
 ];
 const ownUse = /uso e consumo|ativo imobilizado|despesa/i;
 
-/** Under which CFOP goods enter that a supplier sent under his, by what they are bought for. A code that the table does not know keeps its suffix. */
+/** The CFOP for incoming goods by the supplier's CFOP and the purpose of the purchase. An unknown code keeps its suffix. */
 export function entryOperation(context: Context, cfop: string, naturezaOperacao = ""): EntryOperation {
   const group = groups[cfop[0]];
   if (!group) return { cfop };

@@ -1,4 +1,4 @@
-/** What colleagues say of themselves: whether they can be reached, and why not. */
+/** The status that users set in the team chat: whether they are available, and why not. */
 import type { TeamStatusJson } from "#schema/teamchat/teamchat_pb.js";
 import type { Context } from "../../../core/context.ts";
 

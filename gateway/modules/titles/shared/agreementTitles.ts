@@ -1,4 +1,4 @@
-/** What customers with an agreement took on account, until the next invoice gathers it. */
+/** Open titles of customers with an agreement, until the next invoice collects them. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -9,7 +9,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { titles } from "./titles.ts";
 
-/** What waits for the agreement's next invoice, made until a day. */
+/** Titles for the agreement's next invoice that were made up to a day. */
 export const openTitles = (context: Context, { id }: ConvenioJson, until?: Day): ContasJson[] =>
   titles(context).list({
     match: { convenioId: id, situacao: "PENDENTE" },
@@ -17,7 +17,7 @@ export const openTitles = (context: Context, { id }: ConvenioJson, until?: Day):
     orderBy: [{ fieldName: "createdAt" }],
   });
 
-/** Refuses a sale on account with which the next invoice would pass the agreement's limit. */
+/** Refuses a sale on account that would exceed the agreement's limit for an invoice. */
 export function demandWithinInvoice(context: Context, agreement: ConvenioJson, { pagamentos = [] }: PedidoJson): void {
   const limit = toCents(agreement.limiteValorFatura);
   const own = pagamentos.filter(

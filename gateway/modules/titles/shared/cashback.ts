@@ -1,4 +1,4 @@
-/** What customers earn with their purchases: each sale credits once, and uses take from the oldest credit first. */
+/** Cashback accounts: each sale adds one credit, and payments use the oldest credits first. */
 import {
   CashbackSchema,
   type CashbackJson,
@@ -28,7 +28,7 @@ const isAvailable = (credit: CreditJson, now: string) => isLive(credit) && (cred
 const sum = (credits: readonly CreditJson[]): Cents =>
   credits.reduce((total, { balance }) => total + toCents(balance), 0);
 
-/** The account with what follows from its credits at this moment. */
+/** The account with its balance at this moment. */
 export function settledAccount(account: CashbackJson, now = new Date().toISOString()): CashbackJson {
   const credits = (account.credits ?? []).map((credit) =>
     isLive(credit) && credit.expiresAt && credit.expiresAt <= now
@@ -67,11 +67,11 @@ export interface Movement {
   originId: string;
   amount: Cents;
   description?: string;
-  /** Can be spent at once, whatever the settings make a sale's credit wait. */
+  /** Whether the credit comes from a cancelled payment: then it is available at once, without the waiting time of a sale's credit. */
   isReturned?: boolean;
 }
 
-/** Credits what a sale earned. The settings say from which day it can be spent, and when it ends. */
+/** Adds the credit of a sale. The settings decide from when it is available, and when it expires. */
 export function creditCashback(
   context: Context,
   holder: Holder,
@@ -95,7 +95,7 @@ export function creditCashback(
       balance: fromCents(amount),
       createdAt: now.toISOString(),
       availableAt,
-      // Counted from the day on which it can be spent. The day that people read as its last is good until it is over.
+      // Count from the first available day, and let it expire at the end of the last one.
       ...(endsAfter > 0 && { expiresAt: new Date(daySpan(addDays(dayOf(availableAt), endsAfter))!.end).toISOString() }),
       status: "ATIVO",
     };
@@ -103,7 +103,7 @@ export function creditCashback(
   });
 }
 
-/** Takes back a credit, or what a cancelled sale had earned; of one that is partly spent, what is left of it. */
+/** Cancels a credit, or all credits of a cancelled sale. Of a partly used one, only the rest is cancelled. */
 export function cancelCashback(
   context: Context,
   holder: Holder,
@@ -115,7 +115,7 @@ export function cancelCashback(
     const found = creditId || originId ? (account.credits ?? []).filter(isNamed) : [];
     if (!found.length)
       throw invalid("Este documento não gerou cashback para o cliente.", "cashbackTransaction.originId");
-    // A second click finds it done.
+    // It was cancelled already, such as by a double click.
     if (creditId && found[0].status === "CANCELADO") return account;
     if (creditId && !isLive(found[0]))
       throw invalid("Deste crédito não resta nada a cancelar.", "cashbackTransaction.creditId");
@@ -131,7 +131,7 @@ export function cancelCashback(
   });
 }
 
-/** From which day a sale's credit can be spent. */
+/** The first day on which a sale's credit can be used. */
 export function firstDayOf(
   { cashbackDiasCredito = 0 }: NonNullable<ConfigJson["financeiro"]> = {},
   now = new Date(),
@@ -139,7 +139,7 @@ export function firstDayOf(
   return addDays(dayOf(now), cashbackDiasCredito);
 }
 
-/** Goods came back, or are sold after all: the sale has earned `amount` less. What was spent already is not asked back. */
+/** Lowers the credit of a sale by `amount` because goods were returned (or raises it again). What was used already is not claimed back. */
 export function takeBackCashback(context: Context, personId: string, originId: string, amount: Cents): void {
   const account = findAccount(context, personId);
   const isMeant = ({ originId: origin, status }: CreditJson) =>
@@ -216,8 +216,8 @@ function withUse(
 }
 
 /**
- * A payment that used cashback was taken back: the customer has it again, as a new credit of that payment. What he had earned
- * with a sale that was cancelled since, or with goods that he gave back, is not his any more.
+ * Gives back cashback when a payment that used it is cancelled, as a new credit. Parts that came from sales that were cancelled or returned since
+ * are left out.
  */
 export function returnCashback(context: Context, holder: Holder, originId: string): void {
   const account = findAccount(context, holder.personId);

@@ -1,4 +1,4 @@
-/** Credit letters: issued once for each origin, spent up to their balance by their holder, given back when a payment is. */
+/** Credit letters: one for each origin (such as a return), used by their holder up to the balance, and restored when a payment is cancelled. */
 import { randomInt } from "node:crypto";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -8,11 +8,11 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 
-// Without letters and digits that look alike.
+// Characters of a letter's code, without those that look alike.
 const SIGNS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 const newCode = () => Array.from({ length: 10 }, () => SIGNS[randomInt(SIGNS.length)]).join("");
 
-/** Whoever hands out letters takes them as payment. A company without any method gets the usual ones first. */
+/** Creates the payment method for credit letters if the company has methods, but none for them. A new company gets it with the default methods. */
 function acceptLetters(context: Context): void {
   const methods = context.records(PaymentMethodSchema);
   const tipoPagamento = "CARTA CREDITO";
@@ -20,7 +20,7 @@ function acceptLetters(context: Context): void {
     methods.create({ nome: "Carta de crédito", tipoPagamento, disponivelVenda: true });
 }
 
-/** Stores a new letter. With an origin (a return) there is one letter for it, whoever asks again. */
+/** Issues a credit letter. Each origin (such as a return) gets only one, even if the call is repeated. */
 export function issueLetter(context: Context, letter: CartaCreditoJson): CartaCreditoJson {
   const { pessoa, origem = "", origemId = "" } = letter;
   const valor = toCents(letter.valor);
@@ -45,11 +45,11 @@ export function issueLetter(context: Context, letter: CartaCreditoJson): CartaCr
   });
 }
 
-/** What it was issued for, also where it was deleted since. */
+/** The original amount of a letter, even if it was deleted. */
 export const valueOfLetter = ({ store, orgId }: Context, id: string): Cents =>
   toCents((store.get(CartaCreditoSchema.typeName, orgId, id)?.data as CartaCreditoJson | undefined)?.valor);
 
-/** Id, then code, then number. */
+/** Finds a letter by id, code or number, in this order. */
 export function findLetter(context: Context, reference: string): CartaCreditoJson | undefined {
   const typed = reference.trim();
   if (!typed) return undefined;
@@ -61,7 +61,7 @@ export function findLetter(context: Context, reference: string): CartaCreditoJso
   );
 }
 
-/** The letter of somebody who pays without naming one: his only one that still has a balance. */
+/** The letter to use if the payer names none: his only one with a balance. */
 export function ownLetter(context: Context, { id, nome = "O cliente" }: { id?: string; nome?: string } = {}): string {
   if (!id) return "";
   const conditions = [
@@ -82,9 +82,9 @@ interface LetterUse {
   /** Id, code or number. */
   reference: string;
   amount: Cents;
-  /** Who pays; only his own letters count. Nothing: the user spends it in the letter's own screen. */
+  /** The payer, who can only use his own letters. Without it, the letter is used in its own screen. */
   personId?: string;
-  /** Names the use, such as a payment's id: the same one is booked once. */
+  /** Idempotency key, such as the payment's id: the same use is booked once. */
   key?: string;
 }
 
@@ -95,7 +95,7 @@ export function spendLetter(
   if (amount <= 0) throw invalid("Informe o valor a usar da carta de crédito.", "valor");
   return context.transaction(() => {
     const letter = findLetter(context, reference);
-    // A stranger's letter is answered like one that does not exist: numbers are easy to guess.
+    // Answer as if it did not exist, since numbers are easy to guess.
     if (!letter || (personId !== undefined && letter.pessoa?.id !== personId)) {
       throw invalid("Esta carta de crédito não existe ou não é deste cliente.", "cartaCreditoId");
     }
@@ -112,7 +112,7 @@ export function spendLetter(
   });
 }
 
-/** More is owed to its holder for the same reason. Who has deleted the letter has settled that otherwise. */
+/** Raises amount and balance of a letter, such as for further returned goods. Deleted and cancelled letters stay as they are. */
 export function raiseLetter(context: Context, id: string, amount: Cents): void {
   const letter = context.records(CartaCreditoSchema).find(id);
   if (!letter || letter.situacao === "CANCELADA") return;
@@ -122,7 +122,7 @@ export function raiseLetter(context: Context, id: string, amount: Cents): void {
   });
 }
 
-/** The price of a letter is given back only as long as nobody has bought anything with it. */
+/** Refuses to refund the price of a letter that was used already. */
 export function demandUnspent(context: Context, id: string): void {
   const letter = context.records(CartaCreditoSchema).find(id);
   if (letter && letter.situacao !== "CANCELADA" && toCents(letter.saldo) < toCents(letter.valor))
@@ -131,10 +131,7 @@ export function demandUnspent(context: Context, id: string): void {
     );
 }
 
-/**
- * The reason for the letter has gone; what was spent of it stays spent, so it must not have been. One that was deleted is
- * cancelled as well: it could be restored.
- */
+/** Cancels a letter because its origin was cancelled, unless it was used. A deleted letter is cancelled too, since it could be restored. */
 export function cancelLetter(context: Context, id: string): void {
   const entry = context.store.get(CartaCreditoSchema.typeName, context.orgId, id);
   const letter = entry?.data as CartaCreditoJson | undefined;
@@ -150,7 +147,7 @@ export function cancelLetter(context: Context, id: string): void {
   else context.records(CartaCreditoSchema).update(id, cancelled);
 }
 
-/** A payment that used the letter was taken back; it names the letter as it was typed: by id, code or number. */
+/** Restores the balance when a payment that used the letter is cancelled. `reference` is its id, code or number. */
 export function returnToLetter(context: Context, reference: string, key: string): void {
   const letter = findLetter(context, reference);
   const use = letter?.historico?.find((entry) => entry.id === key);

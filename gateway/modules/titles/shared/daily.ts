@@ -1,4 +1,4 @@
-/** Work of each day: at start and after midnight, for every company. It must bear to be done twice. */
+/** Daily jobs: they run for every company at the start and after midnight, and must be idempotent. */
 import { today } from "../../../../src/core/money/days.ts";
 import { Context } from "../../../core/context.ts";
 import { everyMinute } from "../../../core/starting.ts";
@@ -20,7 +20,7 @@ export async function workOfDay(store: Store): Promise<void> {
         await work(context);
       } catch (error) {
         if (!store.isOpen) return;
-        // One company's fault keeps nobody else's work from being done.
+        // Log an error of one company, and continue with the others.
         console.error(`Company ${id}:`, error);
       }
     }

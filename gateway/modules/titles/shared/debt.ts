@@ -1,4 +1,4 @@
-/** What is owed of a title on a day, and how a payment divides. Whole cents, halves up. */
+/** Calculates the debt of a title on a day, and how a payment is divided into fine, interest and amount. Cents are rounded half up. */
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
@@ -17,20 +17,20 @@ import {
 
 export const isBooked = ({ situacao }: PagamentoJson): boolean => situacao !== "CANCELADO";
 
-/** Nobody paid: goods went back. */
+/** Whether the "payment" is a reduction without money, such as for returned goods. */
 export const isReturn = ({ valor, valorDesconto }: PagamentoJson): boolean =>
   !toCents(valor) && toCents(valorDesconto) > 0;
 
-/** What a payment took off the title's amount: not fine nor interest, but what was let off. */
+/** How much a payment reduces the title's amount: without fine and interest, but with the discount. */
 export const principalOf = ({ valor, valorMulta, valorJuros, valorDesconto }: PagamentoJson): Cents =>
   toCents(valor) - toCents(valorMulta) - toCents(valorJuros) + toCents(valorDesconto);
 
-/** What is still open of a title's own amount, whether it stands for itself or another one has taken its place. */
+/** The open part of the title's own amount, even if another title has replaced it. */
 export const principalLeft = ({ valor, pagamentos = [] }: ContasJson): Cents =>
   toCents(valor) - pagamentos.filter(isBooked).reduce((sum, payment) => sum + principalOf(payment), 0);
 
 export interface Debt {
-  /** Of the title's amount. */
+  /** The open part of the title's own amount. */
   open: Cents;
   discount: Cents;
   fine: Cents;
@@ -41,7 +41,7 @@ export interface Debt {
 
 const dueDay = ({ vencimento }: ContasJson, day: Day): Day => (vencimento ? dayOf(vencimento) : day);
 
-/** The amount that was open on each day since the due date: amount × days, and how many days something was open. */
+/** The sum of open amount × days since the due date, for the interest, and the number of these days. */
 function openSince(
   amount: Cents,
   payments: readonly PagamentoJson[],
@@ -66,7 +66,7 @@ function openSince(
   return { centDays, days };
 }
 
-/** The fine falls due once, on what was open when the last free day was over. */
+/** The fine is charged once, on the amount that was open at the end of the grace period. */
 function fineOf(title: ContasJson, amount: Cents, payments: readonly PagamentoJson[], lastFreeDay: Day): Cents {
   const inTime = payments.filter(({ dataHora }) => dataHora && dayOf(dataHora) <= lastFreeDay);
   const late = amount - inTime.reduce((sum, payment) => sum + principalOf(payment), 0);
@@ -77,14 +77,14 @@ function fineOf(title: ContasJson, amount: Cents, payments: readonly PagamentoJs
   );
 }
 
-/** Simple interest: the daily amount, else the daily rate, else a thirtieth of the monthly one. */
+/** Simple interest by the daily amount, else the daily rate, else a thirtieth of the monthly rate. */
 function interestOf(title: ContasJson, { centDays, days }: { centDays: Cents; days: number }): Cents {
   if (title.jurosDiaValor) return toCents(title.jurosDiaValor) * days;
   if (title.jurosDiaPercentual) return proportion(centDays, title.jurosDiaPercentual, 100);
   return proportion(centDays, title.jurosMesPercentual, 3000);
 }
 
-/** What is owed on a day, after the payments that stand in the title. */
+/** The title's debt on a day, after its payments. */
 export function debtOn(title: ContasJson, day: Day = today()): Debt {
   const payments = (title.pagamentos ?? []).filter(isBooked);
   const amount = toCents(title.valor);
@@ -111,14 +111,14 @@ export function debtOn(title: ContasJson, day: Day = today()): Debt {
   return debt;
 }
 
-/** The debt of a day for which somebody else, such as the bank, has asked for `total`. */
+/** The debt if somebody else, such as the bank, has calculated the `total`. */
 export function debtOf(total: Cents, { open, fine, ...debt }: Debt): Debt {
   const charges = Math.max(0, total - open);
   const own = Math.min(fine, charges);
   return { ...debt, open, discount: Math.max(0, open - total), fine: own, interest: charges - own, total };
 }
 
-/** How an amount covers fine, interest and then the title's own amount. What pays all of it takes the discount along. */
+/** Divides a payment: it covers the fine first, then the interest, then the amount. The discount applies only if everything is paid. */
 export function divide(paid: Cents, debt: Debt): Pick<PagamentoJson, "valorMulta" | "valorJuros" | "valorDesconto"> {
   const fine = Math.min(paid, debt.fine);
   const interest = Math.min(paid - fine, debt.interest);
@@ -139,23 +139,23 @@ function dueText(title: ContasJson, day: Day): string {
   return days > 0 ? `Atrasada ${plural(days)}` : `A vencer em ${plural(-days)}`;
 }
 
-/** An amount of the title in reais; 0 as long as nobody knows the rate of its currency. */
+/** Converts an amount of the title to reais; 0 if its exchange rate is unknown. */
 export const inReais = ({ tipoMoeda, cotacaoMoeda }: ContasJson, amount: number): number =>
   isForeign(tipoMoeda) ? multiply(amount, cotacaoMoeda) : amount;
 
-/** What a payment of the title came to in reais, on its day. */
+/** A payment of the title in reais, at the rate of its day. */
 export const paidInReais = (title: ContasJson, { valor, cotacaoMoeda }: PagamentoJson): number =>
   inReais(cotacaoMoeda ? { ...title, cotacaoMoeda } : title, Number(valor ?? 0));
 
-/** What it comes to today, with fine and interest, in reais. */
+/** The current debt in reais, with fine and interest. */
 export const owedToday = (title: ContasJson, day?: Day): Cents =>
   toCents(inReais(title, fromCents(debtOn(title, day).total)));
 
-/** What no sum of titles counts: it is not owed, or another one stands for it. */
+/** Why sums leave out the title: it was cancelled, or another one has replaced it. */
 export const leftOut = ({ situacao, baixadoSistema }: ContasJson): string | undefined =>
   situacao === "CANCELADO" ? "canceladas" : baixadoSistema ? "reunidas em outras" : undefined;
 
-/** The title with everything that follows from its amount, its payments and the day. */
+/** The title with all calculated members (situation, debt, days overdue) for a day. */
 export function settled(title: ContasJson, day: Day = today()): ContasJson {
   const payments = (title.pagamentos ?? []).filter(isBooked);
   const isOff = title.situacao === "CANCELADO" || title.baixadoSistema;

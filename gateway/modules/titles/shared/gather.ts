@@ -1,4 +1,4 @@
-/** New titles over others: a merge, the invoice of an agreement, or new instalments. What was owed on that day moves over to them. */
+/** Replaces titles by new ones: a merge, an agreement's invoice, or a renegotiation. The new titles have the debt of that day. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
@@ -14,11 +14,11 @@ import { followSale } from "./receivables.ts";
 import { RENEGOTIATION } from "./successors.ts";
 import { describe, keepTitle, titleLabel, titles } from "./titles.ts";
 
-/** Titles that stand for others: an agreement's invoice, or a merge. */
+/** The origin of titles that collect others: an agreement's invoice, or a merge. */
 export const INVOICE = "FATURA";
 export const MERGE = "MESCLAGEM";
 
-/** Says which one stands in the way of work on many. */
+/** Refuses titles that are not open, and names the first one. */
 export function demandOpen(list: readonly ContasJson[]): void {
   const blocked = list.find(({ situacao }) => situacao !== "PENDENTE");
   if (blocked)
@@ -39,7 +39,7 @@ function demandAlike(list: readonly ContasJson[]): void {
 
 const debtOf = (list: readonly ContasJson[]) => list.reduce((sum, title) => sum + debtOn(title).total, 0);
 
-/** What is let off to whoever pays early stays such an offer, where all titles make the same one. */
+/** The discount for early payment, if all titles have the same one. */
 function earlyDiscount(list: readonly ContasJson[]): ContasJson | undefined {
   const [{ descontoDiaPercentual, descontoDiasAteVencimento }] = list;
   const isSame = list.every(
@@ -51,7 +51,7 @@ function earlyDiscount(list: readonly ContasJson[]): ContasJson | undefined {
   return isSame && descontoDiaPercentual ? { descontoDiaPercentual, descontoDiasAteVencimento } : undefined;
 }
 
-/** The part that belongs to another account, of all of them together. */
+/** The share for a second chart account, as the weighted average of all titles. */
 function dividedLike(list: readonly ContasJson[]): ContasJson {
   const { rateioContaId, rateioContaNome } = list.find((title) => title.rateioContaId) ?? {};
   if (!rateioContaId) return {};
@@ -64,7 +64,7 @@ function dividedLike(list: readonly ContasJson[]): ContasJson {
   return { rateioContaId, rateioContaNome, rateioPercentual: there / cents(list, () => 1) };
 }
 
-/** What a new title has of those that it stands for, where they agree. */
+/** Members that the new title takes over from the old ones, where they are all the same. */
 function inherited(list: readonly ContasJson[]): ContasJson {
   const [first] = list;
   const same = (member: keyof ContasJson) => list.every((title) => title[member] === first[member]);
@@ -106,13 +106,13 @@ function replaceTitles(context: Context, list: readonly ContasJson[], faturaId: 
 export interface Agreement {
   count: number;
   firstDay: Day;
-  /** 0: what is owed today. */
+  /** 0 means the current debt. */
   total: Cents;
-  /** What was owed when it was agreed on: a payment since then must not be owed again. 0: nobody says. */
+  /** The debt that the user saw, for refusing if it has changed since, such as by a payment; 0 skips the check. */
   debt: Cents;
 }
 
-/** Old debts become new instalments. The accounts of their sales no longer hold them: these stand for themselves. */
+/** Replaces old titles by new instalments. The accounts of their sales no longer contain these receivables. */
 export function renegotiateTitles(
   context: Context,
   list: readonly ContasJson[],

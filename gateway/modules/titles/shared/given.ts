@@ -1,4 +1,4 @@
-/** What was given for titles, also where others have taken their place. */
+/** What was paid for titles, also if other titles have replaced them. */
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
@@ -6,12 +6,12 @@ import { isBooked, isReturn, principalLeft, principalOf } from "./debt.ts";
 import { replacedBy, successorsOf } from "./successors.ts";
 import { methodOf } from "./titles.ts";
 
-/** Without fines and interest. What was let off is in none of them. Shares of titles may have parts of a cent: only their sum is rounded. */
+/** Amounts without fines, interest and discounts. The share of a title may contain fractions of a cent, so only the sum is rounded. */
 export interface Given {
   money: Cents;
-  /** With credit letters and cashback. */
+  /** Paid with credit letters and cashback. */
   credit: Cents;
-  /** What goods that went back have taken off. */
+  /** Reductions for returned goods. */
   returned: Cents;
   owed: Cents;
 }
@@ -36,7 +36,7 @@ function givenWith(context: Context, payment: PagamentoJson): Given {
   return { ...nothing, [isCredit ? "credit" : "money"]: cents };
 }
 
-/** Of a title that others have taken the place of, its share of what was given for these. */
+/** What was paid for a title. If others have replaced it, it is its share of what was paid for them. */
 export function givenForTitle(context: Context, title: ContasJson): Given {
   const payments = (title.pagamentos ?? []).filter(isBooked).map((payment) => givenWith(context, payment));
   const successors = title.baixadoSistema ? successorsOf(context, title) : [];
@@ -47,7 +47,7 @@ export function givenForTitle(context: Context, title: ContasJson): Given {
     ]);
   const later = inAll(successors.map((successor) => givenForTitle(context, successor)));
   const replaced = replacedBy(context, successors[0]).reduce((sum, part) => sum + principalLeft(part), 0);
-  // Late charges may have gone into them; or they were agreed on for less.
+  // The new titles may be higher because of fine and interest, or lower because of a discount.
   const whole = Math.max(
     replaced,
     successors.reduce((sum, { valor }) => sum + toCents(valor), 0),

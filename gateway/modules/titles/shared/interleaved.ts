@@ -1,4 +1,4 @@
-/** The bars of a boleto: two digits at a time, one in the bars and one in the gaps between them. */
+/** The barcode of a boleto (interleaved 2 of 5): of two digits, one is in the bars and one in the gaps. */
 const widths = ["00110", "10001", "01001", "11000", "00101", "10100", "01100", "00011", "10010", "01010"];
 
 export function drawInterleaved(digits: string, height = 50): string {

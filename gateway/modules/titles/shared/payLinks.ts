@@ -1,2 +1,2 @@
-/** For others who meet the address under which a customer pays. */
+/** Exports for modules that read payment links. */
 export { findCharge, keyIn } from "../checkout.ts";

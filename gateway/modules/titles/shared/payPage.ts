@@ -1,2 +1,2 @@
-/** Where a customer pays a title from afar. */
+/** Exports for modules that show a title's payment page. */
 export { withCheckout } from "../checkout.ts";

@@ -1,6 +1,6 @@
 /**
- * Payments by their ids. The caller draws them, and a program outside may count from 1 in each document, or pay two debts
- * with one receipt; but money, titles and credit are booked under a payment's id, so that no two documents may share one.
+ * Ids of payments. Callers choose them, and an outside program may use the same one in several documents. But money, titles and credit are booked
+ * by payment id, so that it has to be unique.
  */
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
@@ -15,7 +15,7 @@ interface Paid<Payment> {
 
 const idWithin = (documentId = "", id = "") => `${id}-${documentId}`;
 
-/** The document's payment, by the id that it has or by the one under which it was sent. */
+/** Finds the document's payment by its id, or by the id with which it was sent. */
 export const paymentOf = <Payment extends { id?: string }>(
   { id: documentId, pagamentos = [] }: Paid<Payment>,
   id = "",
@@ -23,7 +23,7 @@ export const paymentOf = <Payment extends { id?: string }>(
   pagamentos.find((payment) => payment.id === id) ??
   pagamentos.find((payment) => payment.id === idWithin(documentId, id));
 
-/** The id under which a document keeps a new payment: the one that was sent, unless something was booked under it before. */
+/** The id for a new payment: the one that was sent, unless it is in use already. */
 export function ownPaymentId(
   context: Context,
   source: "PEDIDO" | "TITULO",

@@ -1,4 +1,4 @@
-/** What a list request of titles asks for, as the store's filter. */
+/** Turns a list request for titles into a filter of the store. */
 import type { ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { LOCAL } from "../../../../src/core/money/currencies.ts";
@@ -21,7 +21,7 @@ const equals = ["numDocumento", "pessoaId", "pessoaReferenciaId", "planoContaId"
 const contains = ["descricao", "planoContaNome", "centroCustoNome"] as const;
 const lists = ["situacao", "tipoMoeda", "origem", "origemId"] as const;
 
-/** Who asks for titles in reais also means those that name no currency. */
+/** Titles without a currency are in reais: a filter for reais includes them. */
 export function currencyMeaning(condition: FilterConditionJson): FilterConditionJson[] {
   const { fieldName, operator = "EQUALS", value = "" } = condition;
   const values = readList(value);
@@ -29,7 +29,7 @@ export function currencyMeaning(condition: FilterConditionJson): FilterCondition
   return [{ ...condition, operator: "IN", value: [...values, ""].join(",") }];
 }
 
-/** The request's own members. Empty, 0 and false restrict nothing. */
+/** Conditions from the request's own members. Empty, 0 and false mean no condition. */
 function titleConditions(request: ListContasRequestJson): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];
   const add = (
@@ -70,13 +70,13 @@ export function titleFilter(context: Context, request: ListContasRequestJson): F
   return {
     ...filter,
     ids: wanted,
-    // Who names titles gets all of them.
+    // If ids are given, return all of them without paging.
     ...(wanted.length && { limit: 0, page: 0, skip: 0 }),
     conditions: [
       { fieldName: "tipo", operator: "IN", value: visibleKinds(context, request.tipo).join(",") },
       ...[...(filter.conditions ?? []), ...titleConditions(request)].flatMap(currencyMeaning),
     ],
-    // What has waited longest comes first.
+    // Sort by due date.
     orderBy: order.length ? order : [{ fieldName: "vencimento" }],
   };
 }

@@ -1,6 +1,6 @@
 /**
- * A sale on credit stands in its account until it is paid. When one of its titles is, the gross amount leaves that account
- * by the sale's payment type: what has arrived would stand in two places otherwise.
+ * Receivables of sales on credit. Their amount stands in the sale's account until it is paid, and then leaves it: otherwise it would be counted
+ * twice.
  */
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -19,23 +19,23 @@ import { accountCalled, placesOf, usualPlaces } from "../../cash/shared/usualPla
 import { principalLeft, principalOf } from "./debt.ts";
 
 const SOURCE = "RECEBIVEL";
-/** What the acquirer keeps of it: it leaves the account as well, as an expense. */
+/** The acquirer's fee, which leaves the account as an expense. */
 const FEE = "TAXA";
 
-/** The line from which the title comes: a payment of a sale or of another title, or a settled card sale, and its instalment: "5f…-2". */
+/** The payment (or settled card sale) from which the title comes, with its instalment: "5f…-2". */
 const lineOf = ({ origemChave = "" }: ContasJson) => origemChave.split(":")[2] ?? "";
 const paymentOf = (title: ContasJson) => lineOf(title).replace(/-\d+$/, "");
 
 /**
- * What was sold, and is to be received with this title. Older ones don't tell it: they are given their shares for
- * good, so that these still add up when one changes.
+ * The gross amount that was sold with this title. Older titles don't have it: the shares of all instalments are stored, so that their sum stays
+ * right.
  */
 function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
   const { origem, parcelas = 1, valorVendido } = title;
   if (valorVendido) return toCents(valorVendido);
   const origemId = Array.from({ length: parcelas }, (_, index) => `${paymentOf(title)}-${index + 1}`);
   const all = context.records(ContasSchema).list({ match: { origem, origemId } });
-  // What was given up left the account with its own title, and the others share the rest.
+  // Cancelled titles have left the account already; the others share the rest.
   const [parts, others] = [true, false].map((counts) =>
     all.filter(({ id, situacao }) => (situacao !== "CANCELADO" || id === title.id) === counts),
   );
@@ -51,7 +51,7 @@ function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
   return shares[parts.findIndex(({ id }) => id === title.id)] ?? 0;
 }
 
-/** What was booked when the title's sale came in, and how much of it was that sale. */
+/** The movement with which the sale was booked, and the title's sale amount in it. */
 function soldBy(context: Context, title: ContasJson): { sale?: MovimentoCaixaJson; sold: Cents } {
   const { heldBy } = titleSourceFacts(title.origem);
   if (heldBy === "movement") {
@@ -69,8 +69,8 @@ const released = (context: Context, { id }: ContasJson, source: string | string[
   -toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId: id } }));
 
 /**
- * Where the turn that has the sale gets the money as well (`turnoId`), the customer has his paper back, and the drawer holds
- * the money instead. Card slips stay in it, and what is paid elsewhere leaves the turn as it was.
+ * The turn whose till count changes: the customer gets his paper (promissory note, cheque) back, and the till has the money, if both belong to
+ * the same turn (`turnoId`). Card slips stay in the till.
  */
 function drawerOf(context: Context, { turnoId: sold, tipoPagamento }: MovimentoCaixaJson, turnoId: string): string {
   const turn = turnoId && !isCard(tipoPagamento) ? stillOpen(context, sold) : undefined;
@@ -95,7 +95,7 @@ const detailsOf = ({
   docNumber,
 });
 
-/** `short` is what an acquirer kept beyond the fees that were expected of it. */
+/** Takes a paid receivable out of the account. `short` is what the acquirer kept beyond the expected fees. */
 function release(
   context: Context,
   title: ContasJson,
@@ -122,7 +122,7 @@ function release(
     turnoId: drawerOf(context, sale, turnoId),
     sourceId: title.id!,
     key: `${payment.id}:${title.id}`,
-    // On the day of the money that came instead.
+    // The date of the payment.
     createdAt: payment.dataHora,
     competence: payment.dataHora,
   };
@@ -154,7 +154,7 @@ function postFee(
 
 const REST = "resto-";
 
-/** The acquirer has paid less than was expected, and the title was lowered to that: it kept the rest, as long as nothing is owed. */
+/** Books as a fee what the acquirer paid less than expected; reverses it if the title is open again. */
 function settleRest(context: Context, title: ContasJson, isSettled: boolean): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale || sale.reversedById) return;
@@ -169,7 +169,7 @@ function settleRest(context: Context, title: ContasJson, isSettled: boolean): vo
   if (rest > 0) postFee(context, sale, rest, { turnoId: "", sourceId: title.id!, key: REST + newId() });
 }
 
-/** Makes the account of the title's sale hold `owed` for it. */
+/** Adjusts the sale's account so that it contains `owed` for this title. */
 function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale) return;
@@ -188,8 +188,8 @@ function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string
 }
 
 /**
- * A debt was let off, given up, paid in part as one of several, or is there again: the accounts of its sales hold what is
- * owed. Of cards, only what their acquirer has kept follows. `turnoId` is the turn that got the money, or gave it back.
+ * Adjusts the accounts of the sales after a discount, cancellation, partial payment or reopening, so that they contain what is still owed. For
+ * cards, only the fee changes. `turnoId` is the turn that got or returned the money.
  */
 export function followSale(context: Context, title: ContasJson, turnoId = ""): void {
   if (title.baixadoSistema) return;
@@ -210,7 +210,7 @@ export function followSale(context: Context, title: ContasJson, turnoId = ""): v
   for (const [index, part] of parts.entries()) stand(context, part, shares[index], turnoId);
 }
 
-/** The payment's own title, or those that it settles as an invoice. What was renegotiated may be so again. */
+/** The title itself, or all titles that it has replaced, even over several renegotiations. */
 function soldWith(context: Context, title: ContasJson): ContasJson[] {
   const parts = titleSourceFacts(title.origem).heldBy
     ? []
@@ -218,18 +218,18 @@ function soldWith(context: Context, title: ContasJson): ContasJson[] {
   return parts.length ? parts.flatMap((part) => soldWith(context, part)) : [title];
 }
 
-/** The turn at whose till it was taken; a credit letter moves no money, and is handed in there all the same. */
+/** The till turn in which a payment was taken. A credit letter moves no money, but belongs to the current turn. */
 export function turnOfPayment(context: Context, { movimentoCaixaId, dataHora }: PagamentoJson): string {
   if (movimentoCaixaId) return context.records(MovimentoCaixaSchema).find(movimentoCaixaId)?.turnoId ?? "";
   return (context.caller.user && dataHora && dayOf(dataHora) === today() && currentTurn(context)?.id) || "";
 }
 
-/** `title` as it is after the payment. */
+/** Takes the receivables that a payment settles out of the sales' accounts. `title` already has the payment. */
 export function releaseSales(context: Context, title: ContasJson, payment: PagamentoJson): void {
   const isSettled = title.situacao === "QUITADO";
   const turnoId = turnOfPayment(context, payment);
   const parts = soldWith(context, title);
-  // Receivables that were paid ahead of time come to less than they were worth.
+  // The discount for receivables that were paid in advance.
   const short = Math.max(
     0,
     parts.reduce((total, { valor, totalPago }) => total + toCents(valor) - toCents(totalPago), 0) -

@@ -1,13 +1,13 @@
-/** Credit letters that somebody has paid for: with their price, or with more than he owed. */
+/** Credit letters that were paid for: bought at their price, or issued as change. */
 import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { issueLetter } from "./creditLetters.ts";
 import { bookPayment, makeTitles, type Payment } from "./titles.ts";
 
-/** Of the letter's price. */
+/** The origin of the title with the letter's price. */
 export const SOLD = "CARTA_CREDITO";
 
-/** What the holder paid for it is earned now: what he buys with it later is paid already. */
+/** Sells a letter. Its price counts as income now, and not when it is used. */
 export function sellLetter(context: Context, letter: CartaCreditoJson, payment: Payment): CartaCreditoJson {
   return context.transaction(() => {
     const issued = issueLetter(context, letter);

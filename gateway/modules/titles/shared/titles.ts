@@ -1,6 +1,6 @@
 /**
- * Titles for everybody who makes or settles them, within the caller's own transaction: `makeTitles`, `takeBackTitles`,
- * `bookPayment`, `cancelPayment`. Each origin's line has a key, so that no document makes the same title twice.
+ * Makes and settles titles for all modules, within the caller's transaction: `makeTitles`, `takeBackTitles`, `bookPayment`, `cancelPayment`. A
+ * key for each line of a document prevents duplicates.
  */
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
@@ -39,7 +39,7 @@ import { debtOf, debtOn, divide, inReais, isBooked, isReturn, principalLeft, set
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
 
-/** "a conta nº 17 (Ana Reis, R$ 80,50, vence em 10/01/2027)". */
+/** Describes a title for messages: "a conta nº 17 (Ana Reis, R$ 80,50, vence em 10/01/2027)". */
 export function titleLabel({ numero, pessoaNome, valor, tipoMoeda, vencimento }: ContasJson): string {
   const facts = [pessoaNome, formataDinheiro(valor, tipoMoeda), vencimento && `vence em ${dayText(dayOf(vencimento))}`];
   return `a conta nº ${numero} (${facts.filter(Boolean).join(", ")})`;
@@ -49,10 +49,10 @@ const capital = (text: string) => text[0].toUpperCase() + text.slice(1);
 
 // --- Storing
 
-/** Leaves out cards, which the acquirer owes, whatever the customer's own titles are. */
+/** Leaves out card payments, which the acquirer owes and not the customer. */
 export const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
 
-/** What the customer owes himself, in reais. */
+/** The customer's own open debt, in reais. */
 export const outstandingBalance = (context: Context, pessoaId: string): number =>
   pessoaId
     ? fromCents(
@@ -75,39 +75,39 @@ export function tellPerson(context: Context, pessoaId = ""): void {
     saldoDevedor,
     creditoDisponivel: Number(person.cliente?.limiteCredito ?? 0) - saldoDevedor,
   };
-  // No version of its history: the person did not change by anybody's hand.
+  // Store it without a new version in the person's history, since no user has changed him.
   context.store.put(PersonSchema.typeName, context.orgId, { id: pessoaId, data: { ...person, cliente } as JsonObject });
 }
 
-/** As long as something is owed of it, a title in dollars goes by the day's rate. */
+/** Applies the current exchange rate to a title in a foreign currency, as long as it is open. */
 export function atDaysRate(context: Context, title: ContasJson, before: ContasJson = title): ContasJson {
   if (!isForeign(title.tipoMoeda)) return isForeign(before.tipoMoeda) ? { ...title, cotacaoMoeda: 0 } : title;
   const rate = debtOn(title).open > 0 && rateNow(context, title.tipoMoeda);
   return rate ? { ...title, cotacaoMoeda: rate } : title;
 }
 
-/** The agreement by which it is owed. It stays that one when the agreement takes another payment method, or ends. */
+/** The customer's agreement for this payment method. A stored title keeps its agreement, even if that changes its method or ends. */
 function agreementFor(context: Context, title: ContasJson, before?: ContasJson): string | undefined {
   const methodIdOf = ({ formaPagamentoPadrao }: ContasJson) => formaPagamentoPadrao?.formaPagamentoId ?? "";
   const { tipo, pessoaId, tipoPagamento, origem } = title;
   const formaPagamentoId = methodIdOf(title);
   if (before && before.pessoaId === pessoaId && methodIdOf(before) === formaPagamentoId) return before.convenioId;
   if (tipo !== "rec" || !pessoaId || !formaPagamentoId || isCard(tipoPagamento)) return undefined;
-  // An invoice that was gathered again would never fall overdue.
+  // An invoice must not go into another one: it would never be overdue.
   if (titleSourceFacts(origem).gathers) return undefined;
   return context.records(ConvenioSchema).first({ match: { pessoaId, formaPagamentoId, ativo: true } })?.id;
 }
 
-/** Somebody else owes it now. */
+/** Whether the title has another debtor now. */
 const isHandedOn = (was: Pick<ContasJson, "pessoaId" | "pessoaNome">, is: ContasJson): boolean =>
   isOtherCustomer({ id: was.pessoaId, nome: was.pessoaNome }, { id: is.pessoaId, nome: is.pessoaNome });
 
-/** Stores a title with all that follows from it. */
+/** Stores a title with its calculated members, and updates the customer's debt. */
 export function keepTitle(context: Context, title: ContasJson, before?: ContasJson): ContasJson {
   return context.transaction(() => {
     const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
     const moved = isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title;
-    // The former customer's boleto and link would ask him for it still.
+    // Remove boleto and payment link, which the former debtor has.
     const own = before && isHandedOn(before, title) ? { ...moved, ...withoutBoleto, checkoutUrl: "" } : moved;
     const next = settled(atDaysRate(context, { ...own, convenioId: agreementFor(context, title, before) }, before));
     const kept = before ? titles(context).update(before.id!, next) : titles(context).create(next, title.id || newId());
@@ -127,11 +127,11 @@ export function removeTitle(context: Context, title: ContasJson, hard = false): 
   });
 }
 
-// --- Making
+// --- Making titles
 
 const NEAR_DAYS = 5;
 
-/** One of the same person, amount and time that is there already: a bill that was typed before its note came would be paid twice. */
+/** Finds a similar title (same person, amount and time), so that a bill is not paid twice if it was typed before its note came. */
 export function likeTitle(
   context: Context,
   { tipo, pessoaId, valor, vencimento, tipoMoeda }: ContasJson,
@@ -151,7 +151,7 @@ export function likeTitle(
   );
 }
 
-/** What a document owes or is owed. `key` names the line in its document: "entrada", a payment's id, "2". */
+/** A title that a document makes. `key` identifies it within the document: "entrada", a payment's id, "2". */
 export interface TitleLine extends ContasJson {
   key: string;
 }
@@ -162,7 +162,7 @@ interface TitleOrigin {
   origemId: string;
 }
 
-/** Long enough for the form to save it again, and not too long. */
+/** Fits a description to the length that the form accepts. */
 export const describe = (text: string): string => {
   const trimmed = text.trim().slice(0, 120);
   return trimmed.length < 5 ? `Conta ${trimmed}`.trim().padEnd(5, ".") : trimmed;
@@ -199,19 +199,19 @@ export function makeTitles(
   );
 }
 
-/** The income statement counts a debt when it arose, and not when it was imported. Only the gateway writes that moment. */
+/** Sets the creation date of an imported title, by which the income statement counts it. Calls from outside can't set it. */
 export function dateBack({ store, orgId }: Context, id: string, createdAt: string): void {
   const stored = store.get(ContasSchema.typeName, orgId, id)!;
   store.put(ContasSchema.typeName, orgId, { ...stored, data: { ...stored.data, createdAt } });
 }
 
-/** The titles of a document, but for cancelled ones. */
+/** The titles of a document, without cancelled ones. */
 export const titlesOf = (context: Context, origem: TitleSource, origemId: string): ContasJson[] =>
   titles(context).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } });
 
 /**
- * The document was cancelled or undone: its titles are cancelled, or with `remove` deleted. One with payments stands in
- * the way, since money would be left without a reason. Afterwards the document may make them again.
+ * Cancels the titles of a document, or deletes them with `remove`. Refuses if one has payments, since these would lose their reason. Afterwards
+ * the document can make titles again.
  */
 export function takeBackTitles(
   context: Context,
@@ -241,7 +241,7 @@ function demandNoPayments(context: Context, title: ContasJson, done: string, cou
     );
 }
 
-/** What nobody paid, such as withheld taxes, is still not owed when those that the cancelled titles stood for are open again. */
+/** Moves reductions without money, such as withheld taxes, from the cancelled titles to those that are open again. */
 function moveReductions(context: Context, from: readonly ContasJson[], to: readonly ContasJson[]): void {
   const lowered = from.flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isBooked(one) && isReturn(one)));
   for (const payments of Map.groupBy(lowered, ({ id }) => id).values()) {
@@ -262,7 +262,7 @@ function moveReductions(context: Context, from: readonly ContasJson[], to: reado
   }
 }
 
-/** Cancels it, and all instalments of a renegotiation together; those that it stood for are open again. */
+/** Cancels a title, with all instalments of its renegotiation. The titles that it had replaced are open again. */
 export function cancelTitle(context: Context, title: ContasJson, motivo: string): ContasJson {
   if (title.situacao === "CANCELADO") return title;
   const all = withSiblings(context, title);
@@ -306,16 +306,16 @@ export const withoutBoleto: ContasJson = {
   boletoFormaPagamentoId: "",
 };
 
-// --- Paying
+// --- Payments
 
 export interface Payment extends PagamentoJson {
-  /** "LANCADO": typed by a user; "EFETIVADO": came from a sale, a bank, a card or a statement. */
+  /** "LANCADO": typed by a user; "EFETIVADO": from a sale, a bank, a card or a bank statement. */
   situacao?: "LANCADO" | "EFETIVADO";
-  /** For a movement that stands in the account already, such as a statement's line that is reconciled. */
+  /** An existing movement of the account, such as a reconciled line of a bank statement: no new one is made. */
   movimentoCaixaId?: string;
-  /** Where a card pays several titles at once: the one that bears the acquirer's fixed fee. */
+  /** If a card pays several titles at once: the one with the acquirer's fixed fee. */
   fixedFeeOn?: string;
-  /** Somebody else, such as the bank, has reckoned fine and interest: the amount is all that was owed. */
+  /** Whether the amount settles the title, since somebody else (such as the bank) has calculated fine and interest. */
   isWhole?: boolean;
   /** The billing wallet through which the money came. */
   wallet?: Pick<MovimentoCaixaJson, "walletId" | "walletNome">;
@@ -324,7 +324,7 @@ export interface Payment extends PagamentoJson {
 export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined =>
   id ? context.records(PaymentMethodSchema).find(id) : undefined;
 
-/** The method as it was at that moment: what was agreed on with a payment stays, whatever has become of its method since. */
+/** The payment method as it was at that moment, for the terms that were agreed on then. */
 export function methodAt(context: Context, id = "", moment = ""): PaymentMethodJson | undefined {
   if (!id) return undefined;
   const methods = context.records(PaymentMethodSchema);
@@ -332,7 +332,7 @@ export function methodAt(context: Context, id = "", moment = ""): PaymentMethodJ
   return then ? (then.data as PaymentMethodJson) : methods.find(id);
 }
 
-/** What it costs to pay the method's titles late; an instalment may have an interest of its own. */
+/** Fine and interest of the payment method; an instalment may have its own interest. */
 export const lateCharges = (
   { juros, multa, parcelas }: PaymentMethodJson,
   instalment = 0,
@@ -349,7 +349,7 @@ function demandPayable(context: Context, title: ContasJson): void {
   if (title.situacao === "QUITADO") throw invalid(`${name} já está quitada.`);
 }
 
-/** When it was paid, which is never later than now. */
+/** The time of the payment, never in the future. */
 function paidAt(dataHora = new Date().toISOString()): string {
   if (Date.parse(dataHora) <= Date.now() + 60_000) return dataHora;
   if (dayOf(dataHora) === today()) return new Date().toISOString();
@@ -357,9 +357,8 @@ function paidAt(dataHora = new Date().toISOString()): string {
 }
 
 /**
- * Books a payment of a title: the payment, the movement of the account and the use of a credit letter or cashback are
- * stored together or not at all. Without an amount it pays what is owed on its day. A payment that comes with an id is
- * booked once under it.
+ * Books a payment of a title. Payment, account movement and used credit are stored in one transaction. Without an amount it pays the whole debt.
+ * A payment with an id is booked once (idempotency key).
  */
 export function bookPayment(
   context: Context,
@@ -385,7 +384,7 @@ export function bookPayment(
       );
     }
     const method = methodOf(context, payment.formaPagamentoId);
-    // The payment would stand in the drawer as cash.
+    // Refuse a deleted method, or the payment would count as cash.
     if (payment.formaPagamentoId && !method && payment.situacao !== "EFETIVADO")
       throw invalid(
         "A forma de pagamento escolhida não está mais no cadastro. Escolha outra.",
@@ -412,7 +411,7 @@ export function bookPayment(
     };
     const rated = atRateOf(context, title, dayOf(dataHora), payment.cotacaoMoeda);
     const moved = moveMoney(context, rated, booked, amount, method, wallet);
-    // A boleto over what was owed before would be paid too high.
+    // Remove the boleto after a partial payment, since its amount is too high now.
     const isPart = amount < debt.total;
     const kept = keepTitle(
       context,
@@ -426,12 +425,12 @@ export function bookPayment(
   });
 }
 
-// --- Customers who pay their debts by card
+// --- Customers who pay a title by card
 
 const CARD_PAYMENT = "TITULO" as const;
 const acquirersTitle = (paymentId = "") => ({ origem: CARD_PAYMENT, origemId: `${paymentId}-1` });
 
-/** The money comes later, from the acquirer. What he owes himself ends with his money. */
+/** Whether the acquirer of the card pays later, so that the payment creates a receivable from him. */
 const isOwedByAcquirer = (
   { tipo, tipoPagamento }: ContasJson,
   { movimentoCaixaId }: PagamentoJson,
@@ -443,13 +442,13 @@ const isOwedByAcquirer = (
   isCard(method?.tipoPagamento) &&
   !isCard(tipoPagamento);
 
-/** What the acquirer keeps of an instalment, as the title tells it. */
+/** The acquirer's fee for an instalment, as members of the title. */
 export const feesOf = ({ valor, taxaAdmValor, taxaValorFixo }: PagamentoParcelaJson): ContasJson => ({
   taxaAdm: toCents(valor) ? Math.round((toCents(taxaAdmValor) / toCents(valor)) * 10_000) / 100 : 0,
   taxaValorFixo,
 });
 
-/** As in a sale that is paid by card: what was paid, less the fee. */
+/** Creates the receivables from the acquirer: the paid amount less his fee, as with a sale by card. */
 function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJson, method: PaymentMethodJson): void {
   const { numero, pessoaId, pessoaNome, pessoaCpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome } =
     title;
@@ -489,8 +488,8 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
 }
 
 /**
- * Takes off a payable what is no longer owed though nobody paid it, such as goods that went back. Booked once under its id;
- * `amount` is in reais, whatever the payable is in.
+ * Lowers a payable without a payment, such as for returned goods. `id` is the idempotency key, and `amount` is in reais, whatever the title's
+ * currency.
  */
 export function lowerPayable(
   context: Context,
@@ -517,7 +516,7 @@ export function lowerPayable(
       userId: user?.id,
       userName: user?.name,
     };
-    // The title's boleto asks for what was owed before. That of a supplier stays, to be paid with a discount.
+    // Remove the customer's boleto, whose amount is wrong now. A supplier's boleto stays, and is paid with a discount.
     return keepTitle(
       context,
       { ...title, ...(title.tipo === "rec" && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), payment] },
@@ -526,10 +525,7 @@ export function lowerPayable(
   });
 }
 
-/**
- * Takes back what `lowerPayable` has done. Where others have taken the title's place since, they were made for less: the last
- * of them asks for it as well. Answers that one.
- */
+/** Undoes `lowerPayable`. If the title was replaced since, the last of its replacements is raised instead. Returns the changed title. */
 export function raisePayable(context: Context, titleId: string, paymentId: string, motivo: string): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
@@ -555,17 +551,17 @@ export function raisePayable(context: Context, titleId: string, paymentId: strin
   });
 }
 
-/** A bill paid by Pix or card passes no till: whoever closes one finds nothing of it to count. */
+/** Bills paid by Pix or card don't belong to a till turn, since there is nothing to count. */
 const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson) =>
   tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined;
 
-/** What it is worth in reais is decided on the day of its payment. */
+/** Applies the exchange rate of the payment's day. */
 function atRateOf(context: Context, title: ContasJson, day: Day, agreed = 0): ContasJson {
   const cotacaoMoeda = isForeign(title.tipoMoeda) ? agreed || rateNow(context, title.tipoMoeda, day) : 0;
   return cotacaoMoeda ? { ...title, cotacaoMoeda } : title;
 }
 
-/** Banks, letters and wallets take reais: nobody is charged before it is known how many. */
+/** Whether the title can be paid in reais: its exchange rate has to be known. */
 export const canBePaid = ({ tipoMoeda, cotacaoMoeda }: ContasJson): boolean =>
   !isForeign(tipoMoeda) || Number(cotacaoMoeda) > 0;
 
@@ -574,12 +570,12 @@ function demandReais(title: ContasJson, amount: Cents): Cents {
   return toCents(inReais(title, fromCents(amount)));
 }
 
-/** What is owed on a day, in reais. */
+/** The debt on a day, in reais. */
 export const toPay = (title: ContasJson, day?: Day): Cents => demandReais(title, debtOn(title, day).total);
 
 const noAccount = { caixaId: "", caixaNome: "" };
 
-/** A payer may use what the company owes him: a credit letter, or his cashback. Nothing comes into an account then. */
+/** Pays with the customer's credit letter or cashback, without a movement in an account. */
 function spendCredit(
   context: Context,
   title: ContasJson,
@@ -621,7 +617,7 @@ function moveMoney(
   if (credited) return credited;
   if (method?.naoMovimentaCaixa) return { ...payment, ...noAccount };
 
-  // What the title proposed may be gone by now, and what has arrived is booked in any case.
+  // The title's proposed account may be deleted by now: payments that have arrived are then booked in the default account.
   const place = payment.caixaId || method?.caixaId || findAccount(context, title.formaPagamentoPadrao?.caixaId)?.id;
   const otherwise = payment.situacao === "EFETIVADO" ? SALES_ACCOUNT : undefined;
   const account = isOwedByAcquirer(title, payment, method)
@@ -665,7 +661,7 @@ function moveMoney(
   };
 }
 
-/** Takes a payment back, with a counter-movement. One that was typed here leaves the title when it is removed. */
+/** Cancels a payment with a reversing movement. With `remove`, a typed payment is also removed from the title. */
 export function cancelPayment(
   context: Context,
   titleId: string,
@@ -676,7 +672,7 @@ export function cancelPayment(
   return context.transaction(() => {
     const title = titles(context).get(titleId);
     const payment = paymentOf(title, wantedId);
-    // Another user, or a first try whose answer was lost, has taken it back.
+    // It was cancelled already, by another user or by a first try whose answer was lost.
     if (!payment || !isBooked(payment)) return title;
     const paymentId = payment.id!;
     if (title.origem === "CARTA_CREDITO") demandUnspent(context, title.origemId ?? "");
@@ -709,9 +705,9 @@ export function cancelPayment(
   });
 }
 
-// --- Credit
+// --- Credit limit
 
-/** What uses up a customer's limit. Companies of a group may have one limit together. */
+/** The used part of a customer's credit limit. Companies of a group may share one limit. */
 function usedCredit(context: Context, { id = "", cpfCnpj }: PersonJson): Cents {
   const group = groupOfOrg(context.store, context.orgId);
   const orgIds = group?.creditLimit === "ORG_GROUP_CREDIT_LIMIT_GROUP_TOTAL" ? group.orgIds! : [context.orgId];
@@ -723,7 +719,7 @@ function usedCredit(context: Context, { id = "", cpfCnpj }: PersonJson): Cents {
   }, 0);
 }
 
-/** Refuses a sale on credit beyond the customer's limit, unless the company or the payment method says otherwise. */
+/** Refuses a sale on credit beyond the customer's limit, unless the company or the payment method allows it. */
 export function demandCredit(context: Context, personId: string, amount: Cents, method?: PaymentMethodJson): void {
   const person = context.records(PersonSchema).find(personId);
   if (!person)
@@ -748,7 +744,7 @@ export function demandCredit(context: Context, personId: string, amount: Cents, 
   }
 }
 
-/** Refuses a sale by an agreement whose customer is late for more days than it allows. What waits for its invoice is not late. */
+/** Refuses a sale by agreement if the customer is overdue by more days than it allows. Titles that wait for an invoice don't count. */
 export function demandPunctuality(context: Context, { id, pessoaId, bloqueiaAtrasoDias = 0 }: ConvenioJson): void {
   if (bloqueiaAtrasoDias <= 0) return;
   const late = titles(context).first({
@@ -767,6 +763,6 @@ export function demandPunctuality(context: Context, { id, pessoaId, bloqueiaAtra
     );
 }
 
-/** The account's name, where a title proposes one. */
+/** The name of the account that a title proposes. */
 export const accountName = (context: Context, id = ""): string =>
   (id && context.records(CaixaSchema).find(id)?.nome) || "";

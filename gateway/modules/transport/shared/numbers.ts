@@ -1,4 +1,4 @@
-/** Bills of lading and manifests are counted apart, one after the other for each series. */
+/** Numbers of bills of lading and manifests, each counted by series. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { CteSchema } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
@@ -11,11 +11,11 @@ type Kind = "cteConfig" | "mdfeConfig";
 
 const seriesOf = (dfe: Settings, kind: Kind): number => Number(dfe[kind]?.seriePadrao || 1);
 
-/** The next number, or that of the settings where it is ahead of what was issued. */
+/** The next number, or the one in the settings if it is higher. */
 const notBelow = (number: number, dfe: Settings, kind: Kind, serie: number): number =>
   Math.max(number, serie === seriesOf(dfe, kind) ? Number(dfe[kind]?.proximoNumero ?? 0) : 0);
 
-/** What both kinds of records have in common here. */
+/** The records of either kind, with their common members. */
 const records = (
   context: Context,
   kind: Kind,
@@ -25,7 +25,7 @@ const records = (
     typeof CteSchema
   >;
 
-/** Draws the number of a document that is about to be sent. */
+/** Takes the next number for a document that is about to be sent. */
 export const nextNumber = (context: Context, kind: Kind, serie: number): number =>
   notBelow(
     records(context, kind).nextNumber("numero", { serie }),
@@ -34,10 +34,10 @@ export const nextNumber = (context: Context, kind: Kind, serie: number): number 
     serie,
   );
 
-/** Another document has the number already. */
+/** The authority's code for a number that another document has. */
 const TAKEN = "539";
 
-/** What a refusal leaves: against a number that another system has used no correction helps, and the next try draws another one. */
+/** The members after a refusal: if another system has used the number, it is removed, so that the next try takes a new one. */
 export const afterRefusal = (
   { code, text }: Objection,
   numero?: number,
@@ -49,7 +49,7 @@ export const afterRefusal = (
       }
     : { text, left: {} };
 
-/** The settings as people read them: with the numbers that really come next. */
+/** The settings with the numbers that will be used next. */
 export function withNextTransportNumbers(context: Context, dfe: Settings, orgId = context.orgId): Settings {
   const shown = <Member extends Kind>(kind: Member): Settings[Member] => {
     const serie = seriesOf(dfe, kind);
